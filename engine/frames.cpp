@@ -3,6 +3,7 @@
 #include "engine/solution.h"
 
 #include "adjustment_engine/blunders.h"
+#include "adjustment_engine/calibration.h"
 #include "platform/com/error.h"
 #include "platform/com/numbers.h"
 
@@ -14,7 +15,6 @@ namespace vexa {
 namespace {
 
 constexpr double degree = std::numbers::pi / 180;
-using Interior = BundleTerms;
 
 // Where nothing is told of devices: those of a consumer's drone.
 constexpr double usualPlace = 10, usualAngle = 5;
@@ -50,7 +50,7 @@ public:
                 terms_.points.push_back({place, point->place, {along, along, height}});
                 block_.points[static_cast<size_t>(place)] = point->place;
             }
-        calibrate();
+        findInteriors();
         terms_.accuracies = true;
         fit_ = adjustAndJudge(block_, terms_);
 
@@ -142,52 +142,22 @@ private:
         return *middle;
     }
 
-    // Frees what is asked for of the cameras, and lets go of what the images don't settle.
-    void calibrate() {
+    void findInteriors() {
         const bool all = asked_.asks("CameraCalibration", "1");
-        struct Part {
-            const char* option;
-            const char* name;
-            int first, end;
-            double wanted;  // how well it must come out, in shares of the focal length
-        };
-        constexpr Part parts[]{{"CalibrateF", "focal length", Interior::focalLength, Interior::principalX, 0.01},
-                               {"CalibratePP", "principal point", Interior::principalX, Interior::k1, 0.01},
-                               {"CalibrateK", "lens", Interior::k1, Interior::interiorCount, 0.05}};
-        const size_t cameras = block_.cameras.size();
-        std::vector<BundleTerms::Freedom> freedom(cameras);
+        std::vector<BundleTerms::Freedom> freedom(block_.cameras.size());
         bool some = false;
-        for (const Part& part : parts)
-            if (all || asked_.asks(part.option, "1"))
-                for (size_t c = 0; c < cameras; ++c)
-                    for (int k = part.first; k < part.end; ++k) {
-                        some = true;
-                        freedom[c][static_cast<size_t>(k)] = k < Interior::k1   ? 0.1 * block_.cameras[c].focalLength
-                                                             : k < Interior::p1 ? 0.5
-                                                                                : 0.05;
-                    }
-        if (!some) return;
-        for (int round = 0; round < 3; ++round) {
-            Block trial = block_;
-            BundleTerms terms = terms_;
-            terms.cameras = freedom, terms.accuracies = true;
-            const BundleFit fit = adjust(trial, terms);
-            bool settled = true;
-            for (size_t c = 0; c < cameras && !fit.cameras.empty(); ++c)
-                for (const Part& part : parts) {
-                    const auto first = static_cast<size_t>(part.first);
-                    const double unit = part.first < Interior::k1 ? block_.cameras[c].focalLength : 1;
-                    if (!(freedom[c][first] > 0) || fit.cameras[c][first] < part.wanted * unit) continue;
-                    settled = false;
-                    for (int k = part.first; k < part.end; ++k) freedom[c][static_cast<size_t>(k)] = 0;
-                    warnings_.push_back("The images don't settle the " + std::string(part.name) + " of camera " +
-                                        cameras_[c].id + ", which stays as it was.");
-                }
-            if (!settled) continue;
-            block_ = std::move(trial);
-            break;
+        for (const auto& [option, part] : {std::pair{"CalibrateF", focalLengthPart},
+                                           {"CalibratePP", principalPointPart},
+                                           {"CalibrateK", lensPart}}) {
+            if (!all && !asked_.asks(option, "1")) continue;
+            some = true;
+            for (size_t c = 0; c < freedom.size(); ++c) release(part, block_.cameras[c], freedom[c]);
         }
-        terms_.cameras = freedom;
+        if (!some) return;
+        terms_.cameras = std::move(freedom);
+        for (const auto& [camera, part] : calibrate(block_, terms_))
+            warnings_.push_back("The images don't settle the " + std::string(part) + " of camera " +
+                                cameras_[camera].id + ", which stays as it was.");
     }
 
     void tellPoints(Solution& solution) const {

@@ -18,7 +18,7 @@ struct TestViews {
         for (int i = 0; i < 12; ++i) sum += random() / 4294967296.0;
         return sum;
     }
-    explicit TestViews(double noise, double step = 6, int first = 0, int end = TestBlock::images) {
+    explicit TestViews(double noise, double step = 6, int first = 0, int end = TestBlock::images, bool flat = false) {
         block.cameras = {{TestBlock::focalLength, {(TestBlock::columns - 1) / 2.0, (TestBlock::rows - 1) / 2.0}, {}}};
         for (int i = first; i < end; ++i) {
             const TestBlock::Camera camera = TestBlock::cameraOf(i);
@@ -28,12 +28,14 @@ struct TestViews {
         }
         for (const TestBlock::Point& point : TestBlock::points(step)) {
             const size_t before = block.sights.size();
-            for (const auto& [image, pixel] : point.seenBy)
-                if (image >= first && image < end)
+            const TestBlock::Place ground{point.ground[0], point.ground[1], flat ? TestBlock::level : point.ground[2]};
+            for (const auto& [image, seen] : point.seenBy)
+                if (const auto pixel = flat ? TestBlock::pixelOf(TestBlock::cameraOf(image), ground) : seen;
+                    image >= first && image < end)
                     block.sights.push_back({image - first,
                                             static_cast<int32_t>(block.points.size()),
                                             {pixel.column + noise * normal(), pixel.row + noise * normal()}});
-            if (block.sights.size() - before > 1) block.points.push_back(point.ground);
+            if (block.sights.size() - before > 1) block.points.push_back(ground);
             else block.sights.resize(before);
         }
     }

@@ -11,6 +11,7 @@
 #include "registration/adjustment/operations.h"
 #include "registration/base/job.h"
 #include "registration/base/registration_tables.h"
+#include "registration/orientation/operations.h"
 
 #include <strings.h>
 
@@ -147,8 +148,9 @@ public:
     HRESULT ExcludeImagesByOverlap(IUnknown*, IQueryFilter*, double, ITrackCancel*, IStringArray**) override {
         return E_NOTIMPL;
     }
-    HRESULT ComputeStripsAndKappa(IUnknown*, IQueryFilter*, IUnknown*, IUnknown*, ITrackCancel*) override {
-        return E_NOTIMPL;
+    HRESULT ComputeStripsAndKappa(IUnknown* source, IQueryFilter* filter, IUnknown* tiePoints, IUnknown* orientations,
+                                  ITrackCancel* cancel) override {
+        return guarded([&] { findStripsAndKappa(job(cancel), source, filter, tiePoints, orientations); });
     }
     HRESULT ExcludeImagesByCoverage(IUnknown*, IQueryFilter*, double, ITable*, ITable*, ITrackCancel*,
                                     IStringArray**) override {
@@ -158,15 +160,21 @@ public:
         return E_NOTIMPL;
     }
     HRESULT UpdateCellSizeRanges(IUnknown*, IQueryFilter*, ITable*, ITrackCancel*) override { return E_NOTIMPL; }
-    HRESULT EstimateInitialOrientation(IUnknown*, int32_t, IQueryFilter*, IUnknown*, IUnknown*,
-                                       ITrackCancel*) override {
-        return E_NOTIMPL;
+    HRESULT EstimateInitialOrientation(IUnknown* source, int32_t mode, IQueryFilter* filter, IUnknown* tiePoints,
+                                       IUnknown* orientations, ITrackCancel* cancel) override {
+        return guarded([&] { return estimateOrientation(job(cancel), source, mode, filter, tiePoints, orientations); });
     }
-    HRESULT CalibrateCameraParameters(IUnknown*, int32_t, IQueryFilter*, IUnknown*, IUnknown*, ITrackCancel*) override {
-        return E_NOTIMPL;
+    HRESULT CalibrateCameraParameters(IUnknown* source, int32_t mode, IQueryFilter* filter, IUnknown* tiePoints,
+                                      IUnknown* orientations, ITrackCancel* cancel) override {
+        return guarded([&] { return calibrateCameras(job(cancel), source, mode, filter, tiePoints, orientations); });
     }
-    HRESULT CheckExteriorOrientation(IUnknown*, IUnknown*, IQueryFilter*, ITrackCancel*) override { return E_NOTIMPL; }
-    HRESULT DetectTiePointBlunders(IUnknown*, IQueryFilter*, IUnknown*, ITrackCancel*) override { return E_NOTIMPL; }
+    HRESULT CheckExteriorOrientation(IUnknown* source, IUnknown*, IQueryFilter* filter, ITrackCancel* cancel) override {
+        return guarded([&] { checkOrientation(job(cancel), source, filter); });
+    }
+    HRESULT DetectTiePointBlunders(IUnknown* source, IQueryFilter* filter, IUnknown* tiePoints,
+                                   ITrackCancel* cancel) override {
+        return guarded([&] { return detectBlunders(job(cancel), source, filter, tiePoints); });
+    }
     HRESULT AddElevationControlPoints(IUnknown*, IQueryFilter*, ITrackCancel*, ITable*, IUnknown*, double) override {
         return E_NOTIMPL;
     }

@@ -1,0 +1,35 @@
+#include "adjustment_engine/calibration.h"
+
+namespace vexa {
+
+void release(const InteriorPart& part, const BlockCamera& camera, BundleTerms::Freedom& freedom) {
+    for (int k = part.first; k < part.end; ++k)
+        freedom[static_cast<size_t>(k)] = k < BundleTerms::k1   ? 0.1 * camera.focalLength
+                                          : k < BundleTerms::p1 ? 0.5
+                                                                : 0.05;
+}
+
+std::vector<Unsettled> calibrate(Block& block, BundleTerms& terms) {
+    std::vector<Unsettled> unsettled;
+    for (bool settled = false; !settled;) {
+        Block trial = block;
+        BundleTerms all = terms;
+        all.accuracies = true;
+        const BundleFit fit = adjust(trial, all);
+        settled = true;
+        for (size_t c = 0; c < fit.cameras.size(); ++c)
+            for (const InteriorPart& part : {focalLengthPart, principalPointPart, lensPart}) {
+                // A hundredth of the focal length; a twentieth of what a direction is by the lens's first term.
+                const double most = part.first < BundleTerms::k1 ? 0.01 * block.cameras[c].focalLength : 0.05;
+                double& first = terms.cameras[c][static_cast<size_t>(part.first)];
+                if (!(first > 0) || fit.cameras[c][static_cast<size_t>(part.first)] < most) continue;
+                settled = false;
+                for (int k = part.first; k < part.end; ++k) terms.cameras[c][static_cast<size_t>(k)] = 0;
+                unsettled.push_back({c, part.name});
+            }
+        if (settled) block = std::move(trial);
+    }
+    return unsettled;
+}
+
+}  // namespace vexa

@@ -1,0 +1,256 @@
+#include "adjustment_engine/network.h"
+
+#include "adjustment_engine/blunders.h"
+#include "adjustment_engine/relative_pose.h"
+#include "adjustment_engine/resection.h"
+#include "matching/robust_fit.h"
+
+#include <algorithm>
+#include <cmath>
+#include <map>
+
+namespace vexa {
+namespace {
+
+constexpr size_t leastShared = 12;  // points that tie an image to others
+
+void place(BlockImage& image, const Eigen::Matrix3d& rotation, const Eigen::Vector3d& shift) {
+    const Eigen::Vector3d centre = -rotation.transpose() * shift;
+    for (size_t i = 0; i < 3; ++i) image.centre[i] = centre[static_cast<Eigen::Index>(i)];
+    for (int i = 0; i < 9; ++i) image.rotation[static_cast<size_t>(i)] = rotation(i / 3, i % 3);
+    image.placed = true;
+}
+
+class Network {
+public:
+    Network(Block& block, const NetworkTerms& terms)
+        : block_(block),
+          terms_(terms),
+          ofPoint_(block.sights, block.points.size(), [](const Sight& sight) { return sight.point; }),
+          ofImage_(block.sights, block.images.size(), [](const Sight& sight) { return sight.image; }) {}
+
+    size_t build() {
+        const Block start = block_;
+        Block best;
+        size_t most = 0;
+        int tries = 0;
+        for (const auto& [first, second] : startingPairs()) {
+            block_ = start;
+            const size_t placed = growFrom(first, second);
+            if (placed > most) most = placed, best = block_;
+            // Another start rarely finds more than this one did.
+            if (2 * most > block_.images.size() || ++tries == 5) break;
+        }
+        if (most < 3) return 0;
+        block_ = std::move(best);
+        BundleTerms terms = bundleTerms();
+        adjustAndJudge(block_, terms);
+        return most;
+    }
+
+private:
+    const Sight& sight(int32_t index) const { return block_.sights[static_cast<size_t>(index)]; }
+    double focal(size_t image) const {
+        return block_.cameras[static_cast<size_t>(block_.images[image].camera)].focalLength;
+    }
+    Coord directionOf(const Sight& sight) const { return block_.cameraOf(sight).directionOf(sight.pixel); }
+
+    // Pairs that share many points and see them from different sides, the best ones first.
+    std::vector<std::pair<size_t, size_t>> startingPairs() const {
+        std::map<std::pair<int32_t, int32_t>, int32_t> shared;
+        for (size_t p = 0; p < block_.points.size(); ++p) {
+            const auto sights = ofPoint_.of(p);
+            for (size_t i = 0; i < sights.size(); ++i)
+                for (size_t k = i + 1; k < sights.size(); ++k) {
+                    const auto [a, b] = std::minmax(sight(sights[i]).image, sight(sights[k]).image);
+                    if (a != b) ++shared[{a, b}];
+                }
+        }
+        std::vector<std::pair<int32_t, std::pair<int32_t, int32_t>>> pairs;
+        for (const auto& [images, count] : shared)
+            if (count >= static_cast<int32_t>(leastShared)) pairs.push_back({count, images});
+        std::ranges::stable_sort(pairs, std::greater(), [](const auto& pair) { return pair.first; });
+        // Those that share most may have hardly moved: look at some from all over the list, too.
+        std::vector<std::pair<double, std::pair<size_t, size_t>>> judged;
+        const size_t looks = std::min<size_t>(pairs.size(), 30);
+        for (size_t i = 0; i < looks; ++i) {
+            terms_.checkpoint(0);
+            const auto [a, b] = pairs[i * pairs.size() / looks / (i % 2 ? 1 : 4)].second;
+            const auto first = static_cast<size_t>(a), second = static_cast<size_t>(b);
+            if (const double worth = worthOf(first, second); worth > 0) judged.push_back({worth, {first, second}});
+        }
+        std::ranges::stable_sort(judged, std::greater(), [](const auto& pair) { return pair.first; });
+        std::vector<std::pair<size_t, size_t>> best;
+        for (const auto& [worth, images] : judged)
+            if (std::ranges::find(best, images) == best.end()) best.push_back(images);
+        return best;
+    }
+
+    std::vector<SeenTwice> seenByBoth(size_t first, size_t second) const {
+        std::map<int32_t, Coord> seen;
+        for (const int32_t s : ofImage_.of(first)) seen.emplace(sight(s).point, directionOf(sight(s)));
+        std::vector<SeenTwice> both;
+        for (const int32_t s : ofImage_.of(second))
+            if (const auto found = seen.find(sight(s).point); found != seen.end())
+                if (const Coord to = directionOf(sight(s)); std::isfinite(found->second.x + to.x))
+                    both.push_back({found->second, to});
+        return both;
+    }
+    std::optional<RobustFit<RelativePose>> poseOf(size_t first, size_t second) const {
+        const std::vector<SeenTwice> seen = seenByBoth(first, second);
+        if (seen.size() < leastShared) return std::nullopt;
+        return robustFit<RelativePose>(seen, 0.5 * terms_.tolerance / std::min(focal(first), focal(second)), 500);
+    }
+    double worthOf(size_t first, size_t second) const {
+        const std::vector<SeenTwice> seen = seenByBoth(first, second);
+        const auto fit = poseOf(first, second);
+        if (!fit) return 0;
+        std::vector<double> angles;
+        for (size_t i = 0; i < seen.size(); ++i) {
+            if (!fit->fits[i]) continue;
+            const Eigen::Vector3d p(seen[i].from.x, seen[i].from.y, 1), q(seen[i].to.x, seen[i].to.y, 1);
+            angles.push_back(
+                std::acos(std::clamp((fit->model.rotation * p).normalized().dot(q.normalized()), -1.0, 1.0)));
+        }
+        if (angles.size() < leastShared) return 0;
+        const auto middle = angles.begin() + static_cast<ptrdiff_t>(angles.size() / 2);
+        std::ranges::nth_element(angles, middle);
+        constexpr double enough = 0.2;  // a tenth of a right angle and more
+        return *middle > 0.02 ? static_cast<double>(angles.size()) * std::min(*middle, enough) : 0;
+    }
+
+    size_t growFrom(size_t first, size_t second) {
+        const auto pose = poseOf(first, second);
+        if (!pose) return 0;
+        for (BlockImage& image : block_.images) image.placed = false;
+        for (Vector3& point : block_.points) point = {NAN, NAN, NAN};
+        for (Sight& one : block_.sights) one.used = true;
+        place(block_.images[first], Eigen::Matrix3d::Identity(), Eigen::Vector3d::Zero());
+        place(block_.images[second], pose->model.rotation, pose->model.shift);
+        placeSeenBy(first);
+        size_t placed = 2, adjusted = 2;
+        settle(8);
+        for (;;) {
+            const std::vector<size_t> next = nextImages();
+            size_t added = 0;
+            for (const size_t image : next) {
+                terms_.checkpoint(placed);
+                if (resect(image)) ++added, ++placed, placeSeenBy(image);
+                if (placed >= adjusted + std::max<size_t>(1, adjusted / 4)) {
+                    settle(placed < 10 ? 8 : 4);
+                    adjusted = placed;
+                }
+            }
+            if (added) continue;
+            if (adjusted == placed) return placed;
+            settle(8), adjusted = placed;  // better places may let others in
+        }
+    }
+
+    // The images that see most of the points that have a place.
+    std::vector<size_t> nextImages() const {
+        std::vector<std::pair<size_t, size_t>> counts;
+        for (size_t i = 0; i < block_.images.size(); ++i) {
+            if (block_.images[i].placed) continue;
+            size_t count = 0;
+            for (const int32_t s : ofImage_.of(i))
+                count += std::isfinite(block_.points[static_cast<size_t>(sight(s).point)][0]);
+            if (count >= leastShared) counts.push_back({count, i});
+        }
+        std::ranges::stable_sort(counts, std::greater(), [](const auto& one) { return one.first; });
+        std::vector<size_t> next;
+        for (const auto& [count, image] : counts)
+            if (3 * count >= 2 * counts[0].first || next.size() < 2) next.push_back(image);
+        return next;
+    }
+
+    bool resect(size_t image) {
+        std::vector<SeenPlace> seen;
+        for (const int32_t s : ofImage_.of(image)) {
+            const Vector3& place = block_.points[static_cast<size_t>(sight(s).point)];
+            const Coord direction = directionOf(sight(s));
+            if (std::isfinite(place[0]) && std::isfinite(direction.x)) seen.push_back({direction, place});
+        }
+        const double tolerance = terms_.tolerance / focal(image);
+        const auto fit = robustFit<CameraPose>(seen, tolerance, 500);
+        if (!fit || fit->count < std::max(leastShared, seen.size() / 3)) return false;
+        CameraPose pose = fit->model;
+        for (int round = 0; round < 2; ++round) {
+            std::vector<SeenPlace> good;
+            for (const SeenPlace& one : seen)
+                if (pose.distance(one) <= tolerance) good.push_back(one);
+            CameraPose better = pose;
+            if (good.size() < leastShared || !better.refine(good)) break;
+            pose = better;
+        }
+        place(block_.images[image], pose.rotation, pose.shift);
+        return true;
+    }
+
+    // Points without a place that this image and others see.
+    void placeSeenBy(size_t image) {
+        std::vector<const Sight*> sights;
+        for (const int32_t s : ofImage_.of(image)) placePoint(static_cast<size_t>(sight(s).point), sights);
+    }
+    void placePoint(size_t point, std::vector<const Sight*>& sights) {
+        if (std::isfinite(block_.points[point][0])) return;
+        sights.clear();
+        for (const int32_t t : ofPoint_.of(point))
+            if (block_.images[static_cast<size_t>(sight(t).image)].placed) sights.push_back(&sight(t));
+        double left = 0;
+        const auto place = meetingOf(block_, sights, &left);
+        if (place && left <= terms_.tolerance * terms_.tolerance * static_cast<double>(sights.size()))
+            block_.points[point] = *place;
+    }
+
+    BundleTerms bundleTerms() const {
+        BundleTerms terms;
+        // Something must hold the whole where it is; beside the sights it weighs nothing.
+        double size = 0;
+        const Vector3* first = nullptr;
+        for (const BlockImage& image : block_.images)
+            if (image.placed) {
+                if (!first) first = &image.centre;
+                for (size_t k = 0; k < 3; ++k) size = std::max(size, std::fabs(image.centre[k] - (*first)[k]));
+            }
+        for (size_t i = 0; i < block_.images.size(); ++i)
+            if (block_.images[i].placed)
+                terms.centres.push_back({static_cast<int32_t>(i), block_.images[i].centre, {size, size, size}});
+        terms.cameras = terms_.cameras;
+        return terms;
+    }
+
+    void settle(int rounds) {
+        BundleTerms terms = bundleTerms();
+        terms.rounds = rounds;
+        size_t placed = 0;
+        for (const BlockImage& image : block_.images) placed += image.placed;
+        if (placed < 5) terms.cameras.clear();  // two or three fit many lenses
+        terms.checkpoint = [&] { terms_.checkpoint(placed); };
+        adjust(block_, terms);
+        // Points that don't fit now get another chance with the next image that sees them.
+        std::vector<const Sight*> sights;
+        for (size_t p = 0; p < block_.points.size(); ++p) {
+            if (std::isfinite(block_.points[p][0])) {
+                double most = 0;
+                for (const int32_t s : ofPoint_.of(p))
+                    if (block_.images[static_cast<size_t>(sight(s).image)].placed) {
+                        const auto missed = block_.missedBy(sight(s));
+                        most = std::max(most, missed ? std::hypot(missed->x, missed->y) : INFINITY);
+                    }
+                if (most > 2 * terms_.tolerance) block_.points[p] = {NAN, NAN, NAN};
+            }
+            placePoint(p, sights);
+        }
+    }
+
+    Block& block_;
+    const NetworkTerms& terms_;
+    Grouping ofPoint_, ofImage_;
+};
+
+}  // namespace
+
+size_t buildNetwork(Block& block, const NetworkTerms& terms) { return Network(block, terms).build(); }
+
+}  // namespace vexa

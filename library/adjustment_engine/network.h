@@ -1,0 +1,18 @@
+// Builds a block from nothing but what its images see: no camera has a place before, and all that can be tied to others have one
+// after. Where the whole lies, how it is turned and how large it is, is by chance; `Similarity` brings it into a map.
+#pragma once
+
+#include "adjustment_engine/bundle.h"
+
+namespace vexa {
+
+struct NetworkTerms {
+    std::vector<BundleTerms::Freedom> cameras;  // as in BundleTerms: lenses to find out, too
+    double tolerance = 4;                       // pixels by which good sights may miss while the network grows
+    std::function<void(size_t placed)> checkpoint = [](size_t) {};  // raises what shall end the work
+};
+
+// Gives how many images have a place (`placed`); below 3 there is no network. Sights that contradict the rest are out of use.
+size_t buildNetwork(Block& block, const NetworkTerms& terms = {});
+
+}  // namespace vexa

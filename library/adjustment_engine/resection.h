@@ -1,0 +1,27 @@
+// Where a camera stood that sees points whose places are known.
+#pragma once
+
+#include "adjustment_engine/block.h"
+
+#include <Eigen/Core>
+
+namespace vexa {
+
+struct SeenPlace {
+    Coord direction;  // x / z, y / z
+    Vector3 place;
+};
+
+struct CameraPose {  // a model for `robustFit` (matching/robust_fit.h)
+    using Observation = SeenPlace;
+    static constexpr size_t needed = 3;
+
+    Eigen::Matrix3d rotation;  // to the camera's axes
+    Eigen::Vector3d shift;     // of the places' origin, along them
+
+    double distance(const SeenPlace& seen) const;  // in units of the directions; infinite behind the camera
+    static std::vector<CameraPose> through(std::span<const SeenPlace> three);
+    bool refine(std::span<const SeenPlace> seen);  // to the pose near this one that fits best
+};
+
+}  // namespace vexa

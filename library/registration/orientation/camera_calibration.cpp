@@ -1,0 +1,89 @@
+#include "adjustment_engine/blunders.h"
+#include "adjustment_engine/calibration.h"
+#include "registration/orientation/free_network.h"
+#include "registration/orientation/operations.h"
+
+namespace vexa {
+namespace {
+
+struct Lens {
+    int32_t image = 0;
+    std::string camera;
+    double k0 = NAN, k1 = NAN, k2 = NAN, p0 = NAN, p1 = NAN, x = NAN, y = NAN, focalLength = NAN;
+    void fields(auto& a) {
+        a("ImageID", image), a("CameraID", camera);
+        a("K0", k0), a("K1", k1), a("K2", k2), a("P0", p0), a("P1", p1);
+        a("PrincipalX", x), a("PrincipalY", y), a("FocalLength", focalLength);
+    }
+};
+
+Lens lensOf(const BlockCamera& camera, const NetworkInput::Camera& film) {
+    const double f = camera.focalLength * film.pixel;
+    const auto& k = camera.lens;
+    return {0,
+            film.id,
+            k[1] / (f * f),
+            k[2] / std::pow(f, 4),
+            k[3] / std::pow(f, 6),
+            k[4] / f,
+            film.up * k[5] / f,
+            camera.principalPoint.x * film.pixel,
+            film.up * camera.principalPoint.y * film.pixel,
+            static_cast<float>(f)};
+}
+
+}  // namespace
+
+HRESULT calibrateCameras(const Job& job, IUnknown* source, int32_t mode, IQueryFilter* filter, IUnknown* tiePoints,
+                         IUnknown* orientations) {
+    Records<Lens> table(
+        orientations, {"ImageID", "CameraID", "K0", "K1", "K2", "P0", "P1", "PrincipalX", "PrincipalY", "FocalLength"});
+    NetworkInput input(job, source, filter, PointTable(tiePoints, {"ImageID", "PointID", "V1", "V2", "Type", "Status"}),
+                       [](const PointRow&) { return true; });
+    if (mode != 0) return S_OK;
+    Block& block = input.block;
+
+    // Those whose lens is known keep it, and those of few images have too little to tell.
+    std::vector<size_t> counts(block.cameras.size());
+    for (const BlockImage& image : block.images) ++counts[static_cast<size_t>(image.camera)];
+    std::vector<BundleTerms::Freedom> freedom(block.cameras.size());
+    bool some = false;
+    for (size_t c = 0; c < freedom.size(); ++c) {
+        if (block.cameras[c].lens[1] != 0 || (counts[c] < 50 && 50 * counts[c] < block.images.size())) continue;
+        some = true;
+        for (const InteriorPart& part : {focalLengthPart, principalPointPart, radialPart})
+            release(part, block.cameras[c], freedom[c]);
+    }
+    std::string unsettled;
+    if (some) {
+        const std::vector<BlockCamera> told = block.cameras;
+        if (buildNetwork(job, block, 1089, freedom) < 4)
+            return nothingDone("The images don't share enough points: no network came of them.");
+        // What the images don't settle goes back to what it was.
+        BundleTerms terms{.cameras = freedom};
+        for (size_t i = 0; i < block.images.size(); ++i)
+            if (block.images[i].placed)
+                terms.centres.push_back({static_cast<int32_t>(i), block.images[i].centre, {1, 1, 1}});
+        block.cameras = told;
+        for (const auto& [camera, part] : calibrate(block, terms))
+            unsettled += "The images don't settle the " + std::string(part) + " of camera " + input.cameras[camera].id +
+                         ", which stays as it was. ";
+        adjustAndJudge(block, terms);
+    }
+
+    TableChange all(table);
+    Lens row;
+    for (auto rows = table.search({.where = "ImageID > 0"}); rows.next(row);) {
+        const int32_t at = input.imageOf(row.image);
+        if (at < 0) continue;
+        const auto camera = static_cast<size_t>(block.images[static_cast<size_t>(at)].camera);
+        Lens lens = lensOf(block.cameras[camera], input.cameras[camera]);
+        lens.image = row.image;
+        table.update(rows.id(), lens);
+    }
+    all.commit();
+    if (!unsettled.empty()) setErrorText(S_OK, unsettled);
+    return S_OK;
+}
+
+}  // namespace vexa

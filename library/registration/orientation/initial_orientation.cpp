@@ -1,0 +1,81 @@
+#include "adjustment_engine/blunders.h"
+#include "platform/core/progress.h"
+#include "registration/orientation/free_network.h"
+#include "registration/orientation/operations.h"
+
+namespace vexa {
+namespace {
+
+struct Found {
+    int32_t image = 0;
+    double kappa = NAN, phi = NAN, omega = NAN, x = NAN, y = NAN, z = NAN;
+    void fields(auto& a) {
+        a("ImageID", image), a("Kappa", kappa), a("Phi", phi), a("Omega", omega);
+        a("PerspectiveX", x), a("PerspectiveY", y), a("PerspectiveZ", z);
+    }
+};
+
+}  // namespace
+
+HRESULT estimateOrientation(const Job& job, IUnknown* source, int32_t mode, IQueryFilter* filter, IUnknown* tiePoints,
+                            IUnknown* orientations) {
+    Records<Found> table(orientations,
+                         {"ImageID", "Kappa", "Omega", "Phi", "PerspectiveX", "PerspectiveY", "PerspectiveZ"});
+    NetworkInput input(job, source, filter, PointTable(tiePoints, {"ImageID", "PointID", "V1", "V2", "Type", "Status"}),
+                       [](const PointRow&) { return true; });
+    const std::vector<BlockImage> known = input.block.images;
+    if (buildNetwork(job, input.block, 1088) < 4)
+        return nothingDone("The images don't share enough points: no network came of them.");
+    if (!bringToPlaces(input.block, known))
+        return nothingDone("The places of the images say nothing of how their network lies.");
+    if (mode == withPlaces) {
+        // The devices know the whole better than a long network does.
+        double squares = 0, count = 0;
+        for (size_t i = 0; i < known.size(); ++i)
+            if (input.block.images[i].placed)
+                for (size_t k = 0; k < 3; ++k)
+                    squares += std::pow(input.block.images[i].centre[k] - known[i].centre[k], 2), ++count;
+        const double off = std::sqrt(squares / count);
+        BundleTerms terms;
+        for (size_t i = 0; i < known.size() && off > 0; ++i)
+            if (input.block.images[i].placed)
+                terms.centres.push_back({static_cast<int32_t>(i), known[i].centre, {off, off, off}});
+        if (off > 0) adjust(input.block, terms);
+    }
+
+    TableChange all(table);
+    size_t written = 0;
+    Found row;
+    for (auto rows = table.search({.where = "ImageID > 0"}); rows.next(row);) {
+        const int32_t at = input.imageOf(row.image);
+        const auto i = static_cast<size_t>(at);
+        if (at < 0 || !input.block.images[i].placed) continue;
+        const BlockImage& image = input.block.images[i];
+        const OrientationAngles angles = anglesOf(lookingForward(image.rotation), true);
+        const Vector3& centre = mode == fittedToPlaces ? image.centre : known[i].centre;
+        // Fitted to places that are metres off, a steep view is more likely an error than a fact.
+        const auto level = [&](double angle) { return mode == fittedToPlaces && std::fabs(angle) > 10 ? 0 : angle; };
+        table.update(rows.id(), {row.image, angles.kappa, level(angles.phi), level(angles.omega), centre[0], centre[1],
+                                 centre[2]});
+        ++written;
+    }
+    all.commit();
+    return written ? S_OK : nothingDone("The table of orientations has no row for any of these images.");
+}
+
+void checkOrientation(const Job& job, IUnknown* source, IQueryFilter* filter) {
+    RasterStatusHelper status(job.cancel);
+    const CatalogImages images(source, filter, CatalogImages::byName);
+    status.FireStart(static_cast<int64_t>(images.size()));
+    for (const CatalogImage& image : images) {
+        status.FireSteps();
+        const auto frame = image.view().frame();
+        if (!frame) continue;
+        Rotation rotation{};
+        check(frame->QueryExteriorOrientation(rotation.data()));
+        if (rotation == Rotation{1, 0, 0, 0, 1, 0, 0, 0, 1})
+            fail(E_FAIL, "Nobody knows yet how the camera of \"" + image.name + "\" lay.");
+    }
+}
+
+}  // namespace vexa

@@ -1,0 +1,117 @@
+#include "registration/orientation/network_input.h"
+
+#include "platform/com/text.h"
+#include "platform/core/progress.h"
+
+#include <algorithm>
+#include <map>
+
+namespace vexa {
+namespace {
+
+struct FrameImage {
+    int32_t camera = 0;
+    BlockImage image;
+    PlaneXform interior;
+};
+
+// From true places onto the film, whichever way the camera tells it.
+std::array<double, 6> lensTerms(IFrameXform5& frame) {
+    std::array<double, 6> terms{};
+    VARIANT_BOOL applied = 0;
+    int32_t direction = 0;
+    check(frame.get_Konrady(&applied));
+    check(frame.get_DistortionDirection(&direction));
+    if (!applied) return terms;
+    if (direction == 1) {
+        check(frame.QueryKonradyParameters(terms.data()));
+        return terms;
+    }
+    Variant other;
+    check(frame.get_InverseKonradyParameters(other.out()));
+    const std::vector<double> six = other.list<double>();
+    for (size_t i = 0; i < terms.size() && i < six.size(); ++i) terms[i] = -six[i];
+    return terms;
+}
+
+}  // namespace
+
+NetworkInput::NetworkInput(const Job& job, IUnknown* source, IQueryFilter* filter, const PointTable& tiePoints,
+                           const std::function<bool(const PointRow&)>& takes) {
+    RasterStatusHelper status(job.cancel);
+    std::map<int32_t, FrameImage> frames;
+    std::vector<Ref<IFrameXform5>> known;  // cameras without a name are told apart by what they are
+    const CatalogImages catalog(source, filter, CatalogImages::byName);
+    status.FireStart(static_cast<int64_t>(catalog.size()));
+    for (const CatalogImage& image : catalog) {
+        status.FireSteps();
+        const SensorView view = image.view();
+        const auto frame = view.frame();
+        const auto pose = view.pose();
+        if (!frame || !pose) continue;
+
+        size_t number = known.size();
+        for (size_t i = 0; i < known.size(); ++i) {
+            VARIANT_BOOL same = 0;
+            if (known[i]->IsSameCamera(frame.get(), &same) == S_OK && same) number = i;
+        }
+        if (number == known.size()) known.push_back(frame);
+        Bstr name;
+        check(frame->get_CameraID(name.out()));
+        const std::string id = name.str().empty() ? std::to_string(number + 1) : name.str();
+
+        const Coord size = view.pixelSize();
+        const double pixel = (size.x + size.y) / 2;
+        int32_t polarity = -1;
+        double f = 0;
+        Ref<IPoint> principal;
+        Ref<IGeodataXform> interior;
+        check(frame->get_Polarity(&polarity));
+        check(frame->get_FocalLength(&f));
+        check(frame->get_PrincipalPoint(principal.out()));
+        check(frame->get_InteriorOrientation(interior.out()));
+        if (!(pixel > 0) || !(f > 0)) continue;
+        const double up = polarity > 0 ? 1 : -1;
+        auto camera =
+            std::ranges::find_if(cameras, [&](const Camera& one) { return equalNoCase(one.id, id) && one.up == up; });
+        if (camera == cameras.end()) {
+            const Coord middle = planeOf(principal.get());
+            const auto k = lensTerms(*frame);
+            block.cameras.push_back(
+                {f / pixel,
+                 {middle.x / pixel, up * middle.y / pixel},
+                 {k[0], k[1] * f * f, k[2] * std::pow(f, 4), k[3] * std::pow(f, 6), k[4] * f, up * k[5] * f}});
+            camera = cameras.insert(cameras.end(), {id, pixel, up});
+        }
+        const auto at = static_cast<int32_t>(camera - cameras.begin());
+        frames[image.id] = {at, {at, pose->centre, lookingForward(pose->rotation)}, PlaneXform(interior.get())};
+    }
+    if (frames.empty()) fail(E_INVALIDARG, "No image of the catalog was taken by a frame camera.");
+
+    std::vector<PointRow> rows;
+    PointRow row;
+    for (auto all = tiePoints.search({.where = "Type = 1 AND Status <> 0 AND ImageID > 0"}); all.next(row);)
+        if (frames.contains(row.image) && std::isfinite(row.v1 + row.v2) && takes(row)) rows.push_back(row);
+    for (const PointRow& one : rows) images.push_back(one.image), points.push_back(one.point);
+    for (std::vector<int32_t>* ids : {&images, &points}) {
+        std::ranges::sort(*ids);
+        ids->erase(std::ranges::unique(*ids).begin(), ids->end());
+    }
+    for (const int32_t id : images) block.images.push_back(frames[id].image);
+    block.points.assign(points.size(), {NAN, NAN, NAN});
+    for (const PointRow& one : rows) {
+        const FrameImage& frame = frames[one.image];
+        const Camera& camera = cameras[static_cast<size_t>(frame.camera)];
+        std::array<Coord, 1> film{{{one.v1, one.v2}}};
+        frame.interior.apply(TransformForward, film);
+        block.sights.push_back(
+            {imageOf(one.image), pointOf(one.point), {film[0].x / camera.pixel, camera.up * film[0].y / camera.pixel}});
+    }
+}
+
+int32_t NetworkInput::indexOf(const std::vector<int32_t>& ids, int32_t id) {
+    const auto found = std::ranges::lower_bound(ids, id);
+    return found != ids.end() && *found == id ? static_cast<int32_t>(found - ids.begin()) : -1;
+}
+
+}  // namespace vexa

@@ -1,0 +1,120 @@
+#include "platform/core/messages.h"
+#include "platform/core/progress.h"
+#include "registration/base/catalog_images.h"
+#include "registration/base/flight_strips.h"
+#include "registration/base/point_table.h"
+#include "registration/orientation/operations.h"
+
+#include <algorithm>
+#include <map>
+
+namespace vexa {
+namespace {
+
+struct Placed {  // an image in its strip; the shape shows how it flew and how it lies
+    int32_t image = 0, strip = 0;
+    double kappa = NAN;
+    Shape arrow;
+    void fields(auto& a) { a("ImageID", image), a("StripID", strip), a("Kappa", kappa), a("Shape", arrow); }
+};
+struct StripOf {
+    int32_t strip = 0;
+    void fields(auto& a) { a("StripID", strip); }
+};
+constexpr int32_t flightPath = -2;  // the strip of the row that shows the whole flight
+
+Shape lineOf(std::vector<Coord> points) {
+    Shape line{.kind = ShapeKind::line};
+    line.addPart(points);
+    return line;
+}
+
+// By how many quarters the cameras were turned against the way they flew: between neighbours the ground moves through the image
+// the other way.
+int quartersOf(const std::vector<int32_t>& images, const PointTable& tiePoints) {
+    std::array<int, 4> votes{};
+    std::map<int32_t, Coord> before;
+    for (const int32_t image : images) {
+        std::map<int32_t, Coord> now;
+        double x = 0, y = 0;
+        int shared = 0;
+        for (const PointRow& row : tiePoints.all({.where = ofImage(image).where + " AND Status > 0"})) {
+            if (!std::isfinite(row.v1 + row.v2)) continue;
+            now[row.point] = {row.v1, row.v2};
+            if (const auto found = before.find(row.point); found != before.end())
+                x += row.v1 - found->second.x, y += row.v2 - found->second.y, ++shared;
+        }
+        before = std::move(now);
+        if (shared < 8) continue;
+        const auto quarter =
+            static_cast<size_t>(std::lround((180 - std::atan2(y, x) * 180 / std::numbers::pi) / 90)) % 4;
+        if (++votes[quarter] > 8) return static_cast<int>(quarter);
+    }
+    return static_cast<int>(std::ranges::max_element(votes) - votes.begin());
+}
+
+}  // namespace
+
+void findStripsAndKappa(const Job& job, IUnknown* source, IQueryFilter* filter, IUnknown* tiePoints,
+                        IUnknown* orientations) {
+    Records<Placed> table(orientations, {"ImageID", "StripID", "Kappa"});
+    const CatalogImages catalog(source, filter, CatalogImages::byName);
+    if (catalog.size() < 3) fail(E_FAIL, "Strips are found among three images or more.");
+    std::vector<int32_t> images;
+    std::vector<Coord> places;
+    {
+        RasterStatusHelper status(job.cancel);
+        status.FireStart(static_cast<int64_t>(catalog.size()), messageText(1081));
+        for (const CatalogImage& image : catalog) {
+            status.FireSteps();
+            if (const auto pose = image.view().pose())
+                images.push_back(image.id), places.push_back({pose->centre[0], pose->centre[1]});
+        }
+    }
+    const std::vector<StripPlace> strips = flightStrips(places);
+    const double turned =
+        tiePoints ? quartersOf(images, PointTable(tiePoints, {"ImageID", "PointID"})) * std::numbers::pi / 2 : 0;
+
+    std::map<int32_t, Placed> found;
+    for (size_t i = 0; i < images.size(); ++i) {
+        const double heading = std::isnan(strips[i].heading) ? 0 : strips[i].heading, kappa = heading + turned;
+        const Coord at = places[i];
+        found[images[i]] = {images[i], strips[i].strip, degreesOf(kappa),
+                            lineOf({{at.x + 30 * std::cos(heading), at.y + 30 * std::sin(heading)},
+                                    at,
+                                    {at.x + 20 * std::cos(kappa), at.y + 20 * std::sin(kappa)}})};
+    }
+
+    TableChange all(table);
+    std::map<int32_t, Placed> missing = found;
+    std::vector<int64_t> others;
+    bool hasPath = false;
+    Placed row;
+    for (auto rows = table.search(); rows.next(row);) {
+        hasPath = hasPath || row.strip == flightPath;
+        if (row.image <= 0) continue;
+        if (const auto placed = found.find(row.image); placed != found.end()) {
+            table.update(rows.id(), placed->second);
+            missing.erase(row.image);
+        } else {
+            others.push_back(rows.id());
+        }
+    }
+    if (missing.empty()) {  // a table of all images: the others are in no strip
+        Records<StripOf> strip(table.table());
+        for (const int64_t id : others) strip.update(id, {0});
+    }
+    for (const auto& [image, placed] : missing) table.insert(placed);
+    if (!hasPath) table.insert({0, flightPath, NAN, lineOf(places)});
+
+    if (!tiePoints) return all.commit();
+    Table shown = catalog.table();
+    if (shown.schema().find("StripID") < 0) shown.addField({.name = "StripID", .type = FieldType::integer});
+    Records<StripOf> strip(shown);
+    TableChange both(strip);
+    for (const auto& [image, placed] : found) strip.update(image, {placed.strip});
+    both.commit();
+    all.commit();
+}
+
+}  // namespace vexa
