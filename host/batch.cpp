@@ -37,13 +37,17 @@ template<class I> Ref<I> objectIn(const VARIANT& value) {
 // {"xmin": 0, ...} or {"rings": ...}: as people write them. None of another object.
 Ref<IGeometry> areaIn(const Ref<IJSONObject>& object) {
     Ref<IGeometry> area;
+    Ref<ISpatialReference> reference;
+    Value named;
+    check(object->GetValue(Bstr("spatialReference"), named.out(), nullptr), "reading an object");
+    if (named.v.vt == VT_BSTR) reference = referenceNamed(bstrToUtf8(named.v.text));
     for (const auto& [member, type] : {std::pair("xmin", GeometryEnvelope), {"rings", GeometryPolygon}}) {
         Value ignored;
         VARIANT_BOOL isThere = VARIANT_FALSE;
         check(object->GetValue(Bstr(member), ignored.out(), &isThere), "reading an object");
         if (isThere)
             check(create<IGeometryJSONConverter>(classes::GeometryJSONConverter)
-                      ->ReadGeometry(object.get(), type, nullptr, area.out()),
+                      ->ReadGeometry(object.get(), type, reference.get(), area.out()),
                   "reading an area");
     }
     return area;

@@ -10,6 +10,7 @@
 #include <vexa/xform.h>
 
 #include <algorithm>
+#include <cctype>
 #include <cmath>
 #include <cstdio>
 #include <filesystem>
@@ -39,13 +40,18 @@ std::vector<double> numbersIn(const std::string& key, const std::string& text, s
 }
 
 template<class Value>
-Value choice(const std::map<std::string, Value>& choices, const std::string& key, const std::string& text) {
+Value choice(const std::map<std::string, Value>& choices, const std::string& key, std::string text) {
+    for (char& c : text) c = static_cast<char>(std::tolower(static_cast<unsigned char>(c)));
     const auto found = choices.find(text);
     if (found != choices.end()) return found->second;
     std::string all;
     for (const auto& [name, value] : choices) all += (all.empty() ? "" : ", ") + name;
     throw Usage(key + " is one of " + all);
 }
+
+const std::map<std::string, std::string> packings = {
+    {"none", "NONE"}, {"deflate", "DEFLATE"},   {"jpeg", "JPEG"}, {"lerc", "LERC"}, {"lzma", "LZMA"},
+    {"lzw", "LZW"},   {"packbits", "PACKBITS"}, {"webp", "WEBP"}, {"zstd", "ZSTD"}};
 
 struct Options : std::map<std::string, std::string> {
     bool has(const char* key) const { return count(key) > 0; }
@@ -164,10 +170,7 @@ Ref<IRasterStorageDef> storageOf(const Ref<IRasterDataset>& dataset, const Optio
     Bstr own;
     check(dataset->get_CompressionType(own.out()), "reading the compression");
     std::string packing = std::find(std::begin(kept), std::end(kept), own.str()) != std::end(kept) ? own.str() : "";
-    if (options.has("compress")) {
-        packing = options.at("compress");
-        for (char& c : packing) c = static_cast<char>(std::toupper(static_cast<unsigned char>(c)));
-    }
+    if (options.has("compress")) packing = choice(packings, "compress", options.at("compress"));
     const auto storage = create<IRasterStorageDef>(classes::RasterStorageDef);
     check(storage->put_CompressionType(Bstr(packing)), "choosing the compression");
     return storage;
@@ -221,6 +224,10 @@ void copyRaster(const Arguments& arguments) {
                                                             storageOf(dataset, options).get(), saved.out()),
               "saving " + target);
     }
+    Bstr packed;
+    check(saved->get_CompressionType(packed.out()), "reading the compression");
+    if (options.has("compress") && choice(packings, "compress", options["compress"]) != "NONE" && packed.str().empty())
+        std::fprintf(stderr, "The format of %s doesn't leave the compression to others.\n", target.c_str());
     if (!arguments.json) return;
     Bstr name;  // with the extension that it got
     check(saved.query<IDataset>()->get_Name(name.out()), "reading the name");

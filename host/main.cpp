@@ -16,7 +16,8 @@ const host::Command commands[] = {
      &host::runBatch,
      "  COMMANDS.json                 [{\"command\": \"BuildPyramids\", \"Raster\": \"a.tif\", \"Levels\": 4}, ...]\n"
      "  WORKERS                       how many of them run at once; else one a processor\n"
-     "Areas: {\"xmin\": 0, \"ymin\": 0, \"xmax\": 9, \"ymax\": 9}, {\"rings\": [[[0, 0], [0, 9], [9, 9], [0, 0]]]}\n"
+     "Areas: {\"xmin\": 0, \"ymin\": 0, \"xmax\": 9, \"ymax\": 9, \"spatialReference\": \"EPSG:25832\"}, {\"rings\": "
+     "[[[0, 0], [0, 9], [9, 9], [0, 0]]]}\n"
      "References: \"EPSG:25832\". Other objects name their class: {\"type\": \"RasterStorageDef\", "
      "\"compressionType\": \"LZW\"}\n",
      &host::helpOnBatches},
@@ -76,7 +77,7 @@ int failure(const host::Command& command, const host::Arguments& arguments, cons
 int main(int count, char** words) {
     host::Arguments arguments{{words + 1, words + count}};
     arguments.json = std::erase(arguments.words, "--json") > 0;
-    if (arguments.words.empty() || arguments.words[0] == "--help")
+    if (arguments.words.empty() || arguments.words[0] == "--help" || arguments.words[0] == "help")
         return help(arguments.words.empty() ? stderr : stdout);
 
     const std::string name = arguments.words[0];

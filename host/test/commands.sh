@@ -53,7 +53,7 @@ expect "a batch with an unknown command" 1 'Known are BuildPyramids' "$vexa" bat
 expect "a batch that breaks off" 1 'batch.json: .* no JSON' bash -c 'echo "[{" > batch.json; "$0" batch batch.json' "$vexa"
 expect "a batch with a wrong number of workers" 2 'WORKERS is' "$vexa" batch batch.json many
 echo '[{"command": "BuildPyramids", "Raster": "ramp.tif"}, {"command": "SplitRaster", "Raster": "ramp.tif", "Width": 20, "Height": 20, "OutputWorkspace": ".",
-  "Extent": {"xmin": 500000, "ymin": 5499800, "xmax": 500200, "ymax": 5500000}, "Format": "TIFF", "BaseName": "tile", "Extension": ".tif"}]' > batch.json
+  "Extent": {"xmin": 500000, "ymin": 5499800, "xmax": 500200, "ymax": 5500000, "spatialReference": "EPSG:32633"}, "Format": "TIFF", "BaseName": "tile", "Extension": ".tif"}]' > batch.json
 expect "a batch with a raster that is too small for pyramids" 0 'BuildPyramids: too small' "$vexa" batch batch.json
 expect "a tile of a batch, by its corners" 0 'Size is 20, 20' gdalinfo tile0.tif
 echo '[{"command": "Test", "Message": "done", "Duration": 0}, {"command": "Test", "Duration": 60000}]' > batch.json
@@ -113,7 +113,8 @@ expect "its reference" 0 '"EPSG:4326"' "$vexa" info degrees.tif --json
 expect "its cells, which gdalwarp makes, too" 0 "$(gdalwarp -q -t_srs EPSG:4326 ramp.tif /vsistdout/ 2>/dev/null | gdalinfo /vsistdin/ | grep 'Size is')" gdalinfo degrees.tif
 expect "a part keeps the cells, and the packing" 0 'Origin = .500020.*COMPRESSION=LZW' \
   bash -c '"$0" copy packed.tif part.tif extent=500020.1,5499800,500300,5499990 && gdalinfo part.tif | tr -d "\n"' "$vexa"
-expect "another packing" 0 'COMPRESSION=DEFLATE' bash -c '"$0" copy packed.tif deflated.tif compress=deflate && gdalinfo deflated.tif' "$vexa"
+expect "another packing" 0 'COMPRESSION=DEFLATE' bash -c '"$0" copy packed.tif deflated.tif compress=DEFLATE && gdalinfo deflated.tif' "$vexa"
+expect "a packing that nobody knows" 2 'compress is one of deflate' "$vexa" copy packed.tif x.tif compress=lwz
 expect "no ground below a map" 2 'placed by a sensor' "$vexa" copy ramp.tif x.tif dem=ramp.tif
 expect "a mosaic dataset, with an image that isn't there" 1 '1 of 3 images can.t be added' "$vexa" mosaic City.qmd ramp.tif none.tif half.img
 expect "another program sees its images" 0 'Feature Count: 2' ogrinfo -so City.qmd QMD_City_CAT
@@ -174,6 +175,9 @@ expect "its place" 0 'Origin = \(500000.0*,5500080.0*\)' gdalinfo upright.tif
 expect "a tilted raster projected" 0 '' "$vexa" copy tilted.vrt projected.tif reference=EPSG:4326
 gdal_translate -q -of VRT -outsize 60000 60000 ramp.tif huge.vrt
 timeout -s INT 1 "$vexa" copy huge.vrt huge.tif 2>/dev/null
+start=$SECONDS
+expect "a stopped operation" 1 'nothing was written' timeout --preserve-status -s INT 1 "$vexa" run Fill Surface=huge.vrt Fill=huge.tif
+[ $((SECONDS - start)) -lt 10 ] || { echo "an operation took $((SECONDS - start)) s to stop"; wrong=1; }
 expect "nothing left of a stopped copy" 1 '' [ -e huge.tif -o -e .huge.tif.saving ]
 expect "nothing left of failures" 1 '' [ -e x.tif -o -e x.img -o -e .x.img.saving ]
 expect "a failure for scripts" 1 '"error": "There is no' "$vexa" info nothing.tif --json

@@ -189,6 +189,8 @@ TEST_F(ItemDatasetTest, TakesAnotherPlaceAndProperties) {
     Ref<IGeometry> shape;
     check(rowOf(open(), 1).query<IFeature>()->get_Shape(shape.out()));
     EXPECT_NEAR(extentOf(shapeOf(shape.get())).xMin, 501000, 1e-3);
+    EXPECT_EQ(MosaicStore::open(path("City.qmd")).add({path("a.tif")}).ids, std::vector<int64_t>{1});
+    EXPECT_NEAR(extentOfDataset(opened()).xMin, 501000, 1e-3) << "looked at anew, it lost its place";
 
     ASSERT_EQ(edit->AlterSpatialReference(newReference(SpatialReference::fromCode(32632)).get()), S_OK);
     Ref<ISpatialReference> reference;

@@ -70,6 +70,8 @@ RasterInfo describeRaster(const std::string& path, GDALDataset& dataset) {
     info.driver = dataset.GetDriver() ? dataset.GetDriver()->GetDescription() : dataset.GetDriverName();
     info.format = formatNameOf(info.driver);
     info.compression = textOf(dataset.GetMetadataItem("COMPRESSION", "IMAGE_STRUCTURE"));
+    if (info.compression.empty() && dataset.GetRasterCount() > 0)  // IMAGINE files say it of their bands
+        info.compression = textOf(dataset.GetRasterBand(1)->GetMetadataItem("COMPRESSION", "IMAGE_STRUCTURE"));
     info.columns = dataset.GetRasterXSize();
     info.rows = dataset.GetRasterYSize();
     for (int i = 1; i <= dataset.GetRasterCount(); ++i)

@@ -12,13 +12,16 @@
 #include "platform/raster_store/written_file.h"
 
 #include <algorithm>
+#include <cmath>
 #include <filesystem>
 
 namespace vexa {
 namespace fs = std::filesystem;
 
 std::array<double, 6> transformOf(const GridGeometry& grid) {
-    return {grid.left, grid.cellWidth, 0, grid.top, 0, -grid.cellHeight};
+    // An extent that is divided loses the last digits, and programs ask whether cells are square.
+    const bool isSquare = std::abs(grid.cellHeight / grid.cellWidth - 1) < 1e-12;
+    return {grid.left, grid.cellWidth, 0, grid.top, 0, -(isSquare ? grid.cellWidth : grid.cellHeight)};
 }
 
 struct RasterWriter::State {
@@ -216,6 +219,8 @@ RasterWriter::RasterWriter(const std::string& path, const RasterFormat& format, 
 RasterWriter::~RasterWriter() {
     if (!state_ || !state_->dataset) return;
     const GdalErrors errors(state_->save.target());
+    // GDAL writes all cells that are still missing, which takes long; without such a value the file only gets its length.
+    for (auto* const band : state_->dataset->GetBands()) band->DeleteNoDataValue();
     state_->dataset.reset();
 }
 
