@@ -642,6 +642,9 @@ TEST(Operations, results_dont_depend_on_how_the_raster_is_cut) {
         {classes::ZhaoDistanceOperation,
          {{"Source", object(points, PT_U8)}, {"Cost", object(fine, PT_F32)}, {"Surface", smooth}},
          {"Distance", "Allocation", "LocalDirection"}},
+        {classes::ZhaoDistanceOperation,  // many cells are equally near to two sources
+         {{"Source", object(points, PT_U8)}, {"Cost", object(Raster{300, 200, std::vector<double>(60000, 2)}, PT_U8)}},
+         {"Distance", "Allocation", "LocalDirection", "SourceLocation"}},
         {classes::NibbleOperation, {{"Raster", zones}, {"Mask", object(points, PT_U8)}, {"Zone", zones}}, {"Nibble"}},
     };
     for (size_t i = 0; i < cases.size(); ++i) {
