@@ -7,9 +7,11 @@
 #include <vexa/xforms.h>
 
 #include "dataset/ramp_folder.h"
+#include "platform/com/object.h"
 #include "platform/core/containers.h"
 #include "platform/geometry/projection.h"
 #include "platform/raster_core/raster_grid.h"
+#include "platform/raster_core/raster_settings.h"
 
 #include <gdal_priv.h>
 
@@ -245,6 +247,38 @@ TEST_F(RasterSettingsTest, EditsKeepAllPixels) {
                 EXPECT_NEAR(static_cast<double>(validOf(now)), static_cast<double>(before), before * 0.06);
                 if (now.reference == 32633) EXPECT_NEAR(now.grid.cellWidth, cellWidth * coarser, 1e-6);
             }
+}
+
+// A host's own raster: it tells and takes its place through the public interfaces alone.
+class Hosted final : public Object<Hosted> {
+public:
+    Hosted() {
+        check(JxCreateInstance(classes::Raster, inner(), 23, IUnknown::iid, reinterpret_cast<void**>(own_.out())));
+    }
+
+private:
+    void* answer(const Guid& id) override {
+        IUnknown* found = nullptr;
+        if (id == IRasterSettings::iid || own_->QueryInterface(id, reinterpret_cast<void**>(&found)) != S_OK)
+            return nullptr;
+        found->Release();
+        return found;
+    }
+    Ref<IUnknown> own_;
+};
+
+TEST_F(RasterSettingsTest, RastersOfHostsMoveToo) {
+    const Ref<IRasterDataset> dataset = make("a.tif");
+    const auto raster = Ref<IUnknown>::attach((new Hosted)->inner()).query<IRaster>();
+    check(raster.query<IRasterBandCollection>()->AppendBands(dataset.query<IRasterBandCollection>().get()));
+    ASSERT_FALSE(raster.query<IRasterSettings>());
+    ASSERT_EQ(proc->Shift(100, 0, raster.get()), S_OK);
+    ASSERT_EQ(proc->Shift(100, 0, raster.get()), S_OK);
+    const Shown now = shownBy(raster);
+    EXPECT_NEAR(now.grid.left, left + 200, 1e-6);
+    EXPECT_EQ(validOf(now), columns * rows - 1);
+    ASSERT_EQ(proc->Reset(raster.get()), S_OK);
+    EXPECT_NEAR(gridOf(raster.get()).left, left, 1e-6);
 }
 
 // Points, storing and the list of transforms know the reference in which the raster shows.

@@ -103,7 +103,16 @@ HRESULT EditedRaster::set(const TransformChain& chain) const {
 }
 void EditedRaster::set(IGeodataXform* whole, Coord more) const {
     const auto place = raster.query<IRasterSettings>();
-    if (!place) fail(E_NOTIMPL, "The place of this raster can't be changed.");
+    if (!place) {  // one of a host takes its place in pieces
+        const Ref<IGeodataXform> way = whole ? Ref(whole) : ownChain().whole();
+        check(raster->put_GeodataXform(way.get()));
+        const Ref<IEnvelope> extent =
+            newEnvelope(extentThrough(*way).grown(more.x, more.y), vexa::referenceBehind(*way, TransformForward).get());
+        if (const auto analysis = raster.query<IRasterAnalysisProps>())
+            check(analysis->putref_AnalysisExtent(extent.get()));
+        check(props->put_Extent(extent.get()));
+        return;
+    }
     RasterSettings said;
     check(place->GetSettings(&said));
     const auto gridOf = [&](std::optional<Ref<IGeodataXform>> xform, std::optional<SpatialReference> reference) {
