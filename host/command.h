@@ -36,6 +36,7 @@ void runBatch(const Arguments&);
 void runOperation(const Arguments&);
 void fillMosaic(const Arguments&);
 void adjustMosaic(const Arguments&);
+void findTiePoints(const Arguments&);
 
 std::string helpOnOperations(const std::vector<std::string>& words);
 std::string helpOnBatches(const std::vector<std::string>& words);

@@ -48,6 +48,8 @@ const host::Command commands[] = {
      &host::runOperation, "", &host::helpOnOperations},
     {"stats", "NAME", "compute a raster's statistics and histograms, and keep them with its file",
      &host::computeStatistics},
+    {"tiepoints", "CATALOG.qmd", "find points that several images of a mosaic dataset see, for its adjustment",
+     &host::findTiePoints},
     {"unregister", "", "take them out again", &host::unregisterLibrary},
 };
 

@@ -4,14 +4,17 @@
 #include <vexa/image_registration.h>
 #include <vexa/pixel.h>
 #include <vexa/raster.h>
+#include <vexa/raster_dataset.h>
 
 #include "platform/com/activation.h"
 #include "platform/com/class_entry.h"
 #include "platform/com/give.h"
+#include "platform/com/numbers.h"
 #include "registration/adjustment/operations.h"
 #include "registration/base/job.h"
 #include "registration/base/registration_tables.h"
 #include "registration/orientation/operations.h"
+#include "registration/tie_points/operations.h"
 
 #include <strings.h>
 
@@ -91,22 +94,59 @@ public:
     }
 
     // Features, matches and tie points
-    HRESULT ExtractFeaturePoints(IRaster*, IImageFeaturePoints**) override { return E_NOTIMPL; }
-    HRESULT MatchFeaturePoints(IImageFeaturePoints*, IImageFeaturePoints*, IImageMatchPoints**) override {
-        return E_NOTIMPL;
+    HRESULT ExtractFeaturePoints(IRaster* raster, IImageFeaturePoints** points) override {
+        if (!points) return E_POINTER;
+        *points = nullptr;
+        return guarded([&] {
+            if (!option(parameters_.get(), "ExtractNativeFeatures")) {
+                const auto found = extractFeaturePoints(job(), raster);
+                return found ? give(points, found) : S_FALSE;
+            }
+            Ref<IRasterDataset> dataset;
+            if (const auto whole = queryAs<IRaster2>(raster)) check(whole->get_RasterDataset(dataset.out()));
+            if (!dataset) return E_INVALIDARG;
+            const auto found = extractNativeFeatures(job(), dataset.get(), property(parameters_.get(), "OID", -1));
+            setProperty(parameters_.get(), "ReturnValues", Variant(found));
+            return property(found.get(), "PointCount", 0) > 0 ? S_OK : S_FALSE;
+        });
     }
-    HRESULT ComputeAllFeaturePoints(IUnknown*, IQueryFilter*, ITable*, IQueryFilter*, ITable*, ITrackCancel*) override {
-        return E_NOTIMPL;
+    HRESULT MatchFeaturePoints(IImageFeaturePoints* first, IImageFeaturePoints* second,
+                               IImageMatchPoints** matches) override {
+        if (!matches) return E_POINTER;
+        return guarded([&] { return give(matches, matchFeaturePoints(job(), first, second)); });
     }
-    HRESULT MatchAllFeaturePoints(ITable*, IQueryFilter*, ITable*, ITrackCancel*) override { return E_NOTIMPL; }
-    HRESULT ComputeMatchPoints(IArray*, IEnvelope*, ILongArray*, IArray**, IArray**) override { return E_NOTIMPL; }
-    HRESULT ComputeAllTiePoints(IUnknown*, IQueryFilter*, ITable*, IQueryFilter*, ITable*, ITable*,
-                                ITrackCancel*) override {
-        return E_NOTIMPL;
+    HRESULT ComputeAllFeaturePoints(IUnknown* catalog, IQueryFilter* filter, ITable* mask, IQueryFilter* maskFilter,
+                                    ITable* featurePoints, ITrackCancel* cancel) override {
+        return guarded([&] { computeAllFeaturePoints(job(cancel), catalog, filter, mask, maskFilter, featurePoints); });
     }
-    HRESULT ComputeControlPointMatches(IUnknown*, IQueryFilter*, IUnknown*, ITable*, ITable*, ITrackCancel*) override {
-        return E_NOTIMPL;
+    HRESULT MatchAllFeaturePoints(ITable* featurePoints, IQueryFilter* filter, ITable* tiePoints,
+                                  ITrackCancel* cancel) override {
+        return guarded([&] { matchAllFeaturePoints(job(cancel), featurePoints, filter, tiePoints); });
     }
+    HRESULT ComputeMatchPoints(IArray* datasets, IEnvelope* extent, ILongArray* imageIDs, IArray** featurePoints,
+                               IArray** matchPoints) override {
+        if (!matchPoints) return E_POINTER;
+        return guarded([&] {
+            const FoundPoints found = computeMatchPoints(job(), objectsOf<IUnknown>(datasets), extent,
+                                                         valuesOf(imageIDs), featurePoints != nullptr);
+            if (featurePoints) check(give(featurePoints, found.features));
+            return give(matchPoints, found.matches);
+        });
+    }
+    HRESULT ComputeAllTiePoints(IUnknown* catalog, IQueryFilter* filter, ITable* mask, IQueryFilter* maskFilter,
+                                ITable* featurePoints, ITable* tiePoints, ITrackCancel* cancel) override {
+        return guarded([&] {
+            Job own = job(cancel);
+            const auto failed = computeAllTiePoints(own, catalog, filter, mask, maskFilter, featurePoints, tiePoints);
+            setProperty(parameters_.get(), "ReturnValues", failed ? Variant(failed) : Variant());
+        });
+    }
+    HRESULT ComputeControlPointMatches(IUnknown* catalog, IQueryFilter* filter, IUnknown* reference,
+                                       ITable* featurePoints, ITable* tiePoints, ITrackCancel* cancel) override {
+        return guarded(
+            [&] { computeControlPointMatches(job(cancel), catalog, filter, reference, featurePoints, tiePoints); });
+    }
+
     HRESULT ComputeControlPoints(ITable*, IUnknown*, IUnknown*, BSTR, BSTR, IUnknown*) override { return E_NOTIMPL; }
     HRESULT ComputeCoverage(IUnknown*, IQueryFilter*, ITable*, ITable*, ITrackCancel*) override { return E_NOTIMPL; }
     HRESULT ComputePairCoverage(IUnknown*, IQueryFilter*, ITable*, IQueryFilter*, ITable*, double, ITable*,
@@ -274,7 +314,7 @@ public:
     }
 
 private:
-    Job job(ITrackCancel* cancel) const { return Job(settings_, parameters_, cancel); }
+    Job job(ITrackCancel* cancel = nullptr) const { return {settings_, parameters_, cancel}; }
 
     // Some parameters are settings, too. One that makes no sense is kept among the parameters and changes nothing else.
     void follow(const std::string& name, const Variant& value) {
@@ -283,8 +323,11 @@ private:
             for (const char* known : {"SIFT", "RyZMch"})
                 if (strcasecmp(value.text().c_str(), known) == 0) settings_.correlator = known;
         } else if (is("SampleBlockSize") || is("SampleBlockCount")) {
-            const int32_t number = value.isNumber() ? value.as<int32_t>() : 0;
-            if (number > 0) (is("SampleBlockSize") ? settings_.sampleBlockSize : settings_.sampleBlockCount) = number;
+            int64_t number = 0;
+            if ((value.isNumber() || value.type() == VT_BSTR) && readInteger(value.text(), number) && number > 0 &&
+                number <= INT32_MAX)
+                (is("SampleBlockSize") ? settings_.sampleBlockSize : settings_.sampleBlockCount) =
+                    static_cast<int32_t>(number);
         }
     }
     HRESULT createTable(RegistrationTable kind, IUnknown* workspace, BSTR name, ISpatialReference* reference,

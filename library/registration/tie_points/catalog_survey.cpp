@@ -1,0 +1,77 @@
+#include "registration/tie_points/catalog_survey.h"
+
+#include <vexa/camera.h>
+#include <vexa/dataset.h>
+#include <vexa/raster_dataset.h>
+
+#include "platform/com/text.h"
+#include "platform/core/progress.h"
+#include "platform/geometry/projection.h"
+#include "platform/geometry/shape_algebra.h"
+#include "platform/geometry/utm.h"
+#include "xform/through.h"
+
+namespace vexa {
+namespace {
+
+// Places in it are metres.
+SpatialReference metricMap(const CatalogImages& catalog) {
+    const SpatialReference& map = catalog.reference();
+    if (!map.isGeographic() || catalog.size() == 0) return map;
+    Box2 extent;
+    for (const CatalogImage& image : catalog) extent.add(extentOf(image.footprint));
+    return utmAt(extent.centre());
+}
+
+void surveyFrame(const SensorView& view, double unit, PlannedImage& image) {
+    const auto frame = view.frame();
+    if (!frame) return;
+    image.isFrame = true;
+    Bstr camera;
+    Ref<IPoint> position;
+    double own[9]{}, ground = noHeight, height = NAN;
+    if (succeeded(frame->get_CameraID(camera.out()))) image.camera = camera.str();
+    check(frame->get_SensorPosition(position.out()));
+    check(frame->get_AverageZ(&ground));
+    if (position && succeeded(position->get_Z(&height)) && isHeight(ground))
+        image.knowsHeight = std::fabs(height - ground - 1) >= std::numeric_limits<float>::epsilon();  // a stand-in
+    check(frame->QueryExteriorOrientation(own));
+    image.knowsRotation = std::isfinite(own[0]) && !(own[0] == 1 && own[4] == 1 && own[8] == 1);
+    const auto pose = view.pose();
+    if (!pose || !std::isfinite(pose->centre[0] + pose->centre[1] + pose->centre[2])) return;
+    image.tilt = pose->tilt();
+    Coord place{};
+    if (position) check(position->QueryCoords(&place.x, &place.y));
+    if (place.x == 0 && place.y == 0 && height == 0) return;
+    image.centre = Vector3{pose->centre[0] * unit, pose->centre[1] * unit, pose->centre[2]};
+}
+
+}  // namespace
+
+CatalogSurvey CatalogSurvey::of(const CatalogImages& catalog, ITrackCancel* cancel) {
+    const SpatialReference map = metricMap(catalog);
+    CatalogSurvey survey;
+    RasterStatusHelper status(cancel);
+    for (const CatalogImage& row : catalog) {
+        status.FireSteps();
+        if (row.footprint.isEmpty() || row.footprint.kind != ShapeKind::polygon) continue;
+        PlannedImage image{.id = row.id, .name = lowerCase(row.name), .footprint = madeSimple(row.footprint)};
+        try {
+            const auto dataset = row.dataset();
+            if (!dataset) continue;
+            Ref<IName> name;
+            check(dataset.query<IDataset>()->get_FullName(name.out()));
+            surveyFrame(SensorView(dataset.get(), map), map.unitFactor(), image);
+            survey.names[row.id] = Variant(name);
+        } catch (const Failure& failure) {
+            survey.refused.push_back({row.id, failure.text()});
+            continue;
+        }
+        if (const Value size = row.value("LowPS"); !isNull(size)) image.cellSize = numberOf(size);
+        if (const Value date = row.value("AcquisitionDate"); !isNull(date)) image.date = numberOf(date);
+        survey.images.push_back(std::move(image));
+    }
+    return survey;
+}
+
+}  // namespace vexa

@@ -1,0 +1,186 @@
+#include "registration/tie_points/flight.h"
+
+#include "platform/com/text.h"
+#include "platform/core/trace.h"
+#include "registration/base/flight_strips.h"
+
+#include <algorithm>
+#include <numbers>
+
+namespace vexa {
+namespace {
+
+using Stations = std::vector<const PlannedImage*>;
+
+double apart(const PlannedImage& a, const PlannedImage& b) {
+    return std::hypot((*a.centre)[0] - (*b.centre)[0], (*a.centre)[1] - (*b.centre)[1]);
+}
+bool atOnce(const PlannedImage& a, const PlannedImage& b) {
+    return a.date == b.date || (std::isnan(a.date) && std::isnan(b.date));
+}
+
+// For each station how many others near it fit, found in a grid over the ground.
+template<class Fits> std::vector<size_t> neighbours(const Stations& stations, double reach, Fits&& fits) {
+    std::map<std::pair<int64_t, int64_t>, std::vector<const PlannedImage*>> cells;
+    const auto cellOf = [&](const PlannedImage& image) {
+        return std::pair(static_cast<int64_t>(std::floor((*image.centre)[0] / reach)),
+                         static_cast<int64_t>(std::floor((*image.centre)[1] / reach)));
+    };
+    for (const PlannedImage* image : stations) cells[cellOf(*image)].push_back(image);
+    std::vector<size_t> counts;
+    for (const PlannedImage* image : stations) {
+        const auto [column, row] = cellOf(*image);
+        size_t& count = counts.emplace_back(0);
+        for (int64_t x = column - 1; x <= column + 1; ++x)
+            for (int64_t y = row - 1; y <= row + 1; ++y)
+                if (const auto cell = cells.find({x, y}); cell != cells.end())
+                    count += static_cast<size_t>(
+                        std::ranges::count_if(cell->second, [&](const auto* other) { return fits(*image, *other); }));
+    }
+    return counts;
+}
+
+bool isMany(size_t count, size_t of, double share) {
+    return of > 0 && static_cast<double>(count) / static_cast<double>(of) > share;
+}
+
+struct Line {
+    size_t count = 0;
+    double x = 0, y = 0;  // sum of the headings' directions
+    double heading() const { return std::atan2(y, x); }
+    double scatter() const { return 1 - std::hypot(x, y) / static_cast<double>(count); }
+};
+
+std::vector<Line> linesOf(const Stations& stations) {
+    std::vector<Coord> places;
+    for (const PlannedImage* image : stations) places.push_back({(*image->centre)[0], (*image->centre)[1]});
+    std::vector<Line> lines;
+    int32_t open = 0;
+    for (const StripPlace& place : flightStrips(places)) {
+        if (place.strip != 0 && !std::isnan(place.heading)) {
+            if (place.strip != open) lines.emplace_back();
+            Line& line = lines.back();
+            ++line.count, line.x += std::cos(place.heading), line.y += std::sin(place.heading);
+        }
+        open = place.strip;
+    }
+    return lines;
+}
+
+}  // namespace
+
+void sortByFlight(std::vector<PlannedImage>& images) {
+    const bool dated = std::ranges::none_of(images, [](const PlannedImage& image) { return std::isnan(image.date); });
+    std::ranges::stable_sort(images, {}, &PlannedImage::id);
+    std::ranges::stable_sort(images, [&](const PlannedImage& a, const PlannedImage& b) {
+        return dated && a.date != b.date ? a.date < b.date : naturalOrder(a.name, b.name) < 0;
+    });
+}
+
+bool isMultiHeadCamera(const Stations& stations) {
+    const std::vector<size_t> beside = neighbours(stations, 1, [](const PlannedImage& a, const PlannedImage& b) {
+        return !equalNoCase(a.camera, b.camera) && atOnce(a, b) &&
+               std::hypot(apart(a, b), (*a.centre)[2] - (*b.centre)[2]) < 1;
+    });
+    return isMany(static_cast<size_t>(std::ranges::count_if(beside, [](size_t count) { return count > 0; })),
+                  stations.size(), 0.01);
+}
+
+bool isUnstructuredFlight(const Stations& stations) {
+    const std::vector<size_t> again = neighbours(stations, 3, [](const PlannedImage& a, const PlannedImage& b) {
+        return equalNoCase(a.camera, b.camera) && !atOnce(a, b) && apart(a, b) < 3;
+    });
+    if (isMany(static_cast<size_t>(std::ranges::count_if(again, [](size_t count) { return count > 2; })),
+               stations.size(), 0.01))
+        return true;
+
+    std::map<std::string, Stations> cameras;
+    for (const PlannedImage* image : stations) cameras[lowerCase(image->camera)].push_back(image);
+    size_t astray = 0;
+    for (const auto& [name, own] : cameras) {
+        if (own.size() < 2) continue;
+        const std::vector<Line> lines = linesOf(own);
+        for (size_t k = 0; k < lines.size(); ++k) {
+            if (lines[k].scatter() > 0.6) return true;
+            size_t compared = 0, parallel = 0;
+            for (size_t j = k - std::min<size_t>(k, 3); j < std::min(k + 4, lines.size()); ++j) {
+                if (j == k) continue;
+                ++compared;
+                parallel += std::sin(angleBetween(lines[j].heading(), lines[k].heading())) <
+                            std::sin(10 * std::numbers::pi / 180);
+            }
+            if (compared > 0 && static_cast<double>(parallel) < 0.16 * static_cast<double>(compared))
+                astray += lines[k].count;
+        }
+    }
+    return isMany(astray, stations.size(), 0.09);
+}
+
+void classifyFlight(const std::vector<PlannedImage>& images, bool isScanned, PairMethods& methods) {
+    size_t frames = 0, lost = 0, unturned = 0, flat = 0, tilted = 0, oblique = 0;
+    Stations stations;
+    for (const PlannedImage& image : images) {
+        if (!image.isFrame) continue;
+        ++frames;
+        lost += !image.centre;
+        unturned += !image.knowsRotation;
+        flat += image.centre && !image.knowsHeight;
+        tilted += image.tilt > 29.999;
+        oblique += image.tilt > 59.999;
+        if (image.centre) stations.push_back(&image);
+    }
+    if (frames == 0) return;
+    const auto say = [](const std::string& text) {
+        if (traces(100)) writeTrace("TiePointCommands.LoadCatalog", text);
+    };
+    const auto of = [&](size_t count) { return " (" + std::to_string(count) + "/" + std::to_string(frames) + ")."; };
+    const auto many = [&](size_t count, double share) { return isMany(count, frames, share); };
+    const auto disable = [&](uint32_t those) {
+        methods.chosen &= ~those;
+        say(those & PairMethods::distance ? "Disabled footprint coverage and image distance for pair selection."
+                                          : "Disabled footprint coverage for pair selection.");
+    };
+    const auto compareAll = [&] {
+        methods.enable(PairMethods::similarity);
+        say("Enabled image similarity for pair selection.");
+    };
+    const auto reach = [&](int32_t least, int32_t factor = 1) {
+        methods.radius = factor * std::max(methods.radius, least);
+        say("Set search radius to " + std::to_string(methods.radius) + ".");
+    };
+    const auto isRig = [&] {
+        const bool is = !isScanned && isMultiHeadCamera(stations);
+        if (is) say("Detected multi-head camera.");
+        return is;
+    };
+    const auto isWild = [&] {
+        const bool is = !isScanned && isUnstructuredFlight(stations);
+        if (is) say("Detected unstructured flight pattern.");
+        return is;
+    };
+
+    if (many(lost, 0.6)) {
+        say("Unknown position information for most images" + of(lost));
+        disable(PairMethods::coverage | PairMethods::distance), compareAll(), reach(6);
+    } else if (many(unturned, 0.6)) {
+        say("Unknown rotation information for most images" + of(unturned));
+        disable(PairMethods::coverage);
+        if (isRig()) compareAll(), reach(6, 5);
+        else if (isWild()) compareAll(), reach(6);
+    } else if (many(oblique, 0.01)) {
+        say("Part of images are oblique which are greater than 60 degree" + of(oblique));
+        const bool wild = isWild();
+        disable(PairMethods::coverage), compareAll(), reach(wild ? 12 : 6);
+    } else if (many(tilted, 0.01)) {
+        say("Part of images are oblique which are greater than 30 degree" + of(tilted));
+        const bool rig = isRig(), wild = !rig && isWild();
+        if (many(flat, 0.6)) {
+            say("Unknown flight height for most images" + of(flat));
+            disable(PairMethods::coverage);
+            if (rig || wild) compareAll();
+        }
+        reach(6, rig ? 5 : 1);
+    }
+}
+
+}  // namespace vexa

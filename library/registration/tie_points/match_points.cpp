@@ -1,0 +1,163 @@
+// Features of images and what of them matches, for one raster, a pair or a block.
+#include <vexa/raster.h>
+#include <vexa/raster_dataset.h>
+
+#include "matching/feature_stream.h"
+#include "matching/gray_image.h"
+#include "platform/com/activation.h"
+#include "platform/core/containers.h"
+#include "platform/core/messages.h"
+#include "platform/core/progress.h"
+#include "platform/core/trace.h"
+#include "platform/geometry/objects.h"
+#include "platform/raster_core/block_planes.h"
+#include "registration/base/gray_band.h"
+#include "registration/base/registration_tables.h"
+#include "registration/tie_points/matched_image.h"
+#include "registration/tie_points/operations.h"
+#include "registration/tie_points/stored_features.h"
+
+#include <map>
+
+namespace vexa {
+namespace {
+
+void needSift(const Job& job) {
+    if (job.correlator != siftCorrelator) fail(E_NOTIMPL, "Features are found by \"SIFT\" alone.");
+}
+
+// What a table tells of an image in its own pixels; false when it tells nothing.
+bool readNative(Records<NativeFeatureRow>& table, MatchedImage& image) {
+    const auto row = table.first({.where = "ImageID = " + numberText(image.id) + " AND PointCount > 0"});
+    if (!row || row->columns < 1 || row->rows < 1) return false;
+    image.columns = row->columns, image.rows = row->rows;
+    image.features = ReadFeaturePoints(row->data);
+    return true;
+}
+
+}  // namespace
+
+Ref<IImageFeaturePoints> extractFeaturePoints(const Job& job, IRaster* raster) {
+    needSift(job);
+    if (!raster) fail(E_INVALIDARG, "There is no raster.");
+    auto found = std::make_unique<FeatureSet>(extractFeatures(*grayBand(Variant(Ref(raster))), job.args()));
+    if (found->features.empty()) return nullptr;
+    const auto points = create<IImageFeaturePoints>(classes::ImageFeaturePoints);
+    const auto features = points.query<IImageFeatures>();
+    check(features->Init(raster));
+    check(features->PrepareSensorXform());
+    check(features->putref_NativeFeatures(found.release()));
+    check(features->Reset());  // they stand alone from now on
+    return points;
+}
+
+Ref<IPropertySet> extractNativeFeatures(const Job& job, IUnknown* dataset, int32_t id) {
+    if (!job.usesNativeFeatures() || id < 0)
+        fail(E_INVALIDARG, "Features of whole images are found by \"SIFT\", with one block an image.");
+    MatchedImage image(id, dataset, {}, job.args().number("ResolutionFactor", 1.0));
+    image.extract(job.args());
+    const Ref<IPropertySet> found = newPropertySet();
+    setProperty(found.get(), "OID", id);
+    setProperty(found.get(), "Cols", image.columns);
+    setProperty(found.get(), "Rows", image.rows);
+    setProperty(found.get(), "PointCount", static_cast<int32_t>(image.features.features.size()));
+    setProperty(found.get(), "Data", Variant(newBlobStream(WriteFeaturePoints(image.features))));
+    return found;
+}
+
+Ref<IImageMatchPoints> matchFeaturePoints(const Job& job, IImageFeaturePoints* first, IImageFeaturePoints* second) {
+    if (!first || !second) fail(E_INVALIDARG, "Two sets of features are matched.");
+    const auto places = [](IImageFeaturePoints* points) {
+        std::map<int32_t, Ref<IImageFeaturePoint>> byID;
+        int32_t count = 0;
+        check(points->get_Count(&count));
+        for (int32_t i = 0; i < count; ++i) {
+            Ref<IImageFeaturePoint> point;
+            int32_t id = 0;
+            check(points->get_Element(i, point.out()));
+            const auto whole = point.query<IImageFeaturePoint2>();
+            if (!whole) continue;
+            check(whole->get_FeaturePointID(&id));
+            byID.try_emplace(id, point);
+        }
+        return byID;
+    };
+    const std::vector<FeatureMatch> found = matchedFeatures(featuresOf(first), featuresOf(second), job.args());
+    const auto from = places(first), to = places(second);
+    const auto matches = create<IImageMatchPoints>(classes::ImageMatchPoints);
+    int32_t id = -1;
+    check(first->get_ImageID(&id));
+    check(matches->put_FromImageID(id));
+    check(second->get_ImageID(&id));
+    check(matches->put_ToImageID(id));
+    for (const FeatureMatch& one : found) {
+        const auto a = from.find(one.from.id), b = to.find(one.to.id);
+        if (a == from.end() || b == to.end()) continue;
+        const auto match = create<IImageMatchPoint>(classes::ImageMatchPoint);
+        check(match->putref_From(a->second.get()));
+        check(match->putref_To(b->second.get()));
+        check(match->put_Score(one.distance));
+        check(matches->Add(match.get()));
+    }
+    return matches;
+}
+
+FoundPoints computeMatchPoints(const Job& job, const std::vector<Ref<IUnknown>>& datasets, IEnvelope* extent,
+                               const std::vector<int32_t>& ids, bool wantsFeatures) {
+    needSift(job);
+    if (datasets.size() < 2 || !extent) fail(E_INVALIDARG, "Two images and an extent are needed at least.");
+    if (!ids.empty() && ids.size() != datasets.size()) fail(E_INVALIDARG, "Each image needs one id.");
+    const Trace trace(100, "ImageRegistration.ComputeMatchPoints", [&] {
+        return "Compute match points between the primary image (IID = " + numberText(ids.empty() ? 0 : ids[0]) +
+               ") and other " + std::to_string(datasets.size() - 1) + " images.";
+    });
+    const Args args = job.args();
+    const auto columns = args.number("nColumns", job.sampleBlockSize), rows = args.number("nRows", job.sampleBlockSize);
+    if (columns < 1 || rows < 1 || rows > INT32_MAX / columns) fail(E_INVALIDARG, "A block needs columns and rows.");
+    Ref<ISpatialReference> reference;
+    check(extent->get_SpatialReference(reference.out()));
+    const SpatialReference map = systemOf(reference.get());
+    const GridGeometry window = GridGeometry::divided(boxOf(extent), columns, rows);
+    const bool isNative = job.usesNativeFeatures() && args.flag("ExtractNativeFeatures") && !args.flag("Refine");
+    std::optional<Records<NativeFeatureRow>> known;
+    if (const auto table = tableFrom(args.value("NativeFeaturePoints").object().get()); table && isNative)
+        known.emplace(table.get());
+
+    const auto imageAt = [&](size_t i) {
+        const int32_t id = ids.empty() ? -1 : ids[i];
+        if (isNative) {
+            MatchedImage image(id, datasets[i].get(), map, args.number("ResolutionFactor", 1.0));
+            if (!known) image.extract(args);
+            else readNative(*known, image);
+            return image;
+        }
+        GridGeometry own = window;
+        if (i > 0 && job.sampleBlockCount == 1) {  // all of it, in cells of the same size
+            Ref<IEnvelope> place;
+            check(datasets[i].query<IGeoDataset>()->get_Extent(place.out()));
+            own = GridGeometry::fitted(boxIn(place.get(), reference.get()), window.cellWidth, window.cellHeight);
+        }
+        MatchedImage image(id, datasets[i].get(), map, own);
+        image.extract(args);
+        return image;
+    };
+
+    RasterStatusHelper status;
+    FoundPoints found{newArray(), wantsFeatures ? newArray() : nullptr};
+    const auto keepFeatures = [&](const MatchedImage& image) {
+        if (found.features && !image.features.features.empty()) check(found.features->Add(image.points().get()));
+    };
+    const MatchedImage primary = imageAt(0);
+    keepFeatures(primary);
+    for (size_t i = 1; i < datasets.size() && !primary.features.features.empty(); ++i) {
+        if (status.IsCancelled()) fail(E_CANCELLED);
+        const MatchedImage other = imageAt(i);
+        keepFeatures(other);
+        // Of a reference, whose id is 0, matches tell the place on the ground: it comes second.
+        const PairMatches pair = primary.id == 0 ? matched(other, primary, args) : matched(primary, other, args);
+        check(found.matches->Add(newMatchPoints(pair, map).get()));
+    }
+    return found;
+}
+
+}  // namespace vexa

@@ -1,0 +1,291 @@
+#include "registration/tie_points/matched_image.h"
+
+#include <vexa/image_points.h>
+#include <vexa/raster.h>
+#include <vexa/raster_dataset.h>
+
+#include "matching/gray_image.h"
+#include "matching/match_features.h"
+#include "matching/match_filters.h"
+#include "matching/robust_fit.h"
+#include "matching/sift.h"
+#include "platform/com/activation.h"
+#include "platform/com/numbers.h"
+#include "platform/core/messages.h"
+#include "platform/geometry/objects.h"
+#include "platform/raster_core/block_planes.h"
+#include "platform/raster_core/owned_plane.h"
+#include "registration/base/gray_band.h"
+#include "xform/through.h"
+
+#include <cfloat>
+#include <cmath>
+
+namespace vexa {
+namespace {
+
+int32_t fewer(int32_t count, double factor) { return std::max(static_cast<int32_t>(count / factor + 0.5), 1); }
+
+SiftTerms siftTerms(const Args& args) {
+    SiftTerms terms;
+    const auto read = [&](const char* name, auto& value) {
+        if (const auto given = args.number(name, value); given >= 0) value = given;
+    };
+    read("SkipLevels", terms.skipLevels);
+    read("ExtraKeypoints", terms.extraKeypoints);
+    read("PeakThreshold", terms.peakThreshold);
+    read("ThinRadius", terms.thinRadius);
+    read("ThinScale", terms.thinScale);
+    terms.reduceTo(args.text("ReduceMethod", "Peak"), args.text("ReduceLimit"));
+    return terms;
+}
+
+// "RANSAC_Homography" finds the perspective of flat ground, "RANSAC_Fundamental" that of any ground, "None" neither.
+std::vector<FeatureMatch> matchesBy(const FeatureSet& from, const FeatureSet& to, const Args& args) {
+    const std::string model = args.text("EstimatorModel", "RANSAC_Homography");
+    const bool isAnyGround = model == "RANSAC_Fundamental";
+    double tolerance = isAnyGround ? 1.5 : 20;
+    const bool isLimited =
+        model != "None" && (!args.has("EstimatorThreshold") || readNumber(args.text("EstimatorThreshold"), tolerance));
+    MatchTerms terms{.tolerance = std::nullopt};
+    terms.distanceRatio = args.number("DistanceRatioThreshold", terms.distanceRatio);
+    terms.bothWays = args.flag("BidirectionalMatching");
+    if (isLimited && !isAnyGround) terms.tolerance = tolerance;
+    std::vector<FeatureMatch> matches = matchFeatures(from, to, terms);
+    if (!isLimited || !isAnyGround) return matches;
+
+    std::vector<PlacePair> places;
+    for (const auto& [a, b, distance] : matches) places.push_back({{a.column, a.row}, {b.column, b.row}});
+    const auto fit = robustFit<EpipolarModel>(places, tolerance);
+    // Any eight matches have a geometry; only many more that obey it tell that it is true.
+    if (!fit || fit->count < 2 * EpipolarModel::needed) return {};
+    size_t i = 0;
+    std::erase_if(matches, [&](const FeatureMatch&) { return !fit->fits[i++]; });
+    return matches;
+}
+
+}  // namespace
+
+MatchedImage::MatchedImage(int32_t id, IUnknown* dataset, const SpatialReference& map, double factor)
+    : id(id), dataset_(dataset), map_(map), view_(dataset, map) {
+    if (!(factor > 0)) fail(E_INVALIDARG, "\"ResolutionFactor\" must be above 0.");
+    columns = fewer(view_.columns(), factor), rows = fewer(view_.rows(), factor);
+}
+
+MatchedImage::MatchedImage(int32_t id, IUnknown* dataset, const SpatialReference& map, const GridGeometry& window)
+    : id(id),
+      columns(window.columns),
+      rows(window.rows),
+      dataset_(dataset),
+      map_(map),
+      view_(dataset, map),
+      window_(window) {}
+
+std::shared_ptr<const PixelSource> MatchedImage::pixels() const {
+    if (!window_) return grayBand(Variant(dataset_));
+    const auto dataset = dataset_.query<IRasterDataset2>();
+    Ref<IRaster> raster;
+    if (!dataset || check(dataset->CreateFullRaster(raster.out())) != S_OK || !raster)
+        fail(E_FAIL, messageText(739, {numberText(id)}));
+    const Ref<ISpatialReference> reference = newReference(map_);
+    const auto props = raster.query<IRasterProps>();
+    check(props->put_SpatialReference(reference.get()));
+    check(props->put_Width(columns));
+    check(props->put_Height(rows));
+    check(props->put_Extent(newEnvelope(window_->extent(), reference.get()).get()));
+    check(raster->put_ResampleMethod(ResampleBilinear));
+    return grayBand(Variant(raster));
+}
+
+FeatureSet extractFeatures(const PixelSource& gray, const Args& terms, int32_t columns, int32_t rows) {
+    const GridGeometry own = gray.shape()->grid;
+    if (columns < 1) columns = own.columns;
+    if (rows < 1) rows = own.rows;
+    const double across = double(own.columns) / columns, down = double(own.rows) / rows;
+    return extractSift(
+        columns, rows,
+        [&](const CellWindow& part) {
+            if (own.columns == columns && own.rows == rows) return readGray(gray, 1, part);
+            const OwnedPlane read(in32Bits(part.columns), in32Bits(part.rows), PT_F32);
+            gray.read(1,
+                      {double(part.column) * across, double(part.row) * down, double(part.columns) * across,
+                       double(part.rows) * down},
+                      read.plane(), Resampling::bilinear);
+            const auto view = read.plane().as<float>();
+            view.fillInvalid(GrayImage::hole);
+            GrayImage image(view.width, view.height);
+            std::copy_n(view.pixels, view.size(), image.pixels.data());
+            return image;
+        },
+        siftTerms(terms));
+}
+
+std::vector<PointRow> MatchedImage::placed(std::span<const Feature> seen) const {
+    std::vector<WKSPointZ> own, ground;
+    for (const Feature& feature : seen) {
+        if (window_) {
+            own.push_back({window_->left + (feature.column + 0.5) * window_->cellWidth,
+                           window_->top - (feature.row + 0.5) * window_->cellHeight, noHeight});
+        } else {
+            own.push_back({(feature.column + 0.5) * view_.columns() / columns - 0.5,
+                           (feature.row + 0.5) * view_.rows() / rows - 0.5, noHeight});
+        }
+    }
+    ground = own;
+    if (window_) view_.toPixels(own);
+    std::vector<WKSPointZ> there = own;  // heights are told by this way alone
+    for (WKSPointZ& p : there) p.z = noHeight;
+    view_.toMap(there);
+    std::vector<PointRow> rows(seen.size());
+    for (size_t i = 0; i < seen.size(); ++i) {
+        PointRow& row = rows[i];
+        const Coord at = view_.imageCoords({own[i].x, own[i].y});
+        row = {.image = id, .point = -1, .place = there[i], .v1 = at.x, .v2 = at.y, .scale = seen[i].scale};
+        if (window_) row.place.x = ground[i].x, row.place.y = ground[i].y;
+        row.feature = seen[i].id;
+    }
+    return rows;
+}
+
+std::vector<FeatureMatch> matchedFeatures(const FeatureSet& from, const FeatureSet& to, const Args& terms) {
+    std::vector<FeatureMatch> matches = matchesBy(from, to, terms);
+    if (!RemoveEpipolarOutliers(matches, terms.number("CrossDistanceFactor", 0.0)) ||
+        !CheckAffineScale(matches, terms.number("ScaleRatioThreshold", 1.5), terms.number("ScaleThreshold", 1.2)))
+        matches.clear();
+    return matches;
+}
+
+PairMatches matched(const MatchedImage& from, const MatchedImage& to, const Args& terms) {
+    std::vector<Feature> here, there;
+    std::vector<double> scores;
+    for (const FeatureMatch& match : matchedFeatures(from.features, to.features, terms))
+        here.push_back(match.from), there.push_back(match.to), scores.push_back(match.distance);
+    const std::vector<PointRow> a = from.placed(here), b = to.placed(there);
+    PairMatches found{from.id, to.id, {}};
+    for (size_t i = 0; i < a.size(); ++i) {
+        if (!std::isfinite(a[i].place.x + a[i].v1 + b[i].place.x + b[i].v1)) continue;  // beyond the horizon
+        PairMatches::Match& match = found.matches.emplace_back(PairMatches::Match{a[i], b[i]});
+        match.from.score = match.to.score = scores[i];
+    }
+    return found;
+}
+
+namespace {
+
+Ref<IImageFeaturePoint2> newFeaturePoint(const PointRow& row, ISpatialReference* map) {
+    const auto point = create<IImageFeaturePoint2>(classes::ImageFeaturePoint);
+    check(point->putref_Location(newPoint({row.place.x, row.place.y}, row.place.z, map).get()));
+    check(point->PutImageCoords(row.v1, row.v2));
+    check(point->put_FeaturePointID(row.feature.value_or(-1)));
+    check(point->put_Scale(row.scale));
+    return point;
+}
+
+PointRow rowOf(IImageFeaturePoint* point, int32_t image) {
+    PointRow row{.image = image, .point = -1};
+    Ref<IPoint> location;
+    if (point) check(point->get_Location(location.out()));
+    VARIANT_BOOL empty = VARIANT_TRUE;
+    if (location) check(location->get_IsEmpty(&empty));
+    if (empty) fail(E_INVALIDARG, "Location is empty");
+    check(location->QueryCoords(&row.place.x, &row.place.y));
+    if (failed(location->get_Z(&row.place.z))) row.place.z = NAN;
+    if (const auto whole = queryAs<IImageFeaturePoint2>(point)) {
+        check(whole->QueryImageCoords(&row.v1, &row.v2));
+        check(whole->get_FeaturePointID(&row.feature.emplace()));
+        check(whole->get_Scale(&row.scale));
+        if (!(row.v1 < DBL_MAX && row.v2 < DBL_MAX)) row.v1 = row.v2 = NAN;
+    }
+    return row;
+}
+
+}  // namespace
+
+Ref<IImageFeaturePoints> MatchedImage::points() const {
+    const Ref<ISpatialReference> reference = newReference(map_);
+    const auto all = create<IImageFeaturePoints>(classes::ImageFeaturePoints);
+    const std::vector<PointRow> rows = placed(features.features);
+    Box2 extent;
+    if (window_) {
+        extent = window_->extent();
+    } else {
+        for (const PointRow& row : rows)
+            if (std::isfinite(row.place.x + row.place.y)) extent.add(Coord{row.place.x, row.place.y});
+    }
+    check(all->put_ImageID(id));
+    if (!extent.isEmpty()) {
+        check(all->putref_Extent(newEnvelope(extent, reference.get()).get()));
+        check(all->put_CellSize(newPnt(extent.width() / columns, extent.height() / this->rows).get()));
+    }
+    for (size_t i = 0; i < rows.size(); ++i) {
+        if (!std::isfinite(rows[i].place.x + rows[i].v1)) continue;
+        const auto point = newFeaturePoint(rows[i], reference.get());
+        check(point->put_Signature(Variant(SafeArray::of(features.descriptor(i)))));
+        check(all->Add(point.get()));
+    }
+    return all;
+}
+
+FeatureSet featuresOf(IImageFeaturePoints* points) {
+    const auto whole = queryAs<IImageFeatures>(points);
+    void* native = nullptr;
+    if (whole) check(whole->get_NativeFeatures(&native));
+    if (native) return *static_cast<const FeatureSet*>(native);
+    FeatureSet set{siftCorrelator, {}, 0, {}};
+    int32_t count = 0;
+    check(points->get_Count(&count));
+    for (int32_t i = 0; i < count; ++i) {
+        Ref<IImageFeaturePoint> point;
+        Variant signature;
+        check(points->get_Element(i, point.out()));
+        if (!point) continue;
+        check(point->get_Signature(signature.out()));
+        const std::vector<uint8_t> descriptor = signature.list<uint8_t>();
+        if (descriptor.empty() || (set.descriptorLength > 0 && descriptor.size() != set.descriptorLength)) continue;
+        const PointRow row = rowOf(point.get(), -1);
+        Feature feature{row.feature.value_or(i), row.v1, -row.v2, 0, static_cast<float>(row.scale)};
+        if (std::isnan(row.v1)) check(points->ToPixel(point.get(), &feature.column, &feature.row));
+        set.descriptorLength = descriptor.size();
+        set.features.push_back(feature);
+        set.descriptors.insert(set.descriptors.end(), descriptor.begin(), descriptor.end());
+    }
+    return set;
+}
+
+Ref<IImageMatchPoints> newMatchPoints(const PairMatches& found, const SpatialReference& map) {
+    const Ref<ISpatialReference> reference = newReference(map);
+    const auto all = create<IImageMatchPoints>(classes::ImageMatchPoints);
+    check(all->put_FromImageID(found.from));
+    check(all->put_ToImageID(found.to));
+    for (const auto& [from, to] : found.matches) {
+        const auto match = create<IImageMatchPoint>(classes::ImageMatchPoint);
+        check(match->putref_From(newFeaturePoint(from, reference.get()).get()));
+        check(match->putref_To(newFeaturePoint(to, reference.get()).get()));
+        check(match->put_Score(from.score));
+        check(all->Add(match.get()));
+    }
+    return all;
+}
+
+PairMatches matchesOf(IImageMatchPoints* points) {
+    PairMatches found;
+    int32_t count = 0;
+    check(points->get_FromImageID(&found.from));
+    check(points->get_ToImageID(&found.to));
+    check(points->get_Count(&count));
+    for (int32_t i = 0; i < count; ++i) {
+        Ref<IImageMatchPoint> match;
+        Ref<IImageFeaturePoint> from, to;
+        double score = 0;
+        check(points->get_Element(i, match.out()));
+        if (!match) continue;
+        check(match->get_From(from.out()));
+        check(match->get_To(to.out()));
+        check(match->get_Score(&score));
+        found.matches.push_back({rowOf(from.get(), found.from), rowOf(to.get(), found.to)});
+        found.matches.back().from.score = found.matches.back().to.score = score;
+    }
+    return found;
+}
+
+}  // namespace vexa

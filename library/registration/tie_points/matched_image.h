@@ -1,0 +1,74 @@
+// An image as matching sees it: its features, and where each of them lies on the map. Either the whole image in its own pixels,
+// which needs no place on the map, or what it shows in a window of the map.
+//
+//     const Args terms(parameters);
+//     MatchedImage a(3, first, map), b(4, second, map);
+//     a.extract(terms), b.extract(terms);
+//     const PairMatches found = matched(a, b, terms);
+#pragma once
+
+#include "command/args.h"
+#include "matching/feature_set.h"
+#include "platform/raster_core/grid_geometry.h"
+#include "registration/base/point_table.h"
+#include "registration/base/sensor_view.h"
+
+#include <memory>
+#include <vector>
+
+namespace vexa {
+
+struct IImageFeaturePoints;
+struct IImageMatchPoints;
+struct IRaster;
+class PixelSource;
+
+// By the parameters that an extraction knows: "PeakThreshold", "ReduceMethod", "ReduceLimit" and so on. In fewer columns and
+// rows than the source has each stands for more of its pixels.
+FeatureSet extractFeatures(const PixelSource& gray, const Args& terms, int32_t columns = 0, int32_t rows = 0);
+
+class MatchedImage {
+public:
+    // In its own pixels, or in fewer: each stands for `factor` of them then, along both sides.
+    MatchedImage(int32_t id, IUnknown* dataset, const SpatialReference& map, double factor = 1);
+    // In a part of the map.
+    MatchedImage(int32_t id, IUnknown* dataset, const SpatialReference& map, const GridGeometry& window);
+
+    void extract(const Args& terms) { features = extractFeatures(*pixels(), terms, columns, rows); }
+
+    // Points that one image sees, without an id.
+    std::vector<PointRow> placed(std::span<const Feature> seen) const;
+    Ref<IImageFeaturePoints> points() const;
+
+    int32_t id = -1;
+    int32_t columns = 0, rows = 0;  // in which features count
+    FeatureSet features;
+
+private:
+    std::shared_ptr<const PixelSource> pixels() const;
+
+    Ref<IUnknown> dataset_;
+    SpatialReference map_;
+    SensorView view_;
+    std::optional<GridGeometry> window_;
+};
+
+struct PairMatches {
+    int32_t from = -1, to = -1;
+    struct Match {
+        PointRow from, to;  // with one score, a distance
+    };
+    std::vector<Match> matches;
+};
+
+// The features of a set that an extraction left, or that was stored; places count in pixels of its image.
+FeatureSet featuresOf(IImageFeaturePoints* points);
+
+// None where what matched makes no sense as a whole.
+std::vector<FeatureMatch> matchedFeatures(const FeatureSet& from, const FeatureSet& to, const Args& terms);
+PairMatches matched(const MatchedImage& from, const MatchedImage& to, const Args& terms);
+
+Ref<IImageMatchPoints> newMatchPoints(const PairMatches& found, const SpatialReference& map);
+PairMatches matchesOf(IImageMatchPoints* points);  // raises E_INVALIDARG for one without a place
+
+}  // namespace vexa

@@ -1,0 +1,324 @@
+#include "registration/tie_points/planner.h"
+
+#include "platform/com/error.h"
+#include "platform/com/text.h"
+#include "platform/geometry/shape_algebra.h"
+
+#include <algorithm>
+#include <numbers>
+
+namespace vexa {
+namespace {
+
+constexpr uint8_t taken = 255;  // a block that an image has had
+constexpr double leastShare = 0.005, ample = 0.8, little = 0.2;
+
+std::vector<Shape> footprintsOf(const std::vector<PlannedImage>& images) {
+    std::vector<Shape> shapes;
+    for (const PlannedImage& image : images) shapes.push_back(image.footprint);
+    return shapes;
+}
+
+int directionOf(double dx, double dy, double dz) {  // east, north, west, south, above, below
+    constexpr double degree = std::numbers::pi / 180;
+    if (dz != 0) {
+        const double elevation = std::atan2(dz, std::hypot(dx, dy)) / degree;
+        if (elevation > 45) return 4;
+        if (elevation < -45) return 5;
+    }
+    const double azimuth = std::atan2(dy, dx) / degree;
+    return azimuth >= 135 || azimuth < -135 ? 2 : azimuth >= 45 ? 1 : azimuth < -45 ? 3 : 0;
+}
+
+}  // namespace
+
+Coord samplePlace(size_t index, int64_t columns, int64_t rows) {
+    // In quarters of the window.
+    constexpr int8_t places[samplePlaces][2]{{2, 2}, {0, 0}, {4, 0}, {4, 4}, {0, 4}, {2, 0}, {2, 4}, {0, 2}, {4, 2},
+                                             {1, 1}, {3, 1}, {3, 3}, {1, 3}, {2, 1}, {3, 2}, {2, 3}, {1, 2}, {1, 0},
+                                             {3, 0}, {4, 1}, {4, 3}, {3, 4}, {1, 4}, {0, 3}, {0, 1}};
+    const auto at = [](int64_t quarter, int64_t count) {
+        return static_cast<double>(quarter == 4 ? count - 1 : quarter * count / 4);
+    };
+    return {at(places[index][0], columns), at(places[index][1], rows)};
+}
+
+TiePointPlan::TiePointPlan(std::vector<PlannedImage> images, PlanTerms terms)
+    : images_([&] {
+          std::erase_if(images, [](const PlannedImage& image) { return image.footprint.isEmpty(); });
+          sortByFlight(images);
+          return std::move(images);
+      }()),
+      terms_(std::move(terms)),
+      footprints_(footprintsOf(images_)),
+      random_(static_cast<uint32_t>(images_.size())) {
+    if (terms_.blockSize < 1 || terms_.blockCount < 1) fail(E_INVALIDARG, "Blocks need a size and a count above 0.");
+    for (size_t i = 0; i < images_.size(); ++i) places_[images_[i].id] = i;
+    if (images_.empty() || wholeImages()) return;
+
+    Box2 extent;
+    double sum = 0, count = 0;
+    for (const PlannedImage& image : images_) {
+        extent.add(extentOf(image.footprint));
+        if (image.cellSize > 0) sum += image.cellSize, ++count;
+    }
+    if (count == 0) fail(E_FAIL, "No image tells the size of its pixels.");
+    grid_.emplace(extent, sum / count * terms_.blockSize);
+    for (const PlannedImage& image : images_) grid_->add(image.footprint);
+    if (!terms_.mask.outside.isEmpty()) grid_->exclude(terms_.mask.outside);
+    if (!terms_.mask.inside.isEmpty()) grid_->keepOnly(terms_.mask.inside);
+    grid_->settle();
+}
+
+// The square around a footprint; none where it can't be trusted.
+std::optional<Shape> TiePointPlan::searchArea(size_t image) const {
+    if (!terms_.methods.has(PairMethods::coverage) || !images_[image].knowsHeight) return std::nullopt;
+    const Box2 box = extentOf(images_[image].footprint);
+    const Coord middle = box.centre();
+    const double half = std::max(box.width(), box.height()) / 2 * (terms_.isLowAccuracy ? 1.5 : 1);
+    return polygonOf({middle.x - half, middle.y - half, middle.x + half, middle.y + half});
+}
+
+void TiePointPlan::size(Block& block) const {
+    const double pixel = std::max(block.extent.width(), block.extent.height()) / terms_.blockSize;
+    block.columns = static_cast<int32_t>(block.extent.width() / pixel + 0.5);
+    block.rows = static_cast<int32_t>(block.extent.height() / pixel + 0.5);
+}
+
+bool TiePointPlan::isClaimed(const Cell& cell) const {
+    const auto found = ownClaims_.find(cell);
+    return found != ownClaims_.end() && found->second;
+}
+
+// Finds the part of the grid where blocks of the next image may lie.
+bool TiePointPlan::startImage() {
+    current_ = next_++;
+    ownClaims_.clear(), tried_.clear();
+    fixed_ = 0, left_ = 0;
+    matched_[images_[current_].id] = 0;
+    if (const auto claims = claims_.find(current_); claims != claims_.end()) {
+        ownClaims_ = std::move(claims->second);
+        claims_.erase(claims);
+    }
+    const CellWindow all = grid_->windowOf(extentOf(images_[current_].footprint));
+    int64_t left = INT64_MAX, top = INT64_MAX, right = -1, bottom = -1;
+    for (int64_t row = all.row; row < all.row + all.rows; ++row)
+        for (int64_t column = all.column; column < all.column + all.columns; ++column) {
+            const uint8_t count = grid_->at(column, row);
+            if ((count < 2 || count == taken) && !isClaimed({static_cast<int32_t>(column), static_cast<int32_t>(row)}))
+                continue;
+            left = std::min(left, column), right = std::max(right, column);
+            top = std::min(top, row), bottom = std::max(bottom, row);
+        }
+    if (right < 0) return false;
+    window_ = {left, top, right - left + 1, bottom - top + 1};
+    left_ = static_cast<int32_t>(std::min<int64_t>(terms_.blockCount, window_.columns * window_.rows));
+    return true;
+}
+
+bool TiePointPlan::chooseCell(Cell& cell) {
+    const auto size = static_cast<size_t>(window_.columns * window_.rows);
+    while (left_ > 0 && tried_.size() < size) {
+        if (fixed_ < samplePlaces) {
+            const Coord place = samplePlace(fixed_++, window_.columns, window_.rows);
+            cell = {static_cast<int32_t>(window_.column + static_cast<int64_t>(place.x)),
+                    static_cast<int32_t>(window_.row + static_cast<int64_t>(place.y))};
+        } else {
+            if (!terms_.drawsMore) return false;
+            // Of some that are left the one that most images see.
+            std::set<Cell> drawn;
+            int best = -1;
+            for (size_t draw = 0; draw < size && drawn.size() < 9; ++draw) {
+                const Cell one{static_cast<int32_t>(window_.column + static_cast<int64_t>(random_()) % window_.columns),
+                               static_cast<int32_t>(window_.row + static_cast<int64_t>(random_()) % window_.rows)};
+                if (tried_.contains(one) || !drawn.insert(one).second) continue;
+                if (const int count = grid_->at(one.first, one.second); count > best) best = count, cell = one;
+            }
+            if (best < 0) return false;
+        }
+        if (tried_.insert(cell).second) return true;
+    }
+    return false;
+}
+
+bool TiePointPlan::takeCell(const Cell& cell, Block& block) {
+    uint8_t& count = grid_->at(cell.first, cell.second);
+    const Shape& footprint = images_[current_].footprint;
+    const Box2 seen = extentOf(footprint), area = grid_->areaOf(cell.first, cell.second);
+    if (count < 2 ||
+        !(area.xMin < seen.xMax && seen.xMin < area.xMax && area.yMin < seen.yMax && seen.yMin < area.yMax))
+        return false;
+    const auto shareOf = [&](const Box2& box) {
+        return areaOf(intersectionOf(footprint, polygonOf(box))) / (area.width() * area.height());
+    };
+    block.extent = area;
+    const double share = shareOf(area);
+    if (share < 1e-9) return false;
+    isPartial_ = share <= ample;
+    if (isPartial_) {  // moved into what the image sees
+        const auto into = [](double& from, double& to, double least, double most) {
+            const double by = least > from ? least - from : to > most ? most - to : 0;
+            from += by, to += by;
+        };
+        into(block.extent.xMin, block.extent.xMax, seen.xMin, seen.xMax);
+        into(block.extent.yMin, block.extent.yMax, seen.yMin, seen.yMax);
+        if (shareOf(block.extent) < little) return false;
+    } else {
+        if (count == taken && !isClaimed(cell)) return --left_, false;
+        count = taken;
+    }
+    --left_;
+    size(block);
+    return true;
+}
+
+void TiePointPlan::claim(size_t image, bool isNeeded) {
+    if (isPartial_ || wholeImages()) return;
+    if (isNeeded) claims_[image][cell_] = true;
+    else if (const auto known = claims_.find(image); known != claims_.end()) known->second[cell_] = false;
+}
+
+std::vector<size_t> TiePointPlan::partners(const Shape* area, const Box2& extent) {
+    const PairMethods& methods = terms_.methods;
+    const auto stationOf = [&](size_t image) { return images_[image].centre.value_or(Vector3{}); };
+    const Coord middle = extent.centre();
+    const Vector3 here = area ? Vector3{middle.x, middle.y, 0} : stationOf(current_);
+    const double size = extent.width() * extent.height();
+
+    std::vector<size_t> under;
+    if (area) under = footprints_.near(extentOf(*area));
+    else
+        for (size_t i = 0; i < images_.size(); ++i) under.push_back(i);
+    std::ranges::sort(under, {}, [&](size_t i) { return images_[i].id; });
+    std::vector<size_t> selected;
+    std::array<std::vector<Candidate>, 6> directions;
+    for (const size_t i : under) {
+        if (!terms_.onlyImages.empty() && !terms_.onlyImages.contains(images_[i].id)) continue;
+        if (i == current_) {
+            selected.push_back(i);
+            continue;
+        }
+        double score = 0;
+        if (area) {
+            const Shape common = intersectionOf(*area, footprints_[i]);
+            if (common.isEmpty()) continue;
+            score = areaOf(common) / size;
+        }
+        const Coord centroid = centroidOf(images_[i].footprint);
+        const Vector3 there = area ? Vector3{centroid.x, centroid.y, 0} : stationOf(i);
+        const double dx = there[0] - here[0], dy = there[1] - here[1], dz = there[2] - here[2];
+        directions[static_cast<size_t>(directionOf(dx, dy, dz))].push_back({i, score, dx * dx + dy * dy + dz * dz});
+    }
+    if (!terms_.wantsPartners) {
+        selected.clear();
+        for (const auto& those : directions)
+            for (const Candidate& one : those) selected.push_back(one.image);
+        if (terms_.onlyImages.empty() || terms_.onlyImages.contains(images_[current_].id)) selected.push_back(current_);
+        std::ranges::sort(selected, {}, [&](size_t i) { return images_[i].id; });
+        return selected;
+    }
+    const auto byNeed = [&](std::vector<Candidate>& those) {
+        std::ranges::stable_sort(those, [&](const Candidate& a, const Candidate& b) {
+            return a.score != b.score ? a.score > b.score : a.distance < b.distance;
+        });
+    };
+    const auto accepts = [&](const Candidate& one) { return !area || one.score >= leastShare; };
+    const auto select = [&](const Candidate& one) {
+        selected.push_back(one.image);
+        claim(one.image, one.score <= ample);
+    };
+    if (!methods.has(PairMethods::distance)) {
+        for (const auto& those : directions)
+            for (const Candidate& one : those) select(one);
+    } else {
+        const auto radius = static_cast<size_t>(methods.radius);
+        std::vector<Candidate> others;
+        for (auto& those : directions) {
+            if (those.size() > radius) byNeed(those);
+            size_t count = 0;
+            for (const Candidate& one : those)
+                if (count < radius && accepts(one)) select(one), ++count;
+                else others.push_back(one);
+        }
+        if (!wholeImages()) {
+            byNeed(others);
+            size_t room = 6 * radius - std::min(6 * radius, selected.size() + 1);
+            for (const Candidate& one : others)
+                if (room > 0 && accepts(one)) select(one), --room;
+                else claim(one.image, true);
+        }
+    }
+    if (wholeImages()) addNeighbours(selected);
+    if (terms_.pairsOnce && selected.size() > 1)
+        std::erase_if(selected,
+                      [&](size_t i) { return i != current_ && !pairs_.insert(std::minmax(i, current_)).second; });
+    return selected;
+}
+
+// Those taken shortly before and after by the same camera, and those that look alike.
+void TiePointPlan::addNeighbours(std::vector<size_t>& selected) const {
+    const PairMethods& methods = terms_.methods;
+    const auto choose = [&](const std::set<size_t>& those, bool alone) {
+        if (alone) std::erase_if(selected, [&](size_t i) { return i != current_ && !those.contains(i); });
+        else
+            for (const size_t i : those)
+                if (std::ranges::find(selected, i) == selected.end()) selected.push_back(i);
+    };
+    if (methods.has(PairMethods::sequence)) {
+        std::set<size_t> those;
+        const std::string& camera = images_[current_].camera;
+        const auto fits = [&](size_t i) { return camera.empty() || equalNoCase(images_[i].camera, camera); };
+        for (size_t i = current_, count = 0; i-- > 0 && count < 6;)
+            if (fits(i)) those.insert(i), ++count;
+        for (size_t i = current_ + 1, count = 0; i < images_.size() && count < 6; ++i)
+            if (fits(i)) those.insert(i), ++count;
+        choose(those, !methods.has(PairMethods::coverage | PairMethods::distance));
+    }
+    if (methods.has(PairMethods::tiePoints | PairMethods::similarity) && !terms_.likeness.empty()) {
+        std::vector<std::pair<double, size_t>> alike;
+        for (const auto& [pair, weight] : terms_.likeness)
+            for (const auto& [own, other] : {pair, std::pair(pair.second, pair.first)})
+                if (const auto place = places_.find(other);
+                    own == images_[current_].id && place != places_.end() && weight >= 0)
+                    alike.emplace_back(-weight, place->second);
+        std::ranges::stable_sort(alike, {}, [](const auto& one) { return one.first; });
+        alike.resize(std::min(alike.size(), 6 * static_cast<size_t>(methods.radius)));
+        std::set<size_t> those;
+        for (const auto& [weight, image] : alike) those.insert(image);
+        choose(those, !methods.has(PairMethods::coverage | PairMethods::distance | PairMethods::sequence));
+    }
+}
+
+bool TiePointPlan::next(Block& block) {
+    for (;;) {
+        std::optional<Shape> area;
+        if (wholeImages()) {
+            if (next_ == images_.size()) return false;
+            current_ = next_++;
+            block.extent = extentOf(images_[current_].footprint);
+            size(block);
+            area = searchArea(current_);
+        } else {
+            if (terms_.enoughMatched > 0 && next_ > 0 && matched_[images_[current_].id] >= terms_.enoughMatched)
+                left_ = 0;
+            if (!chooseCell(cell_)) {
+                if (next_ == images_.size()) return false;
+                startImage();
+                continue;
+            }
+            if (!takeCell(cell_, block)) continue;
+            area = polygonOf(block.extent);
+        }
+        const std::vector<size_t> those = partners(area ? &*area : nullptr, block.extent);
+        if (those.size() < (terms_.wantsPartners ? 2u : 1u)) continue;
+        block.image = images_[current_].id;
+        block.images.clear();
+        for (const size_t i : those) block.images.push_back(images_[i].id);
+        // The block's own image comes first, as all others are compared with it.
+        if (terms_.wantsPartners)
+            std::ranges::stable_partition(block.images, [&](int32_t id) { return id == block.image; });
+        return true;
+    }
+}
+
+}  // namespace vexa

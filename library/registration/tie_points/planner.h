@@ -1,0 +1,93 @@
+// Which images are compared with each other, and where: in square blocks of the ground that several of them see, or, with one
+// block an image, as wholes. Knows footprints and cameras' places alone; reads no pixel.
+//
+//     TiePointPlan plan(images, terms);
+//     for (TiePointPlan::Block block; plan.next(block);) ...   // block.images: the block's own image first, then its partners
+//
+// The same images and terms give the same blocks.
+#pragma once
+
+#include "registration/base/mask_areas.h"
+#include "registration/base/overlaps.h"
+#include "registration/base/sample_grid.h"
+#include "registration/tie_points/flight.h"
+
+#include <random>
+#include <set>
+
+namespace vexa {
+
+struct PlanTerms {
+    int32_t blockSize = 512, blockCount = 9;  // pixels; blocks an image, 1: it is one itself
+    bool drawsMore = false;                   // at random, where the fixed places aren't enough
+    int32_t enoughMatched = 0;                // blocks of an image that matched; 0: all are tried
+    bool pairsOnce = false;                   // of two images one block is enough
+    bool wantsPartners = true;                // else a block has all images under it
+    PairMethods methods;
+    bool isLowAccuracy = false;  // of the places: footprints reach further then
+    MaskAreas mask;
+    std::set<int32_t> onlyImages;                            // empty: all
+    std::map<std::pair<int32_t, int32_t>, double> likeness;  // of images, by their ids, the lower one first
+};
+
+class TiePointPlan {
+public:
+    // Images without a footprint don't take part. Raises E_FAIL where no cell size is known that blocks could be made of.
+    TiePointPlan(std::vector<PlannedImage> images, PlanTerms terms);
+
+    struct Block {
+        int32_t image = 0;  // that it was chosen for
+        Box2 extent;
+        int32_t columns = 0, rows = 0;
+        std::vector<int32_t> images;
+    };
+    bool next(Block& block);
+    void addMatched(int32_t image) { ++matched_[image]; }
+
+    size_t done() const { return next_; }  // of the images
+    size_t size() const { return images_.size(); }
+    const std::vector<PlannedImage>& images() const { return images_; }  // in the order in which they were taken
+
+private:
+    struct Candidate {
+        size_t image;
+        double score, distance;  // covered share of the block; squared
+    };
+    using Cell = std::pair<int32_t, int32_t>;  // column and row
+
+    bool wholeImages() const { return terms_.blockCount == 1; }
+    bool startImage();
+    bool chooseCell(Cell& cell);
+    bool takeCell(const Cell& cell, Block& block);
+    void size(Block& block) const;
+    std::optional<Shape> searchArea(size_t image) const;
+    std::vector<size_t> partners(const Shape* area, const Box2& extent);
+    void claim(size_t image, bool isNeeded);
+    bool isClaimed(const Cell& cell) const;
+    void addNeighbours(std::vector<size_t>& selected) const;
+
+    std::vector<PlannedImage> images_;
+    PlanTerms terms_;
+    Overlaps footprints_;
+    std::map<int32_t, size_t> places_;  // of images, by their ids
+    std::optional<SampleGrid> grid_;
+    std::map<int32_t, int32_t> matched_;
+    std::mt19937 random_;
+
+    size_t next_ = 0, current_ = 0;
+    int32_t left_ = 0;  // blocks of the current image
+    CellWindow window_;
+    size_t fixed_ = 0;
+    std::set<Cell> tried_;
+    Cell cell_;
+    bool isPartial_ = false;
+    std::map<size_t, std::map<Cell, bool>> claims_;  // blocks that were promised to images, or taken back
+    std::map<Cell, bool> ownClaims_;
+    std::set<std::pair<size_t, size_t>> pairs_;
+};
+
+// Where blocks are tried first in a window of cells: the middle, the corners, and what lies between.
+Coord samplePlace(size_t index, int64_t columns, int64_t rows);
+constexpr size_t samplePlaces = 25;
+
+}  // namespace vexa

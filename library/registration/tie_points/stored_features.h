@@ -1,0 +1,62 @@
+// Features of images in tables: as objects, in rows with the image's area, or as bytes, in rows with its size.
+#pragma once
+
+#include <vexa/image_points.h>
+#include <vexa/persist.h>
+
+#include "matching/feature_set.h"
+#include "platform/geometry/shape.h"
+#include "registration/base/records.h"
+
+namespace vexa {
+
+struct FeatureRow {
+    int32_t image = 0, count = 0;
+    Blob data;
+    Shape shape;
+    void fields(auto& a) { a("ImageID", image), a("PointCount", count), a("Data", data), a("Shape", shape); }
+};
+struct NativeFeatureRow {
+    int32_t image = 0, columns = 0, rows = 0, count = 0;
+    Blob data;
+    void fields(auto& a) {
+        a("ImageID", image), a("ImageWidth", columns), a("ImageHeight", rows), a("PointCount", count), a("Data", data);
+    }
+};
+
+Blob bytesIn(IUnknown* blobStream);  // raises E_INVALIDARG for anything else
+Ref<IBlobStream> newBlobStream(std::span<const uint8_t> bytes);
+
+// Writes a set with the area that it was found in, or with the place of each feature where the table has such shapes.
+void saveFeatures(Records<FeatureRow>& table, IImageFeaturePoints* points, int32_t image);
+// Null for a row without any. Raises E_FAIL for bytes that hold something else.
+Ref<IImageFeaturePoints> featuresIn(const FeatureRow& row);
+
+// All pairs of sets whose areas touch, each once, from the lower to the higher id.
+class StoredFeatures {
+public:
+    explicit StoredFeatures(IUnknown* table, IQueryFilter* filter = nullptr);
+
+    struct Pair {
+        int32_t fromID = 0, toID = 0;
+        Ref<IImageFeaturePoints> from, to;
+    };
+    bool next(Pair& pair);
+    size_t done() const { return from_; }
+    size_t size() const { return rows_.size(); }
+
+private:
+    struct Place {
+        int64_t row;
+        int32_t image;
+        Box2 extent;
+    };
+    Ref<IImageFeaturePoints> read(const Place& place) const;
+
+    Records<FeatureRow> table_;
+    std::vector<Place> rows_;
+    size_t from_ = 0, to_ = 0;
+    Ref<IImageFeaturePoints> points_;  // of `from_`
+};
+
+}  // namespace vexa

@@ -1,0 +1,484 @@
+// Turns matches into tie points and tie points into rows of a table. With the option "FeatureGraph" points are followed over
+// all images and written at the end (tracks.h); without it they are kept here until they are saved.
+#include <vexa/image_points.h>
+#include <vexa/raster.h>
+
+#include "platform/com/class_entry.h"
+#include "platform/com/give.h"
+#include "platform/com/text.h"
+#include "platform/core/persisted.h"
+#include "platform/core/progress.h"
+#include "platform/core/trace.h"
+#include "platform/geometry/objects.h"
+#include "platform/geometry/projection.h"
+#include "platform/tables/objects.h"
+#include "registration/base/point_table.h"
+#include "registration/base/registration_tables.h"
+#include "registration/tie_points/matched_image.h"
+#include "registration/tie_points/tracks.h"
+#include "xform/ground.h"
+#include "xform/through.h"
+
+#include <cfloat>
+#include <map>
+#include <set>
+
+namespace vexa {
+namespace {
+
+// A point of the list, and what its table told beside it.
+struct Entry {
+    Ref<ITiePoint> point;
+    std::optional<int32_t> type;
+    std::string tag;
+};
+
+int32_t idOf(ITiePoint* point) {
+    int32_t id = 0;
+    check(point->get_PointID(&id));
+    return id;
+}
+
+PointRow rowOf(const Entry& entry) {
+    PointRow row{.tag = entry.tag};
+    Ref<IPoint> location;
+    check(entry.point->get_ImageID(&row.image));
+    check(entry.point->get_PointID(&row.point));
+    check(entry.point->get_Score(&row.score));
+    check(entry.point->get_Location(location.out()));
+    if (location) {
+        check(location->QueryCoords(&row.place.x, &row.place.y));
+        if (failed(location->get_Z(&row.place.z))) row.place.z = NAN;
+    }
+    row.type = entry.type.value_or(row.image < 1 ? controlPoint : tiePoint);
+    if (const auto whole = entry.point.query<ITiePoint3>()) {
+        int32_t feature = -1;
+        check(whole->QueryImageCoords(&row.v1, &row.v2));
+        check(whole->get_FeaturePointID(&feature));
+        check(whole->get_Scale(&row.scale));
+        if (!(row.v1 < DBL_MAX && row.v2 < DBL_MAX)) row.v1 = row.v2 = NAN;
+        if (feature >= 0) row.feature = feature;
+        if (row.scale < 0) row.scale = NAN;
+    }
+    return row;
+}
+
+void fill(ITiePoint3* point, const PointRow& row, ISpatialReference* map) {
+    check(point->put_ImageID(row.image));
+    check(point->put_PointID(row.point));
+    check(point->putref_Location(newPoint({row.place.x, row.place.y}, row.place.z, map).get()));
+    if (!std::isnan(row.score)) check(point->put_Score(row.score));
+    if (!std::isnan(row.v1) && !std::isnan(row.v2)) check(point->PutImageCoords(row.v1, row.v2));
+    check(point->put_FeaturePointID(row.feature.value_or(-1)));
+    check(point->put_Scale(std::isnan(row.scale) ? -1 : row.scale));
+}
+
+// What an image shows near a place, or of a point, found at once; the first that was added counts.
+class Sightings {
+public:
+    explicit Sightings(double tolerance) : tolerance_(tolerance), cell_(tolerance > 0 ? tolerance : 1) {}
+
+    void add(const PointRow& row, size_t index) {
+        byPlace_[{row.image, cellOf(row.place.x), cellOf(row.place.y)}].push_back({row.place.x, row.place.y, index});
+        byPoint_.try_emplace({row.image, row.point}, index);
+    }
+    std::optional<size_t> find(const PointRow& row) const {
+        size_t first = SIZE_MAX;
+        const int64_t column = cellOf(row.place.x), line = cellOf(row.place.y);
+        for (int64_t x = column - 1; x <= column + 1; ++x)
+            for (int64_t y = line - 1; y <= line + 1; ++y)
+                if (const auto cell = byPlace_.find({row.image, x, y}); cell != byPlace_.end())
+                    for (const Place& at : cell->second)
+                        if (std::hypot(at.x - row.place.x, at.y - row.place.y) <= tolerance_)
+                            first = std::min(first, at.index);
+        if (row.point >= 0)
+            if (const auto known = byPoint_.find({row.image, row.point}); known != byPoint_.end())
+                first = std::min(first, known->second);
+        return first == SIZE_MAX ? std::nullopt : std::optional(first);
+    }
+
+private:
+    int64_t cellOf(double at) const { return static_cast<int64_t>(std::floor(at / cell_)); }
+    struct Place {
+        double x, y;
+        size_t index;
+    };
+    const double tolerance_, cell_;
+    std::map<std::tuple<int32_t, int64_t, int64_t>, std::vector<Place>> byPlace_;
+    std::map<std::pair<int32_t, int32_t>, size_t> byPoint_;
+};
+
+class TiePointCollection final
+    : public Object<TiePointCollection, ITiePointCollection, ITiePointOperation4, StreamForm<TiePointCollection>,
+                    VersionForm<TiePointCollection>, XmlForm<TiePointCollection>> {
+public:
+    static constexpr Guid clsid = classes::TiePointCollection;
+    static constexpr auto className = "TiePointCollection";
+    static constexpr bool raisesErrors = true;
+    static constexpr Versions versions{-1, -1, -1, -1, -1, 1};
+
+    struct State {
+        Ref<ISpatialReference> map;
+        std::vector<Entry> entries;
+        void fields(auto& a) {
+            std::vector<Ref<ITiePoint>> points;
+            if (!a.reading)
+                for (const Entry& entry : entries) points.push_back(entry.point);
+            a("SpatialReference", map, {.type = "SpatialReference"});
+            a("TiePoints", points, {.type = "TiePoint"});
+            if (!a.reading) return;
+            entries.clear();
+            for (const Ref<ITiePoint>& point : points)
+                if (point) entries.push_back({point, {}, {}});
+        }
+    };
+    State state;
+    void stateChanged() { seen_.reset(); }
+
+    HRESULT get_Count(int32_t* count) override { return give(count, state.entries.size()); }
+    HRESULT get_Element(int32_t index, ITiePoint** point) override {
+        if (!point) return E_POINTER;
+        return has(index) ? give(point, state.entries[static_cast<size_t>(index)].point) : E_INVALIDARG;
+    }
+    HRESULT Add(ITiePoint* point) override { return Insert(-1, point); }
+    HRESULT Append(ITiePoint* point) override { return Insert(-1, point); }
+    HRESULT putref_Element(int32_t index, ITiePoint* point) override {
+        if (!has(index) || !point) return E_INVALIDARG;
+        seen_.reset();
+        return state.entries[static_cast<size_t>(index)] = {Ref(point), {}, {}}, S_OK;
+    }
+    HRESULT Insert(int32_t index, ITiePoint* point) override {
+        if (!point || (index >= 0 && static_cast<size_t>(index) > state.entries.size())) return E_INVALIDARG;
+        return guarded([&] {
+            const auto place = index < 0 ? state.entries.end() : state.entries.begin() + index;
+            state.entries.insert(place, {Ref(point), {}, {}});
+            seen_.reset();
+        });
+    }
+    HRESULT Remove(int32_t index) override {
+        if (!has(index)) return E_INVALIDARG;
+        seen_.reset();
+        return state.entries.erase(state.entries.begin() + index), S_OK;
+    }
+    HRESULT RemoveAll() override { return seen_.reset(), state.entries.clear(), S_OK; }
+
+    HRESULT SetTable(IUnknown* table) override {
+        return guarded([&] { bind(table); });
+    }
+    HRESULT Reserved() override { return S_OK; }
+    HRESULT Clear() override {
+        chosen_.reset();
+        excluded_.clear();
+        return RemoveAll();
+    }
+    PROPERTY(double, Tolerance, tolerance_);
+    PROPERTY(int32_t, NextPointID, next_);
+    PROPERTY(VARIANT_BOOL, UseSurfacePoint, useSurfacePoint_);
+    PROPERTY(VARIANT_BOOL, CorrectGeoid, correctGeoid_);
+    HRESULT get_Options(BSTR* options) override { return give(options, options_); }
+    HRESULT put_Options(BSTR options) override { return keep(options_, options); }
+
+    HRESULT AddMatchPoints(IImageMatchPoints* matches) override {
+        if (!matches) return E_INVALIDARG;
+        return guarded([&] {
+            const PairMatches found = matchesOf(matches);
+            if (!followsFeatures()) return addMatches(found, referenceOfMatches(matches).get());
+            for (const auto& [from, to] : found.matches) tracks_.add(from, to);
+        });
+    }
+    HRESULT SelectByGrid(IEnvelope* extent, int32_t columns, int32_t rows, int32_t most) override {
+        if (followsFeatures()) return S_FALSE;
+        if (!extent || columns < 1 || rows < 1) return E_INVALIDARG;
+        return guarded([&] { selectByGrid(extent, columns, rows, most); });
+    }
+    HRESULT LoadFrom(IUnknown* table, IUnknown* filter, BSTR heightField, BSTR tagField, IUnknown* elevation) override {
+        return guarded([&] {
+            if (table && !isBound(table)) bind(table);
+            if (!table_) return E_PENDING;
+            load(queryAs<IQueryFilter>(filter), bstrToUtf8(heightField), bstrToUtf8(tagField), elevation);
+            return S_OK;
+        });
+    }
+
+    HRESULT SaveTo(IUnknown* table) override {
+        return guarded([&] {
+            if (table && !isBound(table)) next_ = 0, bind(table);
+            if (!table_) return E_PENDING;
+            if (!followsFeatures() && !state.entries.empty()) save();
+            return S_OK;
+        });
+    }
+    HRESULT Finish() override {
+        check(Clear());
+        if (!followsFeatures()) return S_OK;
+        return guarded([&] {
+            if (!table_) fail(E_INVALIDARG, "The tie points have no table.");
+            saveTracks();
+            tracks_.clear();
+        });
+    }
+
+private:
+    bool has(int32_t index) const { return index >= 0 && static_cast<size_t>(index) < state.entries.size(); }
+    bool hasOption(std::string_view name) const {
+        for (size_t from = 0; from <= options_.size();) {
+            const size_t end = std::min(options_.find(';', from), options_.size());
+            const std::string_view item = std::string_view(options_).substr(from, end - from);
+            if (equalNoCase(item.substr(0, item.find('=')), name)) return true;
+            from = end + 1;
+        }
+        return false;
+    }
+    bool followsFeatures() const { return hasOption("FeatureGraph"); }
+
+    bool isBound(IUnknown* table) const {
+        const auto wanted = queryAs<ITable>(table);
+        return table_ && wanted && sameObject(table_.get(), wanted.get());
+    }
+    void bind(IUnknown* table) {
+        table_ = tableFrom(table);
+        if (!table_.query<IFeatureClass>()) table_ = nullptr, fail(E_INVALIDARG, "Tie points need a table of points.");
+        const Table rows = tableBehind(table_.get());
+        state.map = newReference(rows.schema().reference);
+        for (const char* name : {"ImageID", "PointID"})
+            if (rows.schema().find(name) < 0) fail(E_INVALIDARG, rows.name() + " has no field " + name + ".");
+        firstID();
+    }
+    int32_t firstID() { return next_ > 0 ? next_ : next_ = nextPointID(tableBehind(table_.get())); }
+    const SpatialReference mapOfTable() const { return tableBehind(table_.get()).schema().reference; }
+
+    static Ref<ISpatialReference> referenceOfMatches(IImageMatchPoints* matches) {
+        Ref<IImageMatchPoint> match;
+        Ref<IImageFeaturePoint> from;
+        Ref<IPoint> location;
+        Ref<ISpatialReference> reference;
+        if (matches->get_Element(0, match.out()) != S_OK || !match) return reference;
+        check(match->get_From(from.out()));
+        if (from) check(from->get_Location(location.out()));
+        if (location) check(location->get_SpatialReference(reference.out()));
+        return reference;
+    }
+
+    // Matches whose places an image shows already belong to the point that was seen there.
+    void addMatches(const PairMatches& found, ISpatialReference* map) {
+        if (!seen_) {
+            seen_.emplace(tolerance_);
+            nextTrack_ = 0;
+            for (size_t i = 0; i < state.entries.size(); ++i) {
+                const PointRow row = rowOf(state.entries[i]);
+                seen_->add(row, i);
+                nextTrack_ = std::max(nextTrack_, row.point + 1);
+            }
+        }
+        const auto append = [&](const PointRow& row) {
+            const auto point = create<ITiePoint3>(classes::TiePoint);
+            fill(point.get(), row, map);
+            check(point->put_Tolerance(tolerance_));
+            seen_->add(row, state.entries.size());
+            state.entries.push_back({point, {}, {}});
+        };
+        // The better of two sightings by one image stays; if they lie apart, the point is none.
+        const auto join = [&](const PointRow& row, size_t index) {
+            const PointRow known = rowOf(state.entries[index]);
+            if (std::hypot(row.place.x - known.place.x, row.place.y - known.place.y) > tolerance_) {
+                excluded_.insert(known.point);
+            } else if (row.score < known.score) {
+                PointRow better = row;
+                better.point = known.point;
+                fill(state.entries[index].point.query<ITiePoint3>().get(), better, map);
+                seen_->add(better, index);
+            }
+        };
+        for (auto [a, b] : found.matches) {
+            a.image = found.from, b.image = found.to;
+            for (PointRow* row : {&a, &b})
+                if (row->image < 1) row->v1 = row->v2 = NAN;
+            const auto inA = seen_->find(a), inB = inA ? std::nullopt : seen_->find(b);
+            if (inA || inB) {
+                PointRow& other = inA ? b : a;
+                other.point = idOf(state.entries[inA ? *inA : *inB].point.get());
+                if (const auto known = seen_->find(other)) join(other, *known);
+                else append(other);
+            } else {
+                a.point = b.point = nextTrack_++;
+                append(a), append(b);
+            }
+        }
+    }
+
+    std::map<int32_t, int32_t> rays() const {  // images by point
+        std::map<int32_t, int32_t> counts;
+        for (const Entry& entry : state.entries) {
+            int32_t image = 0;
+            check(entry.point->get_ImageID(&image));
+            counts[idOf(entry.point.get())] += image > 0;
+        }
+        return counts;
+    }
+
+    // In each part of the area the points stay that most images see, of equal ones the best.
+    void selectByGrid(IEnvelope* extent, int32_t columns, int32_t rows, int32_t most) {
+        Ref<ISpatialReference> reference;
+        check(extent->get_SpatialReference(reference.out()));
+        const Box2 area = boxOf(extent);
+        const std::map<int32_t, int32_t> counts = rays();
+        chosen_.emplace();
+        struct Candidate {
+            int32_t rays, id;
+            double score;
+            size_t index;
+        };
+        std::map<std::pair<int32_t, int32_t>, std::vector<Candidate>> cells;
+        for (size_t i = 0; i < state.entries.size(); ++i) {
+            const PointRow row = rowOf(state.entries[i]);
+            Ref<IPoint> location;
+            check(state.entries[i].point->get_Location(location.out()));
+            if (!location || excluded_.contains(row.point)) continue;
+            const Coord at = shapeIn(location.query<IGeometry>().get(), reference.get()).points.at(0);
+            const auto part = [](double from, double size, int32_t count) {
+                const double place = size > 0 ? std::floor(from / size * count) : 0;
+                return static_cast<int32_t>(std::clamp(place, 0.0, count - 1.0));
+            };
+            cells[{part(at.y - area.yMin, area.height(), rows), part(at.x - area.xMin, area.width(), columns)}]
+                .push_back({counts.at(row.point), row.point, row.score, i});
+        }
+        for (auto& [place, cell] : cells) {
+            std::ranges::sort(cell, {}, [](const Candidate& c) { return std::tuple(-c.rays, c.score, c.index); });
+            int32_t left = most;
+            for (const Candidate& candidate : cell)
+                if (left > 0 && chosen_->insert(candidate.id).second) --left;
+        }
+        for (const auto& [id, count] : counts) known_.insert(id);
+    }
+
+    void save() {
+        PointTable table(table_.get(), {"ImageID", "PointID", "Type", "Status"});
+        const SpatialReference map = mapOfTable();
+        const int32_t base = firstID();
+        int32_t next = next_;
+        const std::map<int32_t, int32_t> counts = rays();
+        RasterStatusHelper status;
+        TableChange all(table);
+        std::map<std::string, Projection> ways;
+        for (const Entry& entry : state.entries) {
+            if (status.IsCancelled()) fail(E_ABORT, "The operation was cancelled.");
+            PointRow row = rowOf(entry);
+            if (excluded_.contains(row.point)) continue;
+            if (chosen_ && known_.contains(row.point) && !chosen_->contains(row.point)) {
+                if (!useSurfacePoint_) continue;
+                row.status = 2;
+            }
+            Ref<IPoint> location;
+            check(entry.point->get_Location(location.out()));
+            if (location) {
+                Ref<ISpatialReference> own;
+                check(location->get_SpatialReference(own.out()));
+                if (const SpatialReference from = systemOf(own.get());
+                    from.isKnown() && map.isKnown() && !(from == map)) {
+                    const Projection& way = ways.try_emplace(from.text(), from, map).first->second;
+                    Coord at{row.place.x, row.place.y};
+                    way.apply({&at, 1}, isHeight(row.place.z) ? &row.place.z : nullptr);
+                    row.place.x = at.x, row.place.y = at.y;
+                }
+            }
+            row.rays = std::min(counts.at(row.point), 255);
+            row.point = in32Bits(int64_t{row.point} + base, "point id");
+            next = std::max(next, in32Bits(int64_t{row.point} + 1, "point id"));
+            table.insert(row);
+        }
+        all.commit();
+        next_ = next;
+    }
+
+    void saveTracks() {
+        const Trace trace(100, "TiePointCollection.Finish",
+                          [&] { return "Save " + std::to_string(tracks_.size()) + " tie points."; });
+        PointTable table(table_.get(), {"ImageID", "PointID", "Type", "Status"});
+        const int32_t base = firstID();
+        int32_t next = next_;
+        RasterStatusHelper status;
+        TableChange all(table);
+        tracks_.forEach([&](const PointRow& seen) {
+            if (status.IsCancelled()) fail(E_ABORT, "The operation was cancelled.");
+            PointRow row = seen;
+            row.rays = std::min(row.rays, 255);
+            row.point = in32Bits(int64_t{row.point} + base, "point id");
+            next = std::max(next, in32Bits(int64_t{row.point} + 1, "point id"));
+            table.insert(row);
+        });
+        all.commit();
+        next_ = next;
+    }
+
+    void load(const Ref<IQueryFilter>& filter, const std::string& heightField, const std::string& tagField,
+              IUnknown* elevation) {
+        const Table table = tableBehind(table_.get());
+        const TableSchema& schema = table.schema();
+        const bool hasIDs = schema.find("ImageID") >= 0 && schema.find("PointID") >= 0;
+        Query query = queryOf(filter.get(), schema);
+        query.fields.clear();
+        const auto with = [&](const std::string& condition) {
+            query.where = query.where.empty() ? condition : condition + " AND ( " + query.where + " )";
+        };
+        if (hasIDs && hasOption("GCP")) {
+            with("IMAGEID = 0");
+        } else if (hasIDs && hasOption("GCPSET")) {
+            std::set<int64_t> measured;
+            Row row;
+            for (Cursor rows = table.search({.fields = "PointID", .where = "ImageID = 0"}); rows.next(row);)
+                if (const Value& id = row.values[static_cast<size_t>(schema.find("PointID"))]; !isNull(id))
+                    measured.insert(static_cast<int64_t>(numberOf(id)));
+            std::string ids;
+            for (const int64_t id : measured) ids += (ids.empty() ? "" : ",") + numberText(id);
+            with("POINTID IN ( " + (ids.empty() ? "0" : ids) + " )");
+        }
+        const int height = heightField.empty() ? -1 : schema.find(heightField),
+                  tag = tagField.empty() ? -1 : schema.find(tagField);
+        std::shared_ptr<const Ground> ground;
+        const auto raster = queryAs<IRaster>(elevation);
+        if (raster)
+            ground = Ground::read(raster.get(), table.extent(), {0, 0}, newReference(schema.reference).get(),
+                                  {.aboveSea = correctGeoid_ != VARIANT_FALSE});
+
+        const PointTable records(table);
+        std::vector<Entry> fresh;
+        int32_t number = 0;
+        PointTable::Search rows = records.search(query);
+        for (PointRow row{}; rows.next(row);) {
+            const std::optional<Row> whole = height >= 0 || tag >= 0 ? table.get(rows.id()) : std::nullopt;
+            if (std::isnan(row.place.x)) continue;
+            if (!hasIDs) row.image = 0, row.point = ++number;
+            if (schema.find("Type") < 0) row.type = row.image != 0 ? tiePoint : controlPoint;
+            double& z = row.place.z;
+            if (row.image == 0 && (!isHeight(z) || z == 0)) {
+                const double told = height >= 0 && whole ? numberOf(whole->values[static_cast<size_t>(height)]) : NAN;
+                if (std::isfinite(told)) z = told;
+                else if (ground) z = ground->at({row.place.x, row.place.y});
+            }
+            if (!isHeight(z)) z = NAN;
+            const auto point = create<ITiePoint3>(classes::TiePoint);
+            row.feature.reset(), row.scale = NAN;
+            fill(point.get(), row, state.map.get());
+            Entry& entry = fresh.emplace_back(Entry{point, row.type, {}});
+            if (tag >= 0 && whole) entry.tag = textOf(whole->values[static_cast<size_t>(tag)]);
+        }
+        std::ranges::move(fresh, std::back_inserter(state.entries));
+        seen_.reset();
+    }
+
+    Ref<ITable> table_;
+    double tolerance_ = 0;
+    int32_t next_ = 0;  // the id of the next point in the table; 0: nobody has looked
+    VARIANT_BOOL useSurfacePoint_ = VARIANT_FALSE, correctGeoid_ = VARIANT_FALSE;
+    std::string options_ = "ALL";
+    Tracks tracks_;
+
+    std::optional<Sightings> seen_;  // of the entries, as long as only matches come
+    int32_t nextTrack_ = 0;
+    std::set<int32_t> excluded_, known_;       // points that are none; those that were there to choose from
+    std::optional<std::set<int32_t>> chosen_;  // none: all
+};
+REGISTER_CLASS(TiePointCollection);
+
+}  // namespace
+}  // namespace vexa

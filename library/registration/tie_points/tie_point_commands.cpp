@@ -1,0 +1,228 @@
+// Makes the commands that look for tie points: one for each block that is compared in several images, or for each pair of
+// feature sets in a table.
+#include <vexa/image_points.h>
+#include <vexa/image_registration.h>
+#include <vexa/mosaic.h>
+
+#include "command/args.h"
+#include "command/batcher.h"
+#include "platform/com/class_entry.h"
+#include "platform/com/give.h"
+#include "platform/com/text.h"
+#include "platform/core/messages.h"
+#include "platform/core/progress.h"
+#include "platform/core/trace.h"
+#include "platform/geometry/objects.h"
+#include "platform/geometry/projection.h"
+#include "platform/tables/objects.h"
+#include "registration/base/records.h"
+#include "registration/tie_points/catalog_survey.h"
+#include "registration/tie_points/planner.h"
+#include "registration/tie_points/stored_features.h"
+
+namespace vexa {
+namespace {
+
+struct MaskRow {
+    int32_t mask = 0;
+    std::optional<int32_t> image;
+    void fields(auto& a) { a("Mask", mask), a("ImageID", image); }
+};
+
+class TiePointCommands final : public Object<TiePointCommands, ITiePointCommands> {
+public:
+    static constexpr Guid clsid = classes::TiePointCommands;
+    static constexpr auto className = "TiePointCommands";
+    static constexpr bool raisesErrors = true;
+
+    PROPERTY(int32_t, SampleBlockCount, blockCount_);
+    PROPERTY(int32_t, SampleBlockSize, blockSize_);
+    PROPERTY(int32_t, BlockSelectionMode, mode_);
+    PROPERTY(int32_t, MinimumMatchBlocks, enoughMatched_);
+    HRESULT get_ResolutionFactor(double* factor) override { return give(factor, factor_); }
+    HRESULT put_ResolutionFactor(double factor) override { return factor >= 1 ? factor_ = factor, S_OK : E_INVALIDARG; }
+    HRESULT AddMatchedBlock(int32_t image) override {
+        if (plan_) plan_->addMatched(image);
+        return S_OK;
+    }
+
+    HRESULT Init(BSTR name, IPropertySet* pattern, IFeatureClass* catalog, IQueryFilter* filter, IUnknown* mask,
+                 IQueryFilter* maskFilter) override {
+        if (!name || !*name || !catalog) return E_INVALIDARG;
+        return guarded([&] {
+            name_ = bstrToUtf8(name);
+            pattern_ = copyOfValues(pattern);
+            plan_.reset(), sets_.reset();
+            status_.Reset();
+            const Trace trace(100, "TiePointCommands.Init", [&] { return "Initialize " + name_ + " commands."; });
+            if (queryAs<IRasterCatalog>(catalog)) planBlocks(catalog, filter, mask, maskFilter);
+            else sets_.emplace(Ref<IUnknown>(catalog).get(), filter);
+            status_.FireStart(static_cast<int64_t>(plan_ ? plan_->size() : sets_->size()),
+                              messageText(!plan_                          ? 628
+                                          : name_ != "ComputeMatchPoints" ? 627
+                                          : isNative_                     ? 628
+                                                                          : 631));
+        });
+    }
+
+    HRESULT Next(IRasterCommand** command) override {
+        if (!command) return E_POINTER;
+        *command = nullptr;
+        if (!plan_ && !sets_) return E_FAIL;
+        return guarded([&] {
+            const HRESULT result =
+                Batcher(name_, pattern_.get())
+                    .next([&](Batcher::Item& item) { return plan_ ? nextBlock(item) : nextPair(item); }, command);
+            if (result == S_FALSE) status_.Reset();
+            return result;
+        });
+    }
+
+private:
+    void planBlocks(IFeatureClass* catalog, IQueryFilter* filter, IUnknown* mask, IQueryFilter* maskFilter) {
+        const CatalogImages images(catalog, filter);
+        CatalogSurvey survey = CatalogSurvey::of(images);
+        for (const auto& refused : survey.refused)
+            status_.FireMessage("The image with the id " + numberText(refused.id) + " can't be read and is left out. " +
+                                refused.reason);
+        names_ = std::move(survey.names);
+        reference_ = newReference(images.reference());
+
+        PlanTerms terms{.blockSize = blockSize_,
+                        .blockCount = blockCount_,
+                        .drawsMore = mode_ == 1,
+                        .enoughMatched = name_ == "ComputeMatchPoints" ? enoughMatched_ : 0,
+                        .wantsPartners = name_ == "ComputeMatchPoints"};
+        const Args given{Variant(property(pattern_.get(), "Parameters").object<IPropertySet>())};
+        readTerms(given, terms);
+        if (blockCount_ == 1) {
+            const std::string type = Args(Variant(pattern_)).text("ImageType");
+            sortByFlight(survey.images);
+            classifyFlight(survey.images, equalNoCase(type, "ScannedAerial") || equalNoCase(type, "Scanned Aerial"),
+                           terms.methods);
+            compareWholes(given, catalog, filter, terms);
+        } else if (const auto areas = queryAs<IFeatureClass>(mask)) {
+            terms.mask = MaskAreas::of(areas.get(), maskFilter, images.reference());
+            const Records<MaskRow> rows(areas.get());
+            for (const MaskRow& row : rows.all(queryOf(maskFilter, rows.table().schema())))
+                if (row.mask == 2 && row.image) terms.onlyImages.insert(*row.image);
+        }
+        plan_.emplace(std::move(survey.images), std::move(terms));
+    }
+
+    void readTerms(const Args& given, PlanTerms& terms) {
+        const std::string accuracy = given.text("GPSAccuracy");
+        const auto is = [&](const char* wanted) { return equalNoCase(accuracy, wanted); };
+        int32_t& radius = terms.methods.radius;
+        radius = is("MEDIUM") ? 6 : is("LOW") ? 12 : is("VERY_LOW") ? 20 : radius;
+        terms.isLowAccuracy = is("LOW");
+        if (const int32_t limit = given.number("IPSLimit", 0); limit > 0) radius = (limit - 1) / 6 + 1;
+        isNative_ = blockCount_ == 1 && equalNoCase(given.text("CorrelatorName"), siftCorrelator) &&
+                    given.flag("ExtractNativeFeatures") && !given.flag("Refine");
+        terms.pairsOnce = isNative_;
+        constexpr std::pair<const char*, uint32_t> methods[]{{"IPSSequence", PairMethods::sequence},
+                                                             {"IPSCoverage", PairMethods::coverage},
+                                                             {"IPSDistance", PairMethods::distance},
+                                                             {"IPSTiePoints", PairMethods::tiePoints},
+                                                             {"IPSSimilarity", PairMethods::similarity}};
+        for (const auto& [name, method] : methods)
+            if (given.has(name)) terms.methods.told[method] = given.number(name, 0);
+        for (const auto& [method, value] : terms.methods.told)
+            if (value > 0) terms.methods.enable(method);
+        if (is("VERY_LOW")) {
+            terms.methods.chosen &= ~uint32_t{PairMethods::coverage};
+            terms.methods.enable(PairMethods::similarity);
+        }
+    }
+
+    // How alike images are, by their tie points or by their features, where these are there.
+    void compareWholes(const Args& given, IFeatureClass* catalog, IQueryFilter* filter, PlanTerms& terms) {
+        const char* method = terms.methods.has(PairMethods::tiePoints) && given.has("TiePoints") ? "TiePoints"
+                             : terms.methods.has(PairMethods::similarity) && given.has("NativeFeaturePoints")
+                                 ? "BrutalForceMatching"
+                                 : nullptr;
+        if (!method) return;
+        const Args pattern{Variant(pattern_)};
+        const Ref<IPropertySet> parameters = copyOfValues(given.set());
+        setProperty(parameters.get(), "Method", method);
+        const auto registration = create<IImageOperation>(classes::ImageRegistration);
+        check(registration->put_ThreadCount(pattern.number("ThreadCount", 0)));
+        check(registration->putref_ServerObject(pattern.value("ServerObjectName").object().get()));
+        check(registration->putref_Parameters(parameters.get()));
+        Ref<IPropertySet> found;
+        const HRESULT result = registration->ComputeAllImageSimilarity(catalog, filter, nullptr, found.out());
+        if (result == E_NOTIMPL) return;
+        check(result, messageText(1096));
+        forEachProperty(found.get(), [&](int32_t from, const Variant& value) {
+            forEachProperty(value.object<IPropertySet>().get(), [&](int32_t to, const Variant& likeness) {
+                const double weight = likeness.as<double>();
+                const auto [pair, isNew] = terms.likeness.try_emplace(std::minmax(from, to), weight);
+                if (!isNew) pair->second = std::min(pair->second, weight);
+            });
+        });
+    }
+    template<class Work> static void forEachProperty(IPropertySet* set, Work&& work) {
+        if (!set) return;
+        Variant names, values;
+        check(set->GetAllProperties(names.out(), values.out()));
+        for (size_t i = 0; i < countOf(names); ++i)
+            work(in32Bits(parseInteger(elementOf(names, i).text()), "image id"), elementOf(values, i));
+    }
+
+    bool nextBlock(Batcher::Item& item) {
+        if (waiting_.empty()) {
+            TiePointPlan::Block block;
+            if (!plan_->next(block)) return false;
+            status_.FirePosition(static_cast<int64_t>(plan_->done()));
+            const Ref<IPropertySet> argument = copyOfValues(pattern_.get());
+            setProperty(argument.get(), "Extent", Variant(newEnvelope(block.extent, reference_.get())));
+            setProperty(argument.get(), "SampleBlockSize", blockSize_);
+            if (name_ == "ComputeMatchPoints") {
+                const auto rasters = create<IVariantArray>(classes::VariantArray);
+                for (const int32_t id : block.images) check(rasters->Add(names_.at(id)));
+                setProperty(argument.get(), "Rasters", Variant(rasters));
+                setProperty(argument.get(), "ImageIDs", Variant(newLongArray(block.images)));
+                setProperty(argument.get(), "nColumns", block.columns);
+                setProperty(argument.get(), "nRows", block.rows);
+                item = {block.image, argument};
+                return true;
+            }
+            for (auto id = block.images.rbegin(); id != block.images.rend(); ++id) {
+                const Ref<IPropertySet> own = copyOfValues(argument.get());
+                setProperty(own.get(), "Raster", names_.at(*id));
+                waiting_.push_back({*id, own});
+            }
+        }
+        item = std::move(waiting_.back());
+        waiting_.pop_back();
+        return true;
+    }
+    bool nextPair(Batcher::Item& item) {
+        StoredFeatures::Pair pair;
+        if (!sets_->next(pair)) return false;
+        status_.FirePosition(static_cast<int64_t>(sets_->done()));
+        item = {pair.toID, copyOfValues(pattern_.get())};
+        setProperty(item.argument.get(), "FromImageID", pair.fromID);
+        setProperty(item.argument.get(), "ToImageID", pair.toID);
+        setProperty(item.argument.get(), "Points", Variant(pair.from));
+        setProperty(item.argument.get(), "OtherPoints", Variant(pair.to));
+        return true;
+    }
+
+    int32_t blockCount_ = 9, blockSize_ = 512, mode_ = 2, enoughMatched_ = 0;
+    double factor_ = 1;
+
+    std::string name_;
+    Ref<IPropertySet> pattern_;
+    Ref<ISpatialReference> reference_;
+    bool isNative_ = false;
+    std::optional<TiePointPlan> plan_;
+    std::map<int32_t, Variant> names_;
+    std::vector<Batcher::Item> waiting_;  // commands of one block, the last one first
+    std::optional<StoredFeatures> sets_;
+    RasterStatusHelper status_;
+};
+REGISTER_CLASS(TiePointCommands);
+
+}  // namespace
+}  // namespace vexa

@@ -1,0 +1,325 @@
+// Whole catalogs: features of all images, matches of all that overlap, and the tie points that come of them.
+#include <vexa/command_generators.h>
+#include <vexa/mosaic.h>
+#include <vexa/table.h>
+
+#include "command/new_command.h"
+#include "platform/com/object.h"
+#include "platform/core/messages.h"
+#include "platform/core/scratch.h"
+#include "platform/core/trace.h"
+#include "platform/geometry/objects.h"
+#include "platform/tables/objects.h"
+#include "registration/base/catalog_images.h"
+#include "registration/base/registration_tables.h"
+#include "registration/tie_points/operations.h"
+#include "registration/tie_points/stored_features.h"
+
+#include <deque>
+#include <filesystem>
+
+namespace vexa {
+namespace {
+
+// What a generator learns of its results comes as late as if as many commands were always on their way: so its blocks
+// don't depend on how many there are.
+class SteadyCommands final : public Object<SteadyCommands, IRasterCommands> {
+public:
+    SteadyCommands(Ref<IRasterCommands> commands, bool learns) : commands_(std::move(commands)), learns_(learns) {}
+    HRESULT Next(IRasterCommand** command) override {
+        if (!learns_) return commands_->Next(command);
+        if (given_ >= heard_ + late) return E_COMMANDS_IN_FLIGHT;
+        while (!lessons_.empty() && lessons_.front().first + late <= given_) {
+            lessons_.front().second();
+            lessons_.pop_front();
+        }
+        const HRESULT result = commands_->Next(command);
+        given_ += result == S_OK;
+        return result;
+    }
+    void hear(std::function<void()> lesson) {  // of one result, in the order of the commands
+        if (lesson) lessons_.emplace_back(heard_, std::move(lesson));
+        ++heard_;
+    }
+
+private:
+    static constexpr size_t late = 8;
+    const Ref<IRasterCommands> commands_;
+    const bool learns_;
+    size_t given_ = 0, heard_ = 0;
+    std::deque<std::pair<size_t, std::function<void()>>> lessons_;
+};
+
+Ref<IFeatureClass> neededCatalog(IUnknown* catalog) {
+    const Ref<IFeatureClass> found = catalog ? catalogBehind(catalog) : nullptr;
+    if (!found) fail(E_INVALIDARG, "Catalog");
+    return found;
+}
+
+Ref<IUnknown> nameOf(ITable* table) {
+    Ref<IName> name;
+    check(queryAs<IDataset>(table)->get_FullName(name.out()));
+    return name;
+}
+
+// A table in a database, "Folder/City.gpkg/Features".
+std::pair<std::string, std::string> placeOf(const std::string& path) {
+    const size_t slash = path.rfind('/');
+    if (slash == path.npos || slash == 0 || slash + 1 == path.size())
+        fail(E_INVALIDARG, "\"" + path + "\" names no table in a database.");
+    return {path.substr(0, slash), path.substr(slash + 1)};
+}
+
+Ref<ITable> oldFeatures(const std::string& path) {  // null when there are none to be used
+    const auto [base, name] = placeOf(path);
+    if (!std::filesystem::exists(base)) return nullptr;
+    const Database database = Database::ofThread(base, Database::read);
+    if (!database.has(name) || database.table(name).count() == 0) return nullptr;
+    const Ref<ITable> table = newTable(database.table(name));
+    return isNativeFeatureTable(table.get()) ? table : nullptr;
+}
+
+Ref<ITable> newFeatures(const std::string& path) {
+    const auto [base, name] = placeOf(path);
+    Database database = Database::ofThread(base, Database::create);
+    if (database.has(name)) {
+        if (!isNativeFeatureTable(newTable(database.table(name)).get()))
+            fail(E_INVALIDARG, path + " is there already, and holds something else than features.");
+        database.dropTable(name);
+    }
+    return createRegistrationTable(RegistrationTable::nativeFeatures, newWorkspace(database).get(), name);
+}
+
+// Adds what a block's images have in common, as few or as many points as the job wants. Answers how many matched.
+int32_t savePoints(const Job& job, IArray* matches, ITiePointOperation4* points, IEnvelope* extent) {
+    if (!matches || !extent) fail(E_INVALIDARG, "A block's matches need its extent.");
+    const Box2 area = boxOf(extent);
+    check(points->Clear());
+    check(points->put_Tolerance((area.width() + area.height()) / std::max(job.sampleBlockSize, 1) * 0.125));
+    int32_t tracked = 0;
+    for (const auto& pair : objectsOf<IImageMatchPoints>(matches)) {
+        int32_t count = 0;
+        if (pair) check(pair->get_Count(&count));
+        if (count < 1) continue;
+        check(points->AddMatchPoints(pair.get()));
+        tracked += count;
+    }
+    if (tracked == 0) return 0;
+    const int32_t bins = job.args().number("MatchPointBinCount", 9),
+                  density = static_cast<int32_t>(job.args().number("MatchPointDensity", 0.0) + 0.5);
+    if (bins > 0 && density > 0 && area.width() > 0 && area.height() > 0) {
+        const bool isTall = area.height() > area.width();
+        const double ratio = isTall ? area.width() / area.height() : area.height() / area.width();
+        const int32_t few = std::clamp(static_cast<int32_t>(std::ceil(std::sqrt(ratio * bins))), 1, bins),
+                      many = std::max(bins / few, 1);
+        check(points->SelectByGrid(extent, isTall ? few : many, isTall ? many : few, density));
+    }
+    check(points->SaveTo(nullptr));
+    return tracked;
+}
+
+class Run {
+public:
+    explicit Run(const Job& job) : job_(job), pattern_(newPropertySet()) {
+        setProperty(pattern_.get(), "Parameters", Variant(job.parameters));
+        setProperty(pattern_.get(), "ThreadCount", job.threads);
+        if (job.server) setProperty(pattern_.get(), "ServerObjectName", Variant(job.server));
+    }
+    IPropertySet* pattern() const { return pattern_.get(); }
+
+    template<class I> Ref<I> commands(const Guid& classId) const {
+        const auto made = create<I>(classId);
+        check(made->put_SampleBlockCount(job_.sampleBlockCount));
+        check(made->put_SampleBlockSize(job_.sampleBlockSize));
+        check(made->put_BlockSelectionMode(job_.generationMode));
+        if (const int32_t enough = enoughBlocks(); enough > 0) check(made->put_MinimumMatchBlocks(enough));
+        return made;
+    }
+    int32_t enoughBlocks() const { return job_.args().number("MinimumMatchBlocks", 0); }
+
+    // Runs them, and saves what they find as tie points and as features.
+    template<class I> void save(const Ref<I>& commands, ITiePointOperation4* points, ITable* featurePoints) const {
+        std::optional<Records<FeatureRow>> features;
+        if (featurePoints) features.emplace(featurePoints, std::initializer_list<const char*>{"ImageID", "Data"});
+        const auto steady = make<SteadyCommands>(commands, enoughBlocks() > 0);
+        runCommands(steady.get(), job_.terms(), [&](CommandResult& result) {
+            const std::vector<Ref<IArray>> found = objectsOf<IArray>(result.value.object<IArray>().get());
+            int32_t id = 0;
+            check(result.command->get_ID(&id));
+            int32_t tracked = 0;
+            if (!found.empty())
+                tracked = savePoints(job_, found[0].get(), points, result.args().object<IEnvelope>("Extent").get());
+            steady->hear(tracked > 2 ? std::function([commands, id] { check(commands->AddMatchedBlock(id)); })
+                                     : nullptr);
+            if (features && found.size() > 1)
+                for (const auto& set : objectsOf<IImageFeaturePoints>(found[1].get())) {
+                    int32_t image = -1;
+                    check(set->get_ImageID(&image));
+                    saveFeatures(*features, set.get(), image);
+                }
+        });
+    }
+
+private:
+    const Job& job_;
+    const Ref<IPropertySet> pattern_;
+};
+
+// Of whole images, each by a command of its own; those that can't be read are told.
+Ref<IPropertySet> computeNativeFeatures(const Job& job, IFeatureClass* catalog, IQueryFilter* filter, ITable* table) {
+    const Ref<IPropertySet> pattern = newPropertySet();
+    setProperty(pattern.get(), "ExtractNativeFeatures", true);
+    setProperty(pattern.get(), "ResolutionFactor", job.args().number("ResolutionFactor", 1.0));
+    setProperty(pattern.get(), "Parameters", Variant(job.parameters));
+    int32_t field = -1;
+    int64_t count = 0;
+    Ref<ICursor> rows;
+    const auto images = queryAs<ITable>(catalog);
+    check(queryAs<IRasterCatalog>(catalog)->get_RasterFieldIndex(&field));
+    check(images->RowCount(filter, &count));
+    check(images->Search(filter, rows.out()));
+    const auto commands = create<ISimpleRasterCommands>(classes::SimpleRasterCommands);
+    check(commands->Init(Bstr("ExtractFeaturePoints"), pattern.get(), field, rows.get()));
+
+    Records<NativeFeatureRow> features(table);
+    TableChange all(features);
+    Ref<IPropertySet> failed;
+    std::optional<CommandResult> first;
+    size_t read = 0;
+    CommandTerms terms = job.terms();
+    terms.failuresToo = true;
+    terms.expected = count, terms.message = messageText(627);
+    runCommands(commands.get(), terms, [&](CommandResult& result) {
+        int32_t id = 0;
+        check(result.command->get_ID(&id));
+        if (vexa::failed(result.status)) {
+            if (result.status == E_CANCELLED || result.status == E_ABORT) result.checkStatus();
+            if (!first) first = result;
+            if (!failed) failed = newPropertySet();
+            try {
+                result.checkStatus();
+            } catch (const Failure& failure) {
+                setProperty(failed.get(), numberText(id), failure.text());
+            }
+            return;
+        }
+        ++read;
+        const Args found(result.value);
+        features.insert({.image = id,
+                         .columns = found.number("Cols", 0),
+                         .rows = found.number("Rows", 0),
+                         .count = found.number("PointCount", 0),
+                         .data = bytesIn(found.value("Data").object().get())});
+    });
+    if (read == 0 && first) first->checkStatus();  // then the fault lies elsewhere
+    all.commit();
+    return failed;
+}
+
+}  // namespace
+
+void computeAllFeaturePoints(const Job& job, IUnknown* catalog, IQueryFilter* filter, ITable* mask,
+                             IQueryFilter* maskFilter, ITable* featurePoints) {
+    const Ref<IFeatureClass> images = neededCatalog(catalog);
+    if (!featurePoints) fail(E_INVALIDARG, "The features need a table.");
+    Records<FeatureRow> table(featurePoints, {"ImageID", "Data"});
+    const Run run(job);
+    const auto commands = run.commands<ITiePointCommands>(classes::TiePointCommands);
+    check(commands->Init(Bstr("ExtractFeaturePoints"), run.pattern(), images.get(), filter, mask, maskFilter));
+    TableChange all(table);
+    runCommands(commands.get(), job.terms(), [&](CommandResult& result) {
+        const auto points = result.value.object<IImageFeaturePoints>();
+        if (!points) return;
+        int32_t id = 0;
+        check(result.command->get_ID(&id));
+        check(points->put_ImageID(id));
+        saveFeatures(table, points.get(), id);
+    });
+    all.commit();
+}
+
+void matchAllFeaturePoints(const Job& job, ITable* featurePoints, IQueryFilter* filter, ITable* tiePoints) {
+    const auto sets = queryAs<IFeatureClass>(featurePoints);
+    if (!sets || !tiePoints) fail(E_INVALIDARG, "Tables of features and of tie points are needed.");
+    const auto points = create<ITiePointOperation4>(classes::TiePointCollection);
+    check(points->SetTable(tiePoints));
+    const Run run(job);
+    const auto commands = run.commands<ITiePointCommands>(classes::TiePointCommands);
+    check(commands->Init(Bstr("MatchFeaturePoints"), run.pattern(), sets.get(), filter, nullptr, nullptr));
+    runCommands(commands.get(), job.terms(), [&](CommandResult& result) {
+        if (const auto matches = result.value.object<IImageMatchPoints>()) check(points->AddMatchPoints(matches.get()));
+    });
+    check(points->SaveTo(nullptr));
+}
+
+Ref<IPropertySet> computeAllTiePoints(Job& job, IUnknown* catalog, IQueryFilter* filter, ITable* mask,
+                                      IQueryFilter* maskFilter, ITable* featurePoints, ITable* tiePoints) {
+    const Ref<IFeatureClass> images = neededCatalog(catalog);
+    if (!tiePoints) fail(E_INVALIDARG, "TiePointTable");
+    const Trace trace(5, "ImageRegistration.ComputeAllTiePoints", [] { return "Compute tie points."; });
+    int64_t count = 0;
+    check(images.query<ITable>()->RowCount(filter, &count));
+    if (count == 0) fail(E_INVALIDARG, "There are no images to be tied.");
+
+    const bool isNative = job.usesNativeFeatures() && job.args().flag("ExtractNativeFeatures"),
+               isFollowed = isNative && !job.args().flag("Refine");
+    ScratchFileHelper scratch;
+    Ref<IPropertySet> failed;
+    if (isNative && job.args().flag("CacheNativeFeatures")) {
+        Ref<ITable> table;
+        if (const std::string path = job.args().text("InputNativeFeatureTable"); !path.empty())
+            table = oldFeatures(path);
+        if (!table) {
+            const std::string path = job.args().text("OutputNativeFeatureTable");
+            table = newFeatures(path.empty() ? scratch.makeFolder("features_") + "/Features.gpkg/Features" : path);
+            failed = computeNativeFeatures(job, images.get(), filter, table.get());
+        }
+        setProperty(job.parameters.get(), "NativeFeaturePoints", Variant(nameOf(table.get())));
+    }
+
+    const Run run(job);
+    setProperty(run.pattern(), "ReturnFeaturePoints", featurePoints != nullptr);
+    setProperty(run.pattern(), "MTCOptions", Variant(job.batchOptions()));
+    if (const auto properties = queryAs<IMosaicDataset>(catalog).query<IRasterKeyProperties>()) {
+        Variant type;
+        if (succeeded(properties->GetProperty(Bstr("ImageType"), type.out())) && !type.empty())
+            setProperty(run.pattern(), "ImageType", type);
+    }
+    const auto commands = run.commands<ITiePointCommands>(classes::TiePointCommands);
+    if (const double factor = job.args().number("ResolutionFactor", 1.0); factor >= 1)
+        check(commands->put_ResolutionFactor(factor));
+    check(commands->Init(Bstr("ComputeMatchPoints"), run.pattern(), images.get(), filter, mask, maskFilter));
+
+    const auto points = create<ITiePointOperation4>(classes::TiePointCollection);
+    check(points->SetTable(tiePoints));
+    check(points->put_UseSurfacePoint(job.args().flag("UseSurfacePoint") ? VARIANT_TRUE : VARIANT_FALSE));
+    if (isFollowed) check(points->put_Options(Bstr("FeatureGraph")));
+    std::optional<TableChange> features;
+    if (featurePoints) features.emplace(tableBehind(featurePoints));
+    TableChange all(tableBehind(tiePoints));
+    run.save(commands, points.get(), featurePoints);
+    check(points->Finish());
+    all.commit();
+    if (features) features->commit();
+    return failed;
+}
+
+void computeControlPointMatches(const Job& job, IUnknown* catalog, IQueryFilter* filter, IUnknown* reference,
+                                ITable* featurePoints, ITable* tiePoints) {
+    const Ref<IFeatureClass> images = neededCatalog(catalog);
+    if (!tiePoints || !reference) fail(E_INVALIDARG, "A reference and a table of tie points are needed.");
+    const Run run(job);
+    setProperty(run.pattern(), "ReturnFeaturePoints", featurePoints != nullptr);
+    const auto commands = run.commands<IControlPointCommands>(classes::ControlPointCommands);
+    check(commands->Init(Bstr("ComputeMatchPoints"), run.pattern(), images.get(), filter, reference));
+    const auto points = create<ITiePointOperation4>(classes::TiePointCollection);
+    check(points->SetTable(tiePoints));
+    std::optional<TableChange> features;
+    if (featurePoints) features.emplace(tableBehind(featurePoints));
+    TableChange all(tableBehind(tiePoints));
+    run.save(commands, points.get(), featurePoints);
+    all.commit();
+    if (features) features->commit();
+}
+
+}  // namespace vexa

@@ -1,0 +1,121 @@
+#include "platform/com/attach.h"
+#include "platform/com/object.h"
+#include "platform/raster_store/test_folder.h"
+#include "platform/tables/objects.h"
+#include "registration/base/registration_tables.h"
+#include "registration/base/test_photos.h"
+#include "registration/tie_points/operations.h"
+
+#include <algorithm>
+#include <filesystem>
+#include <map>
+#include <set>
+
+namespace vexa {
+namespace {
+
+const Attached attached;
+
+class TiePointRun : public TestFolder {
+protected:
+    static Ref<ITable> newTiePoints() {
+        return createRegistrationTable(RegistrationTable::tiePoints, newWorkspace(Database::inMemory()).get(), "Points",
+                                       newReference(testMap()).get());
+    }
+    static Job job(int32_t threads, ITrackCancel* cancel = nullptr) {
+        Job job({.threads = threads, .sampleBlockCount = 1}, newPropertySet(), cancel);
+        for (const auto& [name, text] : {std::pair("SampleBlockCount", "1"),
+                                         {"CorrelatorName", "SIFT"},
+                                         {"ExtractNativeFeatures", "1"},
+                                         {"CacheNativeFeatures", "1"},
+                                         {"BidirectionalMatching", "1"},
+                                         {"ReduceLimit", "2000"},
+                                         {"EstimatorModel", "RANSAC_Fundamental"},
+                                         {"EstimatorThreshold", "1"},
+                                         {"IPSLimit", "36"}})
+            setProperty(job.parameters.get(), name, text);
+        return job;
+    }
+    static std::vector<PointRow> run(IUnknown* catalog, int32_t threads, const char* where = "") {
+        const auto table = newTiePoints();
+        Job own = job(threads);
+        EXPECT_FALSE(
+            computeAllTiePoints(own, catalog, newQueryFilter(where).get(), nullptr, nullptr, nullptr, table.get()));
+        return PointTable(table.get()).all({.orderBy = "OBJECTID"});
+    }
+};
+
+// How far each row is from where its image truly shows what the point's first image saw.
+double missOf(const PointRow& first, const PointRow& row) {
+    const TestBlock::Place ground = TestBlock::groundAt(TestBlock::cameraOf(first.image - 1), first.v1, -first.v2);
+    const TestBlock::Pixel pixel = TestBlock::pixelOf(TestBlock::cameraOf(row.image - 1), ground);
+    return std::hypot(row.v1 - pixel.column, -row.v2 - pixel.row);
+}
+
+TEST_F(TiePointRun, TiesAllImagesThatOverlap) {
+    const auto city = writeTestCatalog(path(""));
+    std::map<int32_t, std::vector<PointRow>> points;
+    for (const PointRow& row : run(city.get(), 8))
+        if (row.status == 1) points[row.point].push_back(row);
+    std::set<std::pair<int, int>> tied, overlapping;
+    size_t seen = 0, close = 0;
+    for (const auto& [id, those] : points)
+        for (size_t i = 0; i < those.size(); ++i) {
+            const double miss = missOf(those[0], those[i]);
+            EXPECT_LT(miss, 3) << "point " << id << " in image " << those[i].image;
+            ++seen, close += miss < 0.5;
+            for (size_t k = 0; k < i; ++k) tied.insert(std::minmax(those[k].image, those[i].image));
+        }
+    EXPECT_GT(seen, 30000u);
+    EXPECT_GT(close, seen * 95 / 100);
+    for (const TestBlock::Point& point : TestBlock::points())
+        for (const auto& a : point.seenBy)
+            for (const auto& b : point.seenBy)
+                if (a.image < b.image) overlapping.insert({a.image + 1, b.image + 1});
+    EXPECT_TRUE(std::ranges::includes(tied, overlapping));
+}
+
+TEST_F(TiePointRun, IsTheSameWithAnyWorkersAndLeavesNothingHalf) {
+    const auto city = writeTestCatalog(path(""), 4);
+    const auto textOf = [](const std::vector<PointRow>& rows) {
+        std::string text;
+        for (const PointRow& row : rows)
+            text += numberText(row.image) + " " + numberText(row.point) + " " + numberText(row.v1) + " " +
+                    numberText(row.place.z) + " " + numberText(row.score) + "\n";
+        return text;
+    };
+    const std::vector<PointRow> alone = run(city.get(), 1);
+    EXPECT_GT(alone.size(), 1000u);
+    EXPECT_EQ(textOf(alone), textOf(run(city.get(), 8)));
+
+    // An image that can't be read is told, and the others are tied; ids go on above those that are there.
+    std::filesystem::resize_file(path("frame2.tif"), 2000);
+    const auto table = newTiePoints();
+    PointTable(table.get()).insert({.image = 1, .point = 500});
+    Job own = job(2);
+    const auto failed = computeAllTiePoints(own, city.get(), nullptr, nullptr, nullptr, nullptr, table.get());
+    EXPECT_FALSE(property(failed.get(), "2").text().empty());
+    const std::vector<PointRow> rows = PointTable(table.get()).all();
+    EXPECT_GT(rows.size(), 500u);
+    for (size_t i = 1; i < rows.size(); ++i) ASSERT_TRUE(rows[i].point > 500 && rows[i].image != 2);
+
+    // Somebody who stops it, and a catalog without images, leave the table as it was.
+    struct Stop final : Object<Stop, ITrackCancel> {
+        HRESULT Cancel() override { return S_OK; }
+        HRESULT Reset() override { return S_OK; }
+        HRESULT Continue(VARIANT_BOOL* goesOn) override {
+            return *goesOn = ++asked < 4 ? VARIANT_TRUE : VARIANT_FALSE, S_OK;
+        }
+        int asked = 0;
+    };
+    const auto stop = make<Stop>();
+    Job stopped = job(2, stop.get());
+    EXPECT_THROW(computeAllTiePoints(stopped, city.get(), nullptr, nullptr, nullptr, nullptr, table.get()), Failure);
+    EXPECT_THROW(computeAllTiePoints(own, city.get(), newQueryFilter("OBJECTID > 90").get(), nullptr, nullptr, nullptr,
+                                     table.get()),
+                 Failure);
+    EXPECT_EQ(PointTable(table.get()).all().size(), rows.size());
+}
+
+}  // namespace
+}  // namespace vexa
