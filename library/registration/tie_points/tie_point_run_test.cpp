@@ -45,6 +45,22 @@ protected:
     }
 };
 
+Ref<IRasterDataset> writeTestMap(const std::string& path, const GridGeometry& grid, const Plane& plane) {
+    RasterWriter writer(path, formatNamed("TIFF"),
+                        {.columns = grid.columns,
+                         .rows = grid.rows,
+                         .type = plane.type,
+                         .transform = transformOf(grid),
+                         .reference = testMap(),
+                         .hasHoles = false},
+                        true);
+    writer.write(0, 0, {&plane, 1});
+    writer.finish();
+    const auto dataset = create<IRasterDataset>(classes::RasterDataset);
+    check(dataset->OpenFromFile(Bstr(path)));
+    return dataset;
+}
+
 // How far each row is from where its image truly shows what the point's first image saw.
 double missOf(const PointRow& first, const PointRow& row) {
     const TestBlock::Place ground = TestBlock::groundAt(TestBlock::cameraOf(first.image - 1), first.v1, -first.v2);
@@ -115,6 +131,60 @@ TEST_F(TiePointRun, IsTheSameWithAnyWorkersAndLeavesNothingHalf) {
                                      table.get()),
                  Failure);
     EXPECT_EQ(PointTable(table.get()).all().size(), rows.size());
+}
+
+// In parts of the map that several images show, at most so many points in each.
+TEST_F(TiePointRun, ComparesBlocksOfTheMap) {
+    const auto city = writeTestCatalog(path(""), 4);
+    const auto table = newTiePoints();
+    Job own({.threads = 4, .sampleBlockSize = 200}, newPropertySet(), nullptr);
+    setProperty(own.parameters.get(), "MatchPointDensity", 6);
+    computeAllTiePoints(own, city.get(), nullptr, nullptr, nullptr, nullptr, table.get());
+    std::map<int32_t, std::vector<PointRow>> points;
+    for (const PointRow& row : PointTable(table.get()).all()) points[row.point].push_back(row);
+    size_t seen = 0, close = 0;
+    for (const auto& [id, those] : points) {
+        EXPECT_GT(those.size(), 1u);
+        for (const PointRow& row : those) ++seen, close += missOf(those[0], row) < 1;
+    }
+    EXPECT_GT(points.size(), 100u);
+    EXPECT_GT(close, seen * 95 / 100);
+}
+
+TEST_F(TiePointRun, TiesImagesToAReference) {
+    const auto city = writeTestCatalog(path(""), 3);
+    // A map of the ground, without any camera between.
+    constexpr int side = 900;
+    constexpr double cell = 0.2;
+    const GridGeometry grid{
+        TestBlock::east - 76 - side * cell / 2, TestBlock::north - 80 + side * cell / 2, cell, cell, side, side};
+    OwnedPlane map(side, side, PT_U8);
+    map.plane().valid.fill(0, map.plane().size(), true);
+    for (int row = 0; row < side; ++row)
+        for (int column = 0; column < side; ++column) {
+            const Coord at = grid.centreOf(column, row);
+            map.plane().as<uint8_t>().at(column, row) =
+                static_cast<uint8_t>(255 * TestBlock::colourAt({at.x, at.y, TestBlock::heightAt(at.x, at.y)}, 0));
+        }
+    const auto reference = writeTestMap(path("map.tif"), grid, map.plane());
+    const auto table = newTiePoints();
+    Job own({.threads = 4, .sampleBlockSize = 300}, newPropertySet(), nullptr);
+    computeControlPointMatches(own, city.get(), nullptr, reference.get(), nullptr, table.get());
+    std::map<int32_t, std::vector<PointRow>> points;
+    for (const PointRow& row : PointTable(table.get()).all({.orderBy = "ImageID"})) points[row.point].push_back(row);
+    size_t seen = 0, close = 0;
+    for (const auto& [id, those] : points) {
+        ASSERT_EQ(those[0].image, 0);
+        EXPECT_EQ(those[0].type, controlPoint);
+        const double x = those[0].place.x, y = those[0].place.y;
+        for (size_t i = 1; i < those.size(); ++i) {
+            const TestBlock::Pixel pixel =
+                TestBlock::pixelOf(TestBlock::cameraOf(those[i].image - 1), {x, y, TestBlock::heightAt(x, y)});
+            ++seen, close += std::hypot(those[i].v1 - pixel.column, -those[i].v2 - pixel.row) < 1.5;
+        }
+    }
+    EXPECT_GT(points.size(), 100u);
+    EXPECT_GT(close, seen * 95 / 100);
 }
 
 }  // namespace

@@ -1,0 +1,138 @@
+#include "registration/tie_points/control_planner.h"
+
+#include "platform/com/error.h"
+#include "platform/geometry/shape_algebra.h"
+#include "registration/tie_points/planner.h"
+
+#include <algorithm>
+
+namespace vexa {
+namespace {
+
+constexpr int32_t leastSide = 10;  // pixels of a block that can be compared
+
+Box2 extentOf(const std::vector<Shape>& shapes) {
+    Box2 all;
+    for (const Shape& shape : shapes) all.add(vexa::extentOf(shape));
+    return all;
+}
+
+}  // namespace
+
+ControlPointPlan::ControlPointPlan(std::vector<Shape> footprints, const std::vector<double>& cellSizes,
+                                   std::vector<Shape> reference, bool isCatalog, const ControlTerms& terms)
+    : terms_(terms), images_(std::move(footprints)), reference_(std::move(reference)), isCatalog_(isCatalog) {
+    if (terms_.blockSize < 1 || terms_.blockCount < 1) fail(E_INVALIDARG, "Blocks need a size and a count above 0.");
+    const Box2 known = extentOf(reference_);
+    Box2 extent;
+    double sum = 0, count = 0;
+    const std::vector<size_t> near = images_.near(known);
+    for (const size_t i : near) {
+        extent.add(vexa::extentOf(images_[i]));
+        if (cellSizes[i] > 0) sum += cellSizes[i], ++count;
+    }
+    if (count == 0) fail(E_FAIL, "No image that tells the size of its pixels meets the reference.");
+    grid_.emplace(extent.common(known), sum / count * terms_.blockSize);
+    for (const size_t i : near) grid_->add(images_[i]);
+    if (isCatalog_) {
+        std::vector<Shape> covered;
+        for (const Shape& shape : reference_) covered.push_back(polygonOf(vexa::extentOf(shape)));
+        grid_->keepOnly(unionOf(covered));
+        for (size_t i = 0; i < reference_.size(); ++i) windows_.push_back(i);
+    } else {
+        windows_ = near;
+    }
+    grid_->settle();
+}
+
+bool ControlPointPlan::startWindow() {
+    const size_t place = windows_[next_++];
+    shape_ = isCatalog_ ? &reference_[place] : &images_[place];
+    left_ = matched_ = 0, fixed_ = 0;
+    tried_.clear();
+    const CellWindow all = grid_->windowOf(vexa::extentOf(*shape_));
+    int64_t left = INT64_MAX, top = INT64_MAX, right = -1, bottom = -1;
+    for (int64_t row = all.row; row < all.row + all.rows; ++row)
+        for (int64_t column = all.column; column < all.column + all.columns; ++column)
+            if (grid_->at(column, row) > 0) {
+                left = std::min(left, column), right = std::max(right, column);
+                top = std::min(top, row), bottom = std::max(bottom, row);
+            }
+    if (right < 0) return false;
+    cells_ = {left, top, right - left + 1, bottom - top + 1};
+    if (terms_.blockCount < (cells_.columns - 2) * (cells_.rows - 2)) {  // edges are worse, where there is a choice
+        if (cells_.columns > 15) ++cells_.column, cells_.columns -= 2;
+        if (cells_.rows > 15) ++cells_.row, cells_.rows -= 2;
+    }
+    left_ = static_cast<int32_t>(std::min<int64_t>(cells_.columns * cells_.rows, terms_.blockCount));
+    ++window_;
+    return true;
+}
+
+bool ControlPointPlan::chooseCell(int32_t& column, int32_t& row) {
+    while (left_ > 0 && tried_.size() < static_cast<size_t>(cells_.columns * cells_.rows)) {
+        Coord place{};
+        if (terms_.startsInOrder && fixed_ < samplePlaces) {
+            place = samplePlace(fixed_++, cells_.columns, cells_.rows);
+        } else {
+            // Among those that are left, so that the last ones aren't looked for all day.
+            auto skip =
+                static_cast<int64_t>(random_()) % (cells_.columns * cells_.rows - static_cast<int64_t>(tried_.size()));
+            int64_t cell = 0;
+            for (const auto& [c, r] : tried_) {
+                const int64_t known = (c - cells_.column) * cells_.rows + (r - cells_.row);
+                if (known > cell + skip) break;
+                skip -= known - cell, cell = known + 1;
+            }
+            cell += skip;
+            place = {static_cast<double>(cell / cells_.rows), static_cast<double>(cell % cells_.rows)};
+        }
+        column = static_cast<int32_t>(cells_.column + static_cast<int64_t>(place.x));
+        row = static_cast<int32_t>(cells_.row + static_cast<int64_t>(place.y));
+        if (tried_.insert({column, row}).second && grid_->at(column, row) > 0) return true;
+    }
+    return false;
+}
+
+bool ControlPointPlan::take(int32_t column, int32_t row, Block& block) {
+    const GridGeometry& grid = grid_->grid();
+    Box2 area = grid_->areaOf(column, row);
+    const bool isSmall = 8 * area.width() * area.height() > areaOf(*shape_);
+    if (isSmall) {  // one block has all of it
+        area = vexa::extentOf(*shape_);
+        for (int64_t y = cells_.row; y < cells_.row + cells_.rows; ++y)
+            for (int64_t x = cells_.column; x < cells_.column + cells_.columns; ++x) grid_->at(x, y) = 0;
+        left_ = 1;
+    }
+    const Shape common = intersectionOf(*shape_, polygonOf(area));
+    const double share = areaOf(common) / (area.width() * area.height());
+    if (!(share > 1e-10)) return false;
+    block.extent = vexa::extentOf(common);
+    const double pixel = grid.cellHeight / terms_.blockSize;
+    block.columns = static_cast<int32_t>(block.extent.width() / pixel + 0.5);
+    block.rows = static_cast<int32_t>(block.extent.height() / pixel + 0.5);
+    if (block.columns < leastSide || block.rows < leastSide) return false;
+    block.images.clear();
+    for (const Overlaps::Common& seen : images_.of(common)) block.images.push_back(seen.index);
+    if (share > 0.8) grid_->at(column, row) = 0;
+    --left_;
+    block.window = window_;
+    block.reference = isCatalog_ ? windows_[next_ - 1] : 0;
+    return !block.images.empty();
+}
+
+bool ControlPointPlan::next(Block& block) {
+    for (;;) {
+        if (terms_.enoughMatched > 0 && matched_ >= terms_.enoughMatched) left_ = 0;
+        int32_t column = 0, row = 0;
+        if (chooseCell(column, row)) {
+            if (take(column, row, block)) return true;
+        } else if (next_ == windows_.size()) {
+            return false;
+        } else {
+            startWindow();
+        }
+    }
+}
+
+}  // namespace vexa

@@ -1,0 +1,58 @@
+// Where images of a catalog are compared with a reference whose place on the ground is known: in blocks of the windows that both
+// share. A window is the area of an image, or of one of the reference's images where it has several.
+#pragma once
+
+#include "registration/base/overlaps.h"
+#include "registration/base/sample_grid.h"
+
+#include <optional>
+#include <random>
+#include <set>
+
+namespace vexa {
+
+struct ControlTerms {
+    int32_t blockSize = 512, blockCount = 9;  // pixels; blocks a window
+    bool startsInOrder = false;               // with the middle, the corners and what lies between; else at random
+    int32_t enoughMatched = 0;                // blocks of a window that matched; 0: all are tried
+};
+
+class ControlPointPlan {
+public:
+    // All in one reference. Raises E_FAIL where the images don't meet the reference, or when none tells its cell size.
+    ControlPointPlan(std::vector<Shape> footprints, const std::vector<double>& cellSizes, std::vector<Shape> reference,
+                     bool isCatalog, const ControlTerms& terms);
+
+    struct Block {
+        int32_t window = 0;    // counts from 1
+        size_t reference = 0;  // place of the reference's image
+        Box2 extent;
+        int32_t columns = 0, rows = 0;
+        std::vector<size_t> images;  // places of those that see it
+    };
+    bool next(Block& block);
+    void addMatched(int32_t window) { matched_ += window == window_; }
+    size_t size() const { return windows_.size(); }
+
+private:
+    bool startWindow();
+    bool chooseCell(int32_t& column, int32_t& row);
+    bool take(int32_t column, int32_t row, Block& block);
+
+    const ControlTerms terms_;
+    const Overlaps images_;
+    const std::vector<Shape> reference_;
+    const bool isCatalog_;
+    std::optional<SampleGrid> grid_;
+    std::vector<size_t> windows_;
+    std::mt19937 random_{4};
+
+    size_t next_ = 0;
+    int32_t window_ = 0, left_ = 0, matched_ = 0;
+    const Shape* shape_ = nullptr;
+    CellWindow cells_;
+    size_t fixed_ = 0;
+    std::set<std::pair<int32_t, int32_t>> tried_;
+};
+
+}  // namespace vexa

@@ -1,0 +1,126 @@
+// Makes the commands that compare images of a catalog with a reference: one for each block.
+#include <vexa/image_points.h>
+#include <vexa/mosaic.h>
+#include <vexa/raster_dataset.h>
+
+#include "command/batcher.h"
+#include "platform/com/class_entry.h"
+#include "platform/com/give.h"
+#include "platform/core/messages.h"
+#include "platform/core/progress.h"
+#include "platform/geometry/objects.h"
+#include "platform/geometry/projection.h"
+#include "registration/tie_points/catalog_survey.h"
+#include "registration/tie_points/control_planner.h"
+
+namespace vexa {
+namespace {
+
+class ControlPointCommands final : public Object<ControlPointCommands, IControlPointCommands> {
+public:
+    static constexpr Guid clsid = classes::ControlPointCommands;
+    static constexpr auto className = "ControlPointCommands";
+    static constexpr bool raisesErrors = true;
+
+    PROPERTY(int32_t, SampleBlockCount, terms_.blockCount);
+    PROPERTY(int32_t, SampleBlockSize, terms_.blockSize);
+    PROPERTY(int32_t, BlockSelectionMode, mode_);
+    PROPERTY(int32_t, MinimumMatchBlocks, terms_.enoughMatched);
+    HRESULT AddMatchedBlock(int32_t command) override {
+        if (plan_) plan_->addMatched(command);
+        return S_OK;
+    }
+
+    HRESULT Init(BSTR name, IPropertySet* pattern, IFeatureClass* catalog, IQueryFilter* filter,
+                 IUnknown* reference) override {
+        if (!name || !*name || !queryAs<IRasterCatalog>(catalog) || !reference) return E_INVALIDARG;
+        return guarded([&] {
+            name_ = bstrToUtf8(name);
+            pattern_ = copyOfValues(pattern);
+            plan_.reset();
+            const CatalogImages images(catalog, filter);
+            survey_ = CatalogSurvey::of(images);
+            map_ = newReference(images.reference());
+            std::vector<Shape> footprints, known;
+            std::vector<double> cellSizes;
+            for (const PlannedImage& image : survey_.images)
+                footprints.push_back(image.footprint), cellSizes.push_back(image.cellSize);
+
+            references_.clear();
+            const Ref<IFeatureClass> others = catalogBehind(reference);
+            if (others.query<IRasterCatalog>()) {
+                const CatalogImages all(others.get());
+                CatalogSurvey survey = CatalogSurvey::of(all);
+                const Projection way(all.reference(), images.reference());
+                for (const PlannedImage& image : survey.images) {
+                    known.push_back(projected(image.footprint, way));
+                    references_.push_back(survey.names.at(image.id));
+                }
+            } else {
+                const auto dataset = queryAs<IRasterDataset>(reference);
+                if (!dataset) fail(E_INVALIDARG, "The reference is neither a raster nor a catalog of them.");
+                Ref<IEnvelope> extent;
+                Ref<IName> own;
+                check(dataset.query<IGeoDataset>()->get_Extent(extent.out()));
+                check(dataset.query<IDataset>()->get_FullName(own.out()));
+                known.push_back(shapeIn(extent.query<IGeometry>().get(), map_.get()));
+                references_.emplace_back(own);
+            }
+            terms_.startsInOrder = mode_ == 2;
+            plan_.emplace(std::move(footprints), cellSizes, std::move(known), others.query<IRasterCatalog>() != nullptr,
+                          terms_);
+            status_.Reset();
+            status_.FireStart(static_cast<int64_t>(plan_->size()), messageText(632));
+        });
+    }
+
+    HRESULT Next(IRasterCommand** command) override {
+        if (!command) return E_POINTER;
+        *command = nullptr;
+        if (!plan_) return E_FAIL;
+        return guarded([&] {
+            const HRESULT result =
+                Batcher(name_, pattern_.get()).next([&](Batcher::Item& item) { return take(item); }, command);
+            if (result == S_FALSE) status_.Reset();
+            return result;
+        });
+    }
+
+private:
+    bool take(Batcher::Item& item) {
+        ControlPointPlan::Block block;
+        if (!plan_->next(block)) return false;
+        status_.FirePosition(block.window - 1);
+        const auto rasters = create<IVariantArray>(classes::VariantArray);
+        std::vector<int32_t> ids{0};  // that of what lies on the ground
+        check(rasters->Add(references_[block.reference]));
+        for (const size_t i : block.images) {
+            ids.push_back(survey_.images[i].id);
+            check(rasters->Add(survey_.names.at(ids.back())));
+        }
+        item = {block.window, copyOfValues(pattern_.get())};
+        const auto set = [&](const char* name, const Variant& value) { setProperty(item.argument.get(), name, value); };
+        set("Rasters", Variant(rasters));
+        set("ImageIDs", Variant(newLongArray(ids)));
+        set("Extent", Variant(newEnvelope(block.extent, map_.get())));
+        set("SampleBlockSize", std::max(block.columns, block.rows));
+        set("nColumns", block.columns);
+        set("nRows", block.rows);
+        return true;
+    }
+
+    ControlTerms terms_;
+    int32_t mode_ = 1;
+
+    std::string name_;
+    Ref<IPropertySet> pattern_;
+    Ref<ISpatialReference> map_;
+    CatalogSurvey survey_;
+    std::vector<Variant> references_;
+    std::optional<ControlPointPlan> plan_;
+    RasterStatusHelper status_;
+};
+REGISTER_CLASS(ControlPointCommands);
+
+}  // namespace
+}  // namespace vexa
