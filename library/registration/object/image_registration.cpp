@@ -10,6 +10,8 @@
 #include "platform/com/class_entry.h"
 #include "platform/com/give.h"
 #include "platform/com/numbers.h"
+#include "platform/core/containers.h"
+#include "platform/raster_core/block_planes.h"
 #include "registration/adjustment/operations.h"
 #include "registration/base/job.h"
 #include "registration/base/registration_tables.h"
@@ -148,14 +150,20 @@ public:
     }
 
     HRESULT ComputeControlPoints(ITable*, IUnknown*, IUnknown*, BSTR, BSTR, IUnknown*) override { return E_NOTIMPL; }
-    HRESULT ComputeCoverage(IUnknown*, IQueryFilter*, ITable*, ITable*, ITrackCancel*) override { return E_NOTIMPL; }
-    HRESULT ComputePairCoverage(IUnknown*, IQueryFilter*, ITable*, IQueryFilter*, ITable*, double, ITable*,
-                                ITrackCancel*) override {
-        return E_NOTIMPL;
+    HRESULT ComputeCoverage(IUnknown* source, IQueryFilter* filter, ITable* tiePoints, ITable* coverage,
+                            ITrackCancel* cancel) override {
+        return guarded([&] { findCoverage(job(cancel), source, filter, tiePoints, coverage); });
     }
-    HRESULT ComputePairCoverage(IUnknown*, IQueryFilter*, ITable*, IQueryFilter*, ITable*, double, int32_t, ITable*,
-                                ITrackCancel*) override {
-        return E_NOTIMPL;
+    HRESULT ComputePairCoverage(IUnknown* source, IQueryFilter* filter, ITable* mask, IQueryFilter* maskFilter,
+                                ITable* tiePoints, double overlap, ITable* coverage, ITrackCancel* cancel) override {
+        return ComputePairCoverage(source, filter, mask, maskFilter, tiePoints, overlap, 4, coverage, cancel);
+    }
+    HRESULT ComputePairCoverage(IUnknown* source, IQueryFilter* filter, ITable* mask, IQueryFilter* maskFilter,
+                                ITable* tiePoints, double overlap, int32_t images, ITable* coverage,
+                                ITrackCancel* cancel) override {
+        return guarded([&] {
+            findPairCoverage(job(cancel), source, filter, tiePoints, coverage, {mask, maskFilter, overlap, images});
+        });
     }
 
     // Images against each other, and points measured by hand
@@ -183,23 +191,37 @@ public:
     }
 
     // Networks of images
-    HRESULT ComputeTiePointLinks(ITable*, IQueryFilter*, ITable*, ITrackCancel*) override { return E_NOTIMPL; }
-    HRESULT FilterTiePoints(IUnknown*, IQueryFilter*, ITable*, int32_t, ITrackCancel*) override { return E_NOTIMPL; }
-    HRESULT ExcludeImagesByOverlap(IUnknown*, IQueryFilter*, double, ITrackCancel*, IStringArray**) override {
-        return E_NOTIMPL;
+    HRESULT ComputeTiePointLinks(ITable* tiePoints, IQueryFilter* filter, ITable* links,
+                                 ITrackCancel* cancel) override {
+        return guarded([&] { linkTiePoints(job(cancel), tiePoints, filter, links); });
+    }
+    HRESULT FilterTiePoints(IUnknown* source, IQueryFilter* filter, ITable* points, int32_t order,
+                            ITrackCancel* cancel) override {
+        return guarded([&] { filterTiePoints(job(cancel), source, filter, points, order); });
+    }
+    HRESULT ExcludeImagesByOverlap(IUnknown* source, IQueryFilter* filter, double overlap, ITrackCancel* cancel,
+                                   IStringArray** names) override {
+        return tellExcluded(names, S_OK, [&] { return excludeOverlapping(job(cancel), source, filter, overlap); });
     }
     HRESULT ComputeStripsAndKappa(IUnknown* source, IQueryFilter* filter, IUnknown* tiePoints, IUnknown* orientations,
                                   ITrackCancel* cancel) override {
         return guarded([&] { findStripsAndKappa(job(cancel), source, filter, tiePoints, orientations); });
     }
-    HRESULT ExcludeImagesByCoverage(IUnknown*, IQueryFilter*, double, ITable*, ITable*, ITrackCancel*,
-                                    IStringArray**) override {
-        return E_NOTIMPL;
+    HRESULT ExcludeImagesByCoverage(IUnknown* source, IQueryFilter* filter, double least, ITable* coverage,
+                                    ITable* orientations, ITrackCancel* cancel, IStringArray** names) override {
+        return tellExcluded(names, S_FALSE, [&] {
+            return excludePoorlyCovered(job(cancel), source, filter, least, coverage, orientations);
+        });
     }
-    HRESULT ExcludeImagesByRMS(IUnknown*, IQueryFilter*, double, ITable*, ITrackCancel*, IStringArray**) override {
-        return E_NOTIMPL;
+    HRESULT ExcludeImagesByRMS(IUnknown* source, IQueryFilter* filter, double most, ITable* solution,
+                               ITrackCancel* cancel, IStringArray** names) override {
+        return tellExcluded(names, S_FALSE,
+                            [&] { return excludePoorlyAdjusted(job(cancel), source, filter, most, solution); });
     }
-    HRESULT UpdateCellSizeRanges(IUnknown*, IQueryFilter*, ITable*, ITrackCancel*) override { return E_NOTIMPL; }
+    HRESULT UpdateCellSizeRanges(IUnknown* source, IQueryFilter* filter, ITable* solution,
+                                 ITrackCancel* cancel) override {
+        return guarded([&] { updateCellSizes(job(cancel), source, filter, solution); });
+    }
     HRESULT EstimateInitialOrientation(IUnknown* source, int32_t mode, IQueryFilter* filter, IUnknown* tiePoints,
                                        IUnknown* orientations, ITrackCancel* cancel) override {
         return guarded([&] { return estimateOrientation(job(cancel), source, mode, filter, tiePoints, orientations); });
@@ -215,11 +237,22 @@ public:
                                    ITrackCancel* cancel) override {
         return guarded([&] { return detectBlunders(job(cancel), source, filter, tiePoints); });
     }
-    HRESULT AddElevationControlPoints(IUnknown*, IQueryFilter*, ITrackCancel*, ITable*, IUnknown*, double) override {
-        return E_NOTIMPL;
+    HRESULT AddElevationControlPoints(IUnknown* source, IQueryFilter* filter, ITrackCancel* cancel, ITable* points,
+                                      IUnknown* elevation, double accuracy) override {
+        return guarded([&] { addElevationControl(job(cancel), source, filter, points, elevation, accuracy); });
     }
-    HRESULT SelectCandidateImages(IUnknown*, IQueryFilter*, ITrackCancel*, double) override { return E_NOTIMPL; }
-    HRESULT EstimateCellSize(IUnknown*, IQueryFilter*, ITable*, BSTR, IPnt**) override { return E_NOTIMPL; }
+    HRESULT SelectCandidateImages(IUnknown* source, IQueryFilter* filter, ITrackCancel* cancel,
+                                  double mostTilt) override {
+        return guarded([&] { selectCandidates(job(cancel), source, filter, mostTilt); });
+    }
+    HRESULT EstimateCellSize(IUnknown* source, IQueryFilter* filter, ITable* solutionPoints, BSTR options,
+                             IPnt** size) override {
+        if (!size) return E_POINTER;
+        return guarded([&] {
+            const CellSize found = estimateCellSize(job(nullptr), source, filter, solutionPoints, bstrToUtf8(options));
+            *size = newPnt(found.width, found.height).detach();
+        });
+    }
 
     // Adjustments
     HRESULT ComputeBlockAdjustment(IUnknown* catalog, IQueryFilter* filter, ITable* points, IQueryFilter* pointFilter,
@@ -316,6 +349,14 @@ public:
 private:
     Job job(ITrackCancel* cancel = nullptr) const { return {settings_, parameters_, cancel}; }
 
+    // `none` is what no image at all answers.
+    template<class Exclude> HRESULT tellExcluded(IStringArray** names, HRESULT none, Exclude&& exclude) {
+        return guarded([&] {
+            const std::vector<std::string> excluded = exclude();
+            if (names) *names = newStringArray(excluded).detach();
+            return excluded.empty() ? none : S_OK;
+        });
+    }
     // Some parameters are settings, too. One that makes no sense is kept among the parameters and changes nothing else.
     void follow(const std::string& name, const Variant& value) {
         const auto is = [&](const char* wanted) { return strcasecmp(name.c_str(), wanted) == 0; };

@@ -93,5 +93,122 @@ TEST_F(Orientation, FindsWrongPoints) {
     EXPECT_EQ(lost, 0);
 }
 
+struct Row {
+    int32_t image = 0, count = 0;
+    double coverage = NAN, pointCoverage = NAN;
+    int32_t pointCount = 0, type = 0;
+    std::string id;
+    Shape shape;
+    void fields(auto& a) {
+        a("ImageID", image), a("Count", count), a("Coverage", coverage), a("PointCoverage", pointCoverage);
+        a("PointCount", pointCount), a("Type", type), a("ID", id), a("Shape", shape);
+    }
+};
+
+TEST_F(Orientation, ImagesAreJudgedByWhatTiesThem) {
+    const auto city = writeTestCatalog(path(""), 4);
+    const auto points = tableOf(RegistrationTable::tiePoints, "Points");
+    writeTestPoints(points.get(), 50);
+
+    const auto coverage = tableOf(RegistrationTable::coverage, "Coverage");
+    findCoverage(job, city.get(), nullptr, points.get(), coverage.get());
+    auto rows = Records<Row>(coverage.get()).all();
+    ASSERT_EQ(rows.size(), 4u);
+    EXPECT_GT(rows[1].coverage, 0.7);
+    EXPECT_LT(rows[1].coverage, 1);
+
+    const auto pairs = tableOf(RegistrationTable::pairCoverage, "Pairs");
+    findPairCoverage(job, city.get(), nullptr, points.get(), pairs.get(), {.minimumOverlap = 0.3, .maximumImages = 3});
+    rows = Records<Row>(pairs.get()).all({.where = "ID = '1.2'"});
+    ASSERT_EQ(rows.size(), 1u);
+    EXPECT_EQ(rows[0].count, 2);
+    EXPECT_GT(rows[0].pointCount, 50);
+    EXPECT_GT(rows[0].pointCoverage, 0.6);
+    EXPECT_EQ(Records<Row>(pairs.get()).all({.where = "ID = '1.2.3'"}).size(), 1u);
+    EXPECT_EQ(Records<Row>(pairs.get()).all({.where = "Count > 3"}).size(), 0u);
+
+    const auto links = tableOf(RegistrationTable::links, "Links");
+    linkTiePoints(job, points.get(), nullptr, links.get());
+    EXPECT_EQ(static_cast<size_t>(Records<Row>(links.get()).table().count()),
+              PointTable(points.get()).all({.where = "ImageID > 0"}).size());
+
+    selectCandidates(job, city.get(), nullptr, 2);
+    for (const CatalogImage& image : CatalogImages(city.get()))
+        EXPECT_EQ(numberOf(image.value("Candidate")) == 1, image.view().pose()->tilt() <= 2);
+
+    const double before = numberOf(CatalogImages(city.get())[2].value("LowPS"));
+    updateCellSizes(job, city.get(), nullptr, nullptr);
+    EXPECT_NEAR(numberOf(CatalogImages(city.get())[2].value("LowPS")), before, 0.05 * before);
+
+    // Neighbours share four fifths. Of two the smaller goes, and comes back when nothing speaks against it.
+    EXPECT_EQ(excludeOverlapping(job, city.get(), nullptr, 0.95).size(), 0u);
+    EXPECT_GE(excludeOverlapping(job, city.get(), nullptr, 0.6).size(), 1u);
+    updateCellSizes(job, city.get(), nullptr, nullptr);
+    EXPECT_EQ(CatalogImages(city.get(), newQueryFilter("Category = 1").get()).size(), 4u);
+    EXPECT_EQ(excludePoorlyCovered(job, city.get(), nullptr, 0.99, coverage.get(), nullptr).size(), 4u);
+}
+
+TEST_F(Orientation, PointsGetHeightsAndLoseWhatIsWrong) {
+    const auto city = writeTestCatalog(path(""), 4);
+    const auto points = tableOf(RegistrationTable::tiePoints, "Points");
+    writeTestPoints(points.get());
+
+    const GridGeometry grid{TestBlock::east - 200, TestBlock::north + 200, 2, 2, 200, 200};
+    const OwnedPlane heights(200, 200, PT_F32);
+    heights.plane().valid.fill(0, heights.plane().size(), true);
+    for (int row = 0; row < 200; ++row)
+        for (int column = 0; column < 200; ++column) {
+            const Coord at = grid.centreOf(column, row);
+            heights.plane().as<float>().at(column, row) = static_cast<float>(TestBlock::heightAt(at.x, at.y));
+        }
+    RasterWriter writer(
+        path("ground.tif"), formatNamed("TIFF"),
+        {.columns = 200, .rows = 200, .type = PT_F32, .transform = transformOf(grid), .reference = testMap()});
+    const Plane plane = heights.plane();
+    writer.write(0, 0, {&plane, 1});
+    writer.finish();
+    const auto ground = create<IRasterDataset>(classes::RasterDataset);
+    check(ground->OpenFromFile(Bstr(path("ground.tif"))));
+    addElevationControl(job, city.get(), nullptr, points.get(), ground.get(), 0.3);
+    const auto control = PointTable(points.get()).all({.where = "ImageID = 0"});
+    ASSERT_EQ(control.size(), 4u);
+    for (const PointRow& row : control) {
+        EXPECT_EQ(row.type, controlPoint);
+        EXPECT_EQ(row.v2, 0.3);
+        EXPECT_NEAR(row.place.z, TestBlock::heightAt(row.place.x, row.place.y), 0.2);
+    }
+
+    // As an adjustment leaves them: the rays with their residuals, and the places on the ground.
+    const auto solved = tableOf(RegistrationTable::solutionPoints, "Solved");
+    SolutionPointTable rows(solved.get());
+    for (const PointRow& row : PointTable(points.get()).all({.where = "ImageID > 0"})) {
+        rows.insert({.image = row.image, .point = row.point, .residual = 0.5});
+        rows.insert({.point = row.point, .place = row.place, .residual = 0.5});
+    }
+    const CellSize cell = estimateCellSize(job, city.get(), nullptr, solved.get(), "minPoints=50");
+    EXPECT_NEAR(cell.width, TestBlock::flight / TestBlock::focalLength, 0.03);
+    EXPECT_THROW(estimateCellSize(job, city.get(), nullptr, solved.get(), ""), Failure);
+
+    // Pairs of places, of which one doesn't follow the others.
+    Table pairs = Database::inMemory().createTable("Pairs", {.fields = {{"ImageID", FieldType::integer},
+                                                                        {"PointID", FieldType::integer},
+                                                                        {"Data", FieldType::blob},
+                                                                        {"Residual", FieldType::real},
+                                                                        {"ReverseResidual", FieldType::real}},
+                                                             .shape = ShapeKind::multipoint,
+                                                             .reference = testMap()});
+    for (int64_t i = 0; i < 20; ++i) {
+        const double x = TestBlock::east + static_cast<double>(i % 5) * 20,
+                     y = TestBlock::north + static_cast<double>(i / 5) * 20;
+        pairs.insert({.values = {int64_t{1}, i + 1, Value(), Value(), Value()},
+                      .shape = {.kind = ShapeKind::multipoint, .points = {{x, y}, {x + 3 + (i == 7 ? 9 : 0), y - 2}}}});
+    }
+    job.parameters->SetProperty(Bstr("MaximumResidual"), Variant(2.0).get());
+    filterTiePoints(job, city.get(), nullptr, newTable(pairs).get(), 1);
+    EXPECT_EQ(pairs.count({.where = "PointID > 0 AND Residual < 0.001"}), 19);
+    EXPECT_EQ(pairs.count({.where = "PointID = 8 AND Residual IS NULL"}), 1);
+    EXPECT_EQ(pairs.count({.where = "PointID = -1 AND Data IS NOT NULL"}), 1);
+}
+
 }  // namespace
 }  // namespace vexa

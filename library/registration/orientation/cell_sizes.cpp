@@ -1,0 +1,150 @@
+#include "platform/core/progress.h"
+#include "platform/mosaic/mosaic_store.h"
+#include "platform/raster_core/raster_grid.h"
+#include "platform/raster_store/raster_input.h"
+#include "registration/base/adjustment_options.h"
+#include "registration/base/catalog_images.h"
+#include "registration/base/point_table.h"
+#include "registration/orientation/operations.h"
+
+#include <algorithm>
+#include <map>
+#include <numeric>
+
+namespace vexa {
+namespace {
+
+struct Scales {
+    int32_t category = 1;
+    double finest = NAN, coarsest = NAN, from = NAN, to = NAN;
+    void fields(auto& a) {
+        a("Category", category), a("LowPS", finest), a("HighPS", coarsest), a("MinPS", from), a("MaxPS", to);
+    }
+};
+struct Candidate {
+    int32_t is = 0;
+    void fields(auto& a) { a("Candidate", is); }
+};
+struct Solved {
+    int32_t image = 0;
+    double rms = NAN;
+    void fields(auto& a) { a("ImageID", image), a("RMS", rms); }
+};
+
+// What a pixel in the middle shows, in the catalog's units; not-a-number where the image has no place.
+double groundSizeOf(const SensorView& view) {
+    const double x = (view.columns() - 1) / 2.0, y = (view.rows() - 1) / 2.0;
+    std::array<WKSPointZ, 3> p{{{x, y, noHeight}, {x + 1, y, noHeight}, {x, y + 1, noHeight}}};
+    view.toMap(p);
+    return (std::hypot(p[1].x - p[0].x, p[1].y - p[0].y) + std::hypot(p[2].x - p[0].x, p[2].y - p[0].y)) / 2;
+}
+
+// How far most points are: the middle of the larger of two groups, as some may show something else.
+double usualDistance(std::vector<double> distances) {
+    std::ranges::sort(distances);
+    double low = distances.front(), high = distances.back();
+    for (int round = 0; round < 50; ++round) {
+        const auto border = std::ranges::upper_bound(distances, (low + high) / 2);
+        const auto mean = [](auto from, auto to) {
+            return std::accumulate(from, to, 0.0) / static_cast<double>(to - from);
+        };
+        const double nextLow = mean(distances.begin(), border),
+                     nextHigh = border == distances.end() ? high : mean(border, distances.end());
+        if (nextLow == low && nextHigh == high)
+            return 2 * (border - distances.begin()) >= std::ssize(distances) ? low : high;
+        low = nextLow, high = nextHigh;
+    }
+    return low;
+}
+
+}  // namespace
+
+void updateCellSizes(const Job& job, IUnknown* source, IQueryFilter* filter, ITable* solution) {
+    const CatalogImages images(source, filter);
+    Records<Scales> table(images.table(), {"LowPS", "HighPS"});
+    std::map<int32_t, double> solved;
+    if (solution)
+        for (const Solved& row : Records<Solved>(solution, {"ImageID", "RMS"}).all()) solved[row.image] = row.rms;
+    RasterStatusHelper status(job.cancel);
+    status.FireStart(static_cast<int64_t>(images.size()));
+    TableChange all(table);
+    Scales row;
+    for (auto rows = table.search(queryOf(filter, table.table().schema())); rows.next(row);) {
+        status.FireSteps();
+        if (row.category == static_cast<int32_t>(ItemCategory::setAside)) {
+            const auto found = solved.find(static_cast<int32_t>(rows.id()));
+            if (solution && (found == solved.end() || !(found->second < 999))) continue;
+            row.category = static_cast<int32_t>(ItemCategory::image);
+        }
+        const CatalogImage* image = images.find(rows.id());
+        const double size = image ? groundSizeOf(image->view()) : NAN;
+        if (!std::isfinite(size)) continue;
+        const double ratio = row.finest > 0 ? size / row.finest : 1;
+        row.finest = size;
+        row.coarsest = std::isnan(row.coarsest) ? size : row.coarsest * ratio;
+        row.from = std::isnan(row.from) ? 0 : row.from * ratio;
+        row.to = row.to > 10 * row.coarsest ? row.to * ratio : 10 * row.coarsest;
+        table.update(rows.id(), row);
+    }
+    all.commit();
+}
+
+void selectCandidates(const Job& job, IUnknown* source, IQueryFilter* filter, double mostTilt) {
+    const CatalogImages images(source, filter);
+    Table shown = images.table();
+    if (shown.schema().find("Candidate") < 0) shown.addField({.name = "Candidate", .type = FieldType::integer});
+    Records<Candidate> table(shown);
+    RasterStatusHelper status(job.cancel);
+    status.FireStart(static_cast<int64_t>(images.size()));
+    TableChange all(table);
+    for (const CatalogImage& image : images) {
+        status.FireSteps();
+        const auto pose = image.view().pose();
+        table.update(image.id, {!pose || pose->tilt() <= mostTilt + 1e-9});
+    }
+    all.commit();
+}
+
+CellSize estimateCellSize(const Job& job, IUnknown* source, IQueryFilter* filter, ITable* solutionPoints,
+                          const std::string& options) {
+    if (!solutionPoints) {
+        const GridGeometry grid = gridOf(rasterBehind(Variant(Ref(source))).get());
+        return {grid.cellWidth, grid.cellHeight};
+    }
+    const double least = std::max(1.0, AdjustmentOptions(options).number("minPoints", 500));
+    const CatalogImages images(source, filter);
+    const SolutionPointTable points(solutionPoints, {"ImageID", "PointID", "Status", "Residual"});
+    std::map<int32_t, WKSPointZ> ground;
+    for (const SolutionPointRow& row : points.all({.where = "ImageID = 0 AND Status > 0 AND Residual < 2"}))
+        if (std::isfinite(row.place.x + row.place.z)) ground[row.point] = row.place;
+    RasterStatusHelper status(job.cancel);
+    status.FireStart(static_cast<int64_t>(images.size()));
+    std::vector<std::pair<double, double>> sizes;
+    int others = 0;
+    for (const CatalogImage& image : images) {
+        status.FireSteps();
+        const SensorView view(image.dataset().get(), points.table().schema().reference);
+        const auto pose = view.pose();
+        const Coord pixel = view.pixelSize();
+        if (!pose || !(pixel.x > 0) || !(pixel.y > 0)) {
+            if (++others == 2) break;
+            continue;
+        }
+        std::vector<double> distances;
+        for (const SolutionPointRow& row : points.all({.where = ofImage(image.id).where + " AND Status > 0"}))
+            if (const auto found = ground.find(row.point); found != ground.end())
+                distances.push_back(std::hypot(found->second.x - pose->centre[0], found->second.y - pose->centre[1],
+                                               found->second.z - pose->centre[2]));
+        if (static_cast<double>(distances.size()) < least) continue;
+        double focalLength = 0;
+        check(view.frame()->get_FocalLength(&focalLength));
+        const double scale = usualDistance(std::move(distances)) / focalLength;
+        sizes.push_back({pixel.x * scale, pixel.y * scale});
+        if (sizes.size() < 3) continue;
+        std::ranges::sort(sizes);
+        return {sizes[1].first, sizes[1].second};
+    }
+    fail(E_FAIL, "Fewer than three images have enough adjusted points.");
+}
+
+}  // namespace vexa

@@ -1,0 +1,162 @@
+#include "platform/core/messages.h"
+#include "platform/core/progress.h"
+#include "platform/geometry/projection.h"
+#include "platform/geometry/shape_algebra.h"
+#include "registration/base/catalog_images.h"
+#include "registration/base/mask_areas.h"
+#include "registration/base/overlaps.h"
+#include "registration/base/point_table.h"
+#include "registration/orientation/operations.h"
+
+#include <algorithm>
+#include <set>
+
+namespace vexa {
+namespace {
+
+struct Coverage {
+    int32_t image = 0;
+    double share = 0;
+    int32_t points = 0, manyRays = 0;
+    Shape area;
+    void fields(auto& a) {
+        a("ImageID", image), a("Coverage", share), a("Count", points), a("Multirays", manyRays), a("Shape", area);
+    }
+};
+
+struct Common {
+    int32_t image = 0;
+    std::string others, id;
+    int32_t count = 0;
+    std::optional<int32_t> points, manyRays;
+    double share = NAN;
+    int32_t mask = 2;  // as areas are marked where images count
+    Shape area;
+    void fields(auto& a) {
+        a("ImageID", image), a("ImageID2", others), a("ID", id), a("Count", count), a("PointCount", points);
+        a("PointCoverage", share), a("Multirays", manyRays), a("Mask", mask), a("Shape", area);
+    }
+};
+
+Shape moved(Shape shape, const SpatialReference& from, const SpatialReference& to) {
+    if (shape.isEmpty() || !from.isKnown() || !to.isKnown() || from == to) return shape;
+    return projected(shape, Projection(from, to));
+}
+
+Shape hullOf(std::vector<Coord> points) {
+    if (points.size() < 3) return {};
+    Shape hull = convexHullOf({.kind = ShapeKind::multipoint, .points = std::move(points)});
+    return hull.kind == ShapeKind::polygon ? hull : Shape();
+}
+
+}  // namespace
+
+void findCoverage(const Job& job, IUnknown* source, IQueryFilter* filter, ITable* tiePoints, ITable* coverage) {
+    const CatalogImages images(source, filter);
+    const PointTable points(tiePoints, {"ImageID"});
+    Records<Coverage> table(coverage, {"ImageID", "Coverage", "Count", "Multirays"});
+    const SpatialReference &map = points.table().schema().reference, &own = table.table().schema().reference;
+    const bool hasPlaces = points.has("V1") && points.has("V2");
+    RasterStatusHelper status(job.cancel);
+    status.FireStart(static_cast<int64_t>(images.size()), messageText(1085));
+    TableChange all(table);
+    for (const CatalogImage& image : images) {
+        status.FireSteps();
+        if (image.footprint.isEmpty()) continue;
+        Coverage found{.image = image.id};
+        std::vector<Coord> onMap, inImage;
+        for (const PointRow& row : points.all({.where = ofImage(image.id).where + " AND Status > 0"})) {
+            if (std::isfinite(row.place.x)) onMap.push_back({row.place.x, row.place.y});
+            if (std::isfinite(row.v1 + row.v2)) inImage.push_back({row.v1, row.v2});
+            found.manyRays += row.rays > 2;
+        }
+        found.points = static_cast<int32_t>(onMap.size());
+        if (const Shape hull = hullOf(std::move(onMap)); !hull.isEmpty()) {
+            found.area = moved(hull, map, own);
+            found.share = areaOf(moved(hull, map, images.reference())) / areaOf(image.footprint);
+        }
+        // A camera's picture is no map: there its own pixels count.
+        if (const Shape hull = hasPlaces && found.points > 2 ? hullOf(std::move(inImage)) : Shape(); !hull.isEmpty())
+            if (const SensorView view = image.view(); view.frame() && view.columns() > 0)
+                found.share = areaOf(hull) / (static_cast<double>(view.columns()) * view.rows());
+        table.insert(found);
+    }
+    all.commit();
+}
+
+void findPairCoverage(const Job& job, IUnknown* source, IQueryFilter* filter, ITable* tiePoints, ITable* coverage,
+                      const PairCoverageTerms& terms) {
+    const CatalogImages images(source, filter);
+    Records<Common> table(coverage, {"ImageID", "ImageID2", "Count", "PointCount"});
+    std::optional<PointTable> points;
+    if (tiePoints) points.emplace(tiePoints, std::initializer_list<const char*>{"ImageID", "PointID"});
+    const MaskAreas mask = MaskAreas::of(terms.mask, terms.maskFilter, images.reference());
+    const SpatialReference& own = table.table().schema().reference;
+
+    std::vector<const CatalogImage*> byID;
+    for (const CatalogImage& image : images) byID.push_back(&image);
+    std::ranges::sort(byID, {}, [](const CatalogImage* image) { return image->id; });
+    std::vector<Shape> areas;
+    for (const CatalogImage* image : byID) areas.push_back(terms.mask ? mask.clip(image->footprint) : image->footprint);
+    const Overlaps overlaps(areas);
+
+    struct Region {
+        Shape area;
+        std::vector<size_t> images;
+    };
+    const auto tell = [&](const Region& region) {
+        Common row{.image = byID[region.images[0]]->id, .count = static_cast<int32_t>(region.images.size())};
+        for (size_t i = 1; i < region.images.size(); ++i)
+            row.others += (i > 1 ? "," : "") + std::to_string(byID[region.images[i]]->id);
+        const std::string ids = std::to_string(row.image) + "," + row.others;
+        row.id = ids;
+        std::ranges::replace(row.id, ',', '.');
+        row.area = moved(region.area, images.reference(), own);
+        if (points) {
+            const Box2 box = extentOf(region.area);
+            const SpatialReference& map = points->table().schema().reference;
+            std::set<int32_t> seen;
+            std::vector<Coord> again;
+            int32_t manyRays = 0;
+            for (const PointRow& point : points->all(
+                     {.where = "Status = 1 AND ImageID IN (" + ids + ")",
+         .area = moved(polygonOf(box.grown(0.1 * box.width(), 0.1 * box.height())), images.reference(), map)})) {
+                if (!std::isfinite(point.place.x) || seen.insert(point.point).second) continue;
+                again.push_back({point.place.x, point.place.y});
+                manyRays += point.rays > 2;
+            }
+            row.points = static_cast<int32_t>(again.size()), row.manyRays = manyRays;
+            const Shape hull = moved(hullOf(std::move(again)), map, own);
+            row.share = std::min(1.0, areaOf(hull) / areaOf(row.area));
+        }
+        table.insert(row);
+    };
+
+    RasterStatusHelper status(job.cancel);
+    status.FireStart(static_cast<int64_t>(byID.size()));
+    TableChange all(table);
+    for (size_t i = 0; i < byID.size(); ++i) {
+        status.FireSteps();
+        const double area = areaOf(areas[i]);
+        if (!(area > 0)) continue;
+        constexpr size_t most = 5000;  // where hundreds of images lie on one another
+        std::vector<Region> regions{{areas[i], {i}}};
+        for (const size_t other : overlaps.near(extentOf(areas[i]), i + 1)) {
+            const double smaller = std::min(area, areaOf(areas[other]));
+            for (size_t r = 0, before = regions.size(); r < before && regions.size() < most; ++r) {
+                if (static_cast<int32_t>(regions[r].images.size()) >= terms.maximumImages) continue;
+                Shape common = intersectionOf(regions[r].area, areas[other]);
+                if (const double size = areaOf(common); !(size > 0) || !(size / smaller > terms.minimumOverlap))
+                    continue;
+                Region region{std::move(common), regions[r].images};
+                region.images.push_back(other);
+                regions.push_back(std::move(region));
+                if (r % 100 == 99 && status.IsCancelled()) fail(E_ABORT);
+            }
+        }
+        for (size_t r = regions.size(); --r > 0;) tell(regions[r]);
+    }
+    all.commit();
+}
+
+}  // namespace vexa

@@ -1,0 +1,95 @@
+#include "command/args.h"
+#include "platform/core/progress.h"
+#include "registration/base/catalog_images.h"
+#include "registration/base/overlaps.h"
+#include "registration/base/records.h"
+#include "registration/orientation/operations.h"
+
+#include <map>
+#include <set>
+
+namespace vexa {
+namespace {
+
+struct Quality {
+    int32_t image = 0;
+    double rms = NAN;
+    void fields(auto& a) { a("ImageID", image), a("RMS", rms); }
+};
+struct Covered {
+    int32_t image = 0;
+    double coverage = NAN;
+    void fields(auto& a) { a("ImageID", image), a("Coverage", coverage); }
+};
+struct InStrip {
+    int32_t image = 0;
+    std::optional<int32_t> strip;
+    void fields(auto& a) { a("ImageID", image), a("StripID", strip); }
+};
+
+}  // namespace
+
+std::vector<std::string> excludeOverlapping(const Job& job, IUnknown* source, IQueryFilter* filter, double overlap) {
+    const CatalogImages images(source, filter);
+    const std::string field = job.args().text("Priority", "");
+    std::vector<Shape> areas;
+    std::vector<int32_t> priorities;
+    for (const CatalogImage& image : images) {
+        areas.push_back(image.footprint);
+        const double priority = field.empty() ? 0 : numberOf(image.value(field));
+        priorities.push_back(std::fabs(priority) <= INT32_MAX ? static_cast<int32_t>(priority) : 0);
+    }
+    const Overlaps overlaps(areas);
+    RasterStatusHelper status(job.cancel);
+    status.FireStart(static_cast<int64_t>(images.size()));
+    std::vector<bool> out(images.size());
+    std::vector<int32_t> excluded;
+    const auto exclude = [&](size_t i) { out[i] = true, excluded.push_back(images[i].id); };
+    for (size_t a = 0; a < images.size(); ++a) {
+        status.FireSteps();
+        const double area = areaOf(areas[a]);
+        if (out[a] || !(area > 0)) continue;
+        for (const auto& [b, common, size] : overlaps.of(areas[a])) {
+            if (b == a || out[b]) continue;
+            const double other = areaOf(areas[b]);
+            const int32_t before = priorities[a], after = priorities[b];
+            const bool isLess =
+                before > after || (before == after && (other > area || (other == area && images[b].id < images[a].id)));
+            if (size / other >= overlap && isLess) {
+                exclude(a);
+                break;
+            }
+            if (size / area >= overlap && before < after) exclude(b);
+        }
+    }
+    return images.setAside(excluded);
+}
+
+std::vector<std::string> excludePoorlyAdjusted(const Job&, IUnknown* source, IQueryFilter* filter, double mostRMS,
+                                               ITable* solution) {
+    const CatalogImages images(source, filter);
+    if (!solution) fail(E_INVALIDARG, "There is no solution.");
+    std::map<int32_t, double> last;  // of several adjustments the last one counts
+    for (const Quality& row : Records<Quality>(solution, {"ImageID", "RMS"}).all()) last[row.image] = row.rms;
+    std::vector<int32_t> excluded;
+    for (const auto& [image, rms] : last)
+        if (rms > mostRMS || rms < 0) excluded.push_back(image);
+    return images.setAside(excluded);
+}
+
+std::vector<std::string> excludePoorlyCovered(const Job&, IUnknown* source, IQueryFilter* filter, double leastCoverage,
+                                              ITable* coverage, ITable* orientations) {
+    const CatalogImages images(source, filter);
+    std::set<int32_t> excluded;
+    if (coverage && leastCoverage > 0)
+        if (const Records<Covered> rows(coverage); rows.has("ImageID") && rows.has("Coverage"))
+            for (const Covered& row : rows.all())
+                if (row.coverage < leastCoverage) excluded.insert(row.image);
+    if (orientations)
+        if (const Records<InStrip> rows(orientations); rows.has("ImageID") && rows.has("StripID"))
+            for (const InStrip& row : rows.all())
+                if (row.image > 0 && row.strip && *row.strip <= 0) excluded.insert(row.image);
+    return images.setAside({excluded.begin(), excluded.end()});
+}
+
+}  // namespace vexa

@@ -1,0 +1,203 @@
+#include <vexa/elevation.h>
+#include <vexa/xforms.h>
+
+#include "command/args.h"
+#include "platform/com/activation.h"
+#include "platform/core/least_squares.h"
+#include "platform/core/pack.h"
+#include "platform/core/progress.h"
+#include "platform/geometry/objects.h"
+#include "platform/geometry/projection.h"
+#include "platform/raster_store/raster_input.h"
+#include "registration/base/catalog_images.h"
+#include "registration/base/point_table.h"
+#include "registration/orientation/operations.h"
+#include "xform/control_points.h"
+#include "xform/ground.h"
+
+#include <map>
+#include <set>
+
+namespace vexa {
+namespace {
+
+struct PointPair {  // of an image; the row of point -1 has its polynomial
+    int32_t image = 0, point = 0;
+    Shape places;
+    double score = NAN, residual = NAN, reverse = NAN;
+    Blob data;
+    void fields(auto& a) {
+        a("ImageID", image), a("PointID", point), a("Shape", places);
+        a("Score", score), a("Residual", residual), a("ReverseResidual", reverse), a("Data", data);
+    }
+};
+struct Misses {
+    double residual = NAN, reverse = NAN;
+    void fields(auto& a) { a("Residual", residual), a("ReverseResidual", reverse); }
+};
+struct Link {
+    int32_t image = 0, point = 0;
+    double score = NAN;
+    int64_t tiePoint = 0;
+    Shape line;
+    void fields(auto& a) {
+        a("ImageID", image), a("PointID", point), a("Score", score), a("LinkID", tiePoint), a("Shape", line);
+    }
+};
+
+std::vector<double> distancesOf(IPolynomialXform& xform, vexaTransformDirection direction) {
+    Variant table;
+    check(xform.GetResiduals(direction, table.out()));
+    return columnsOf(table).at(2);
+}
+
+}  // namespace
+
+void filterTiePoints(const Job& job, IUnknown* source, IQueryFilter* filter, ITable* points, int32_t order) {
+    const CatalogImages images(source, filter);
+    Records<PointPair> table(points, {"ImageID", "PointID", "Data"});
+    Records<Misses> misses(table.table());
+    const SpatialReference& own = table.table().schema().reference;
+    const double mostRMS = job.args().number("MaximumRMS", -1.0),
+                 mostResidual = job.args().number("MaximumResidual", -1.0);
+    std::set<int32_t> removed;  // wrong in one image, wrong in all that come after it
+    RasterStatusHelper status(job.cancel);
+    status.FireStart(static_cast<int64_t>(images.size()));
+    TableChange all(table);
+    for (const CatalogImage& image : images) {
+        status.FireSteps();
+        const auto dataset = image.dataset();
+        if (!dataset) continue;
+        Ref<ISpatialReference> reference;
+        check(dataset.query<IGeoDataset>()->get_SpatialReference(reference.out()));
+        const SpatialReference map = systemOf(reference.get());
+        std::optional<Projection> way;
+        if (own.isKnown() && map.isKnown() && !(own == map)) way.emplace(own, map);
+        for (;;) {
+            std::vector<Coord> from, to;
+            std::vector<int32_t> ids;
+            std::vector<int64_t> rowIDs;
+            PointPair row;
+            for (auto rows = table.search({.where = ofImage(image.id).where + " AND PointID > 0"}); rows.next(row);) {
+                if (removed.contains(row.point) || row.places.points.size() < 2) continue;
+                const auto moved = [&](Coord p) { return way ? way->apply(p) : p; };
+                from.push_back(moved(row.places.points[0])), to.push_back(moved(row.places.points[1]));
+                ids.push_back(row.point), rowIDs.push_back(rows.id());
+            }
+            const auto xform = create<IPolynomialXform>(classes::PolynomialXform);
+            if (ids.size() < 2 ||
+                xform->DefineFromControlPoints(newPoints(from).get(), newPoints(to).get(), order) != S_OK)
+                break;
+            check(xform->putref_SpatialReference(reference.get()));
+            const std::vector<double> forward = distancesOf(*xform, TransformForward),
+                                      reverse = distancesOf(*xform, TransformReverse);
+            double forwardRMS = 0, reverseRMS = 0;
+            check(xform->GetRMSError(TransformForward, &forwardRMS));
+            check(xform->GetRMSError(TransformReverse, &reverseRMS));
+            double limit = mostResidual;
+            if (mostRMS > 0 && reverseRMS > mostRMS) limit = std::max(limit, *std::ranges::max_element(reverse));
+            const size_t before = removed.size();
+            for (size_t i = 0; i < ids.size() && limit > 0; ++i)
+                if (reverse[i] >= limit) removed.insert(ids[i]);
+            if (removed.size() > before) continue;
+            const double terms = polynomialTerms(std::max(order, 1));
+            table.insert({image.id,
+                          -1,
+                          {},
+                          terms / static_cast<double>(ids.size()),
+                          forwardRMS,
+                          reverseRMS,
+                          PackObject(xform.get()).list<uint8_t>()});
+            for (size_t i = 0; i < ids.size(); ++i) misses.update(rowIDs[i], {forward[i], reverse[i]});
+            break;
+        }
+    }
+    all.commit();
+}
+
+void linkTiePoints(const Job& job, ITable* tiePoints, IQueryFilter* filter, ITable* links) {
+    const PointTable points(tiePoints, {"ImageID", "PointID"});
+    Records<Link> table(links, {"ImageID", "PointID"});
+    Query used = queryOf(filter, points.table().schema());
+    used.where = used.where.empty() ? "Status > 0" : "(" + used.where + ") AND Status > 0";
+    struct Place {
+        WKSPointZ sum{0, 0, 0};
+        int count = 0;
+        bool known = false;  // a control point
+    };
+    std::map<int32_t, Place> places;
+    PointRow row;
+    RasterStatusHelper status(job.cancel);
+    for (auto rows = points.search(used); rows.next(row);) {
+        status.FireSteps();
+        if (!std::isfinite(row.place.x)) continue;
+        Place& place = places[row.point];
+        const bool isControl = row.isGround() && row.type != tiePoint;
+        if (isControl) place = {{row.place.x, row.place.y, std::isfinite(row.place.z) ? row.place.z : 0}, 1, true};
+        else if (!place.known) place.sum.x += row.place.x, place.sum.y += row.place.y, ++place.count;
+    }
+    TableChange all(table);
+    for (auto rows = points.search(used); rows.next(row);) {
+        status.FireSteps();
+        const auto found = places.find(row.point);
+        if (row.isGround() || !std::isfinite(row.place.x) || found == places.end()) continue;
+        const auto& [sum, count, known] = found->second;
+        if (!known && count < 2) continue;
+        Link link{row.image, row.point, row.score, rows.id(), {.kind = ShapeKind::line}};
+        link.line.addPart(std::array<Coord, 2>{{{row.place.x, row.place.y}, {sum.x / count, sum.y / count}}});
+        link.line.z = {std::isfinite(row.place.z) ? row.place.z : 0, sum.z};
+        table.insert(link);
+    }
+    all.commit();
+}
+
+void addElevationControl(const Job& job, IUnknown* source, IQueryFilter* filter, ITable* points, IUnknown* elevation,
+                         double accuracy) {
+    PointTable table(points, {"ImageID", "PointID", "Type", "Status", "V1", "V2"});
+    const SpatialReference& own = table.table().schema().reference;
+    const CatalogImages images(source, filter);
+    RasterStatusHelper status(job.cancel);
+    status.FireStart(static_cast<int64_t>(images.size()));
+    std::map<int32_t, PointRow> chosen;  // by point: two images may have the same
+    Box2 area;
+    bool hasFrames = false;
+    for (const CatalogImage& image : images) {
+        status.FireSteps();
+        const auto dataset = image.dataset();
+        const auto pose = dataset ? SensorView(dataset.get(), own).pose() : std::nullopt;
+        if (!pose) continue;
+        hasFrames = true;
+        double least = INFINITY;
+        PointRow nearest;
+        for (PointRow& row : table.all({.where = ofImage(image.id).where + " AND Type = 1 AND Status <> 0"}))
+            if (const double d = std::hypot(row.place.x - pose->centre[0], row.place.y - pose->centre[1]); d < least)
+                least = d, nearest = std::move(row);
+        if (std::isfinite(least))
+            area.add(Coord{nearest.place.x, nearest.place.y}), chosen.emplace(nearest.point, nearest);
+    }
+    if (!hasFrames || table.table().count() == 0) fail(E_INVALIDARG, "No image of a frame camera has tie points.");
+    if (chosen.empty()) return;
+
+    const Ref<ISpatialReference> map = newReference(own);
+    std::shared_ptr<const Ground> ground;
+    if (elevation) {
+        const double margin = std::max({area.width(), area.height(), 1e-6}) * 0.01;
+        ground =
+            Ground::read(rasterBehind(Variant(Ref(elevation))).get(), area.grown(margin, margin), {}, map.get(), {});
+    }
+    const auto heightAt = [&](const WKSPointZ& place) {
+        if (ground) return ground->at({place.x, place.y});
+        const auto point = newPoint({place.x, place.y}, 0.0);
+        check(point.query<IGeometry>()->putref_SpatialReference(map.get()));
+        double z = noHeight;
+        return create<IElevationManager>(classes::ElevationManager)->GetZ(point.get(), &z) == S_OK ? z : noHeight;
+    };
+    TableChange all(table);
+    for (const auto& [id, row] : chosen)
+        if (const double z = heightAt(row.place); isHeight(z))
+            table.insert(
+                {.point = id, .type = controlPoint, .place = {row.place.x, row.place.y, z}, .v1 = -1, .v2 = accuracy});
+    all.commit();
+}
+
+}  // namespace vexa
