@@ -1,0 +1,27 @@
+// Builds a network of images from tracks on the standard input: the camera (focal length, principal point, K1, K2, P1, P2), how many
+// images, points and sights there are, then each sight as image, point, x and y. Tells the seconds that it took, then where each
+// image with a place was.
+#include "adjustment_engine/network.h"
+
+#include <chrono>
+#include <cstdio>
+
+int main() {
+    vexa::Block block;
+    vexa::BlockCamera camera;
+    size_t images = 0, points = 0, sights = 0;
+    if (std::scanf("%lf %lf %lf %lf %lf %lf %lf %zu %zu %zu", &camera.focalLength, &camera.principalPoint.x,
+                   &camera.principalPoint.y, &camera.lens[1], &camera.lens[2], &camera.lens[4], &camera.lens[5],
+                   &images, &points, &sights) != 10)
+        return 1;
+    block.cameras = {camera};
+    block.images.resize(images), block.points.resize(points), block.sights.resize(sights);
+    for (vexa::Sight& sight : block.sights)
+        if (std::scanf("%d %d %lf %lf", &sight.image, &sight.point, &sight.pixel.x, &sight.pixel.y) != 4) return 1;
+    const auto start = std::chrono::steady_clock::now();
+    vexa::buildNetwork(block);
+    std::printf("%.3f\n", std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count());
+    for (size_t i = 0; i < images; ++i)
+        if (const auto& [x, y, z] = block.images[i].centre; block.images[i].placed)
+            std::printf("%zu %.9f %.9f %.9f\n", i, x, y, z);
+}
