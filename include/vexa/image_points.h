@@ -218,6 +218,14 @@ struct IGCPSets : IUnknown {
 };
 
 // Commands that look for points ----------------------------------------------------------------------------------------
+//
+// What they make are commands like others (commands.h):
+//   - ExtractFeaturePoints: Raster [Extent nColumns nRows Parameters]: an IImageFeaturePoints; with ExtractNativeFeatures, OID and
+//     ResolutionFactor those of the whole image in its own pixels, as a row of a table keeps them.
+//   - MatchFeaturePoints: Points OtherPoints [Parameters]: an IImageMatchPoints.
+//   - ComputeMatchPoints: Rasters ImageIDs Extent [nColumns nRows Parameters ReturnFeaturePoints]: the first image against all others;
+//     an IArray with an IArray of IImageMatchPoints, and one of IImageFeaturePoints.
+// Parameters are those of the image registration (image_registration.h).
 
 // One for each window of an image and those that overlap it there. Class TiePointCommands.
 struct ITiePointCommands : IRasterCommands {

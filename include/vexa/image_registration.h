@@ -7,6 +7,16 @@
 //     check(registration->CreateTiePointTable(workspace, text(u"City_TiePoints"), reference, nullptr, points.out()));
 //     check(registration->ComputeAllTiePoints(catalog, nullptr, nullptr, nullptr, nullptr, points, cancel));
 //
+// How tie points are found is told by parameters:
+//   SampleBlockCount, SampleBlockSize    parts of an image that are compared, and their pixels; 1: it is compared as a whole
+//   ExtractNativeFeatures, CacheNativeFeatures    then: in its own pixels, and its features are found once for all pairs
+//   ReduceLimit        how many features of an image stay; else all
+//   BidirectionalMatching, DistanceRatioThreshold    how sure a match must be
+//   EstimatorModel, EstimatorThreshold    what all matches of a pair must obey, within so many pixels: "RANSAC_Homography" (flat
+//                      ground), "RANSAC_Fundamental" (any) or "None"
+//   IPSLimit           how many others an image is compared with, at most
+// Images that can't be read are left out: ReturnValues has the reason of each by its id afterwards.
+//
 // Catalogs are mosaic datasets, their tables of images, or names of either; a null filter means all images. What else an
 // operation goes by are named parameters (SetParameter). Operations whose turn hasn't come answer E_NOTIMPL.
 #pragma once

@@ -151,6 +151,27 @@ TEST_F(TiePointRun, ComparesBlocksOfTheMap) {
     EXPECT_GT(close, seen * 95 / 100);
 }
 
+TEST_F(TiePointRun, MatchesFeaturesThatATableKeeps) {
+    const auto city = writeTestCatalog(path(""), 3);
+    const Ref<IFeatureWorkspace> base = newWorkspace(Database::inMemory());
+    const auto features = createRegistrationTable(RegistrationTable::featurePoints, base.get(), "Features",
+                                                  newReference(testMap()).get());
+    Job own({.threads = 4, .sampleBlockSize = 300, .sampleBlockCount = 2}, newPropertySet(), nullptr);
+    setProperty(own.parameters.get(), "ReduceLimit", "500");
+    setProperty(own.parameters.get(), "EstimatorModel", "RANSAC_Fundamental");
+    computeAllFeaturePoints(own, city.get(), nullptr, nullptr, nullptr, features.get());
+    EXPECT_GT(tableBehind(features.get()).count({.where = "PointCount > 100"}), 3);
+    const auto table = newTiePoints();
+    matchAllFeaturePoints(own, features.get(), nullptr, table.get());
+    std::map<int32_t, std::vector<PointRow>> points;
+    for (const PointRow& row : PointTable(table.get()).all()) points[row.point].push_back(row);
+    size_t seen = 0, close = 0;
+    for (const auto& [id, those] : points)
+        for (const PointRow& row : those) ++seen, close += missOf(those[0], row) < 1.5;
+    EXPECT_GT(points.size(), 100u);
+    EXPECT_GT(close, seen * 95 / 100) << seen;
+}
+
 TEST_F(TiePointRun, TiesImagesToAReference) {
     const auto city = writeTestCatalog(path(""), 3);
     // A map of the ground, without any camera between.

@@ -1,0 +1,115 @@
+#include <vexa/image_points.h>
+
+#include "platform/com/attach.h"
+#include "platform/core/persisted_check.h"
+#include "platform/tables/objects.h"
+#include "registration/base/registration_tables.h"
+#include "registration/base/test_photos.h"
+#include "registration/tie_points/matched_image.h"
+
+namespace vexa {
+namespace {
+
+const Attached attached;
+
+class TiePointCollectionTest : public testing::Test {
+protected:
+    Ref<ITable> newPoints() const {
+        return createRegistrationTable(RegistrationTable::tiePoints, newWorkspace(Database::inMemory()).get(), "Points",
+                                       newReference(testMap()).get());
+    }
+    void add(int32_t from, Coord a, int32_t to, Coord b, double score = 1) const {
+        PairMatches pair{from, to, {}};
+        const auto row = [&](Coord at) {
+            const int32_t id = static_cast<int32_t>(at.x * 100 + at.y);
+            return PointRow{
+                .place = {at.x, at.y, 5}, .v1 = at.x, .v2 = -at.y, .score = score, .scale = 2, .feature = id};
+        };
+        pair.matches.push_back({row(a), row(b)});
+        check(points->AddMatchPoints(newMatchPoints(pair, testMap()).get()));
+    }
+    std::vector<PointRow> saved(const Ref<ITable>& table) const {
+        check(points->SaveTo(table.get()));
+        return PointTable(table.get()).all({.orderBy = "OBJECTID"});
+    }
+    const Ref<ITiePointOperation4> points = create<ITiePointOperation4>(classes::TiePointCollection);
+};
+
+TEST_F(TiePointCollectionTest, JoinsWhatImagesShowAtOnePlace) {
+    check(points->put_Tolerance(0.5));
+    add(1, {10, 10}, 2, {10, 11});
+    add(2, {10.2, 11}, 3, {10, 12}, 0.25);  // the same on image 2
+    add(1, {30, 30}, 2, {30, 31});
+    add(1, {30.1, 30}, 2, {40, 31});  // image 2 shows it at two places: it is none
+    add(1, {50, 10}, 2, {50, 11}, 0.5);
+
+    const auto table = newPoints();
+    PointTable(table.get()).insert({.image = 1, .point = 41});
+    const std::vector<PointRow> rows = saved(table);
+    ASSERT_EQ(rows.size(), 6u);
+    for (const auto& [index, point, image, rays] :
+         {std::array{1, 42, 1, 3}, {2, 42, 2, 3}, {3, 42, 3, 3}, {4, 44, 1, 2}, {5, 44, 2, 2}}) {
+        const PointRow& row = rows[static_cast<size_t>(index)];
+        EXPECT_EQ(row.point, point);
+        EXPECT_EQ(row.image, image);
+        EXPECT_EQ(row.rays, rays);
+        EXPECT_EQ(row.type, tiePoint);
+    }
+
+    // The one that most images see comes first, then the best.
+    check(points->SelectByGrid(newEnvelope({0, 0, 100, 100}).get(), 1, 1, 1));
+    EXPECT_EQ(saved(newPoints()).size(), 3u);
+    check(points->put_UseSurfacePoint(VARIANT_TRUE));
+    EXPECT_EQ(saved(newPoints()).back().status, 2);
+    EXPECT_EQ(points->SelectByGrid(newEnvelope({0, 0, 100, 100}).get(), 0, 1, 1), E_INVALIDARG);
+    checkPersisted(points, false);
+}
+
+TEST_F(TiePointCollectionTest, WritesAllTracksOrNone) {
+    check(points->put_Options(Bstr("a;featuregraph=1;b")));
+    EXPECT_EQ(points->SaveTo(nullptr), E_PENDING);
+    const auto table = newPoints();
+    check(points->SetTable(table.get()));
+    for (int i = 0; i < 600; ++i) add(1, {i * 1.0, 10}, 2, {i * 1.0, 11});
+    check(points->put_NextPointID(INT32_MAX - 500));
+    EXPECT_TRUE(failed(points->Finish()));
+    EXPECT_EQ(PointTable(table.get()).table().count(), 0);
+    check(points->put_NextPointID(7));
+    check(points->Finish());
+    EXPECT_EQ(PointTable(table.get()).table().count(), 1200);
+    add(1, {1, 10}, 2, {1, 11});  // a second run goes on behind the first
+    check(points->Finish());
+    EXPECT_EQ(PointTable(table.get()).all(ofPoint(607)).size(), 2u);
+}
+
+TEST_F(TiePointCollectionTest, LoadsPointsWithTheirGround) {
+    const auto source = newPoints();
+    PointTable rows(source.get());
+    for (const int32_t point : {3, 7, 12}) {
+        rows.insert({.image = 0,
+                     .point = point,
+                     .type = controlPoint,
+                     .place = {1.0 * point, 5, 0},
+                     .scale = 120.5,
+                     .tag = "mark"});
+        for (int32_t image = 1; image < 4; ++image)
+            rows.insert({.image = image, .point = point, .place = {1.0 * point, 5, 0}, .v1 = 10, .v2 = -20});
+    }
+    rows.insert({.image = 2, .point = 50, .place = {1, 1, 1}});
+    const auto load = [&](const char* options, const char* where) {
+        check(points->Clear());
+        check(points->put_Options(Bstr(options)));
+        check(points->LoadFrom(source.get(), newQueryFilter(where).get(), Bstr("Scale"), Bstr("Tag"), nullptr));
+        return saved(newPoints());
+    };
+    EXPECT_EQ(load("ALL", "").size(), 13u);
+    EXPECT_EQ(load("GCPSET", "ImageID < 3").size(), 9u);
+    const std::vector<PointRow> ground = load("GCP", "PointID > 3");
+    ASSERT_EQ(ground.size(), 2u);
+    EXPECT_EQ(ground[0].place.z, 120.5);  // the height that the field tells, in place of none
+    EXPECT_EQ(ground[0].type, controlPoint);
+    EXPECT_EQ(ground[0].tag, "mark");
+}
+
+}  // namespace
+}  // namespace vexa
