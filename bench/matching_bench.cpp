@@ -5,6 +5,7 @@
 // Without photos it takes two images of a made-up flight, whose matches are known.
 #include "matching/least_squares_match.h"
 #include "matching/match_features.h"
+#include "matching/robust_fit.h"
 #include "matching/sift.h"
 #include "matching/test_frames.h"
 
@@ -51,14 +52,13 @@ struct Found {
     cv::Mat descriptors;
 };
 
-// How many of the matches lie where the ground says.
-template<class Matches> double share(const Matches& matches, auto&& placesOf) {
+// How many of the matches lie where the ground says, or, of photos, obey what most of them do.
+double share(const std::vector<PlacePair>& places, bool made) {
     size_t right = 0;
-    for (const auto& match : matches) {
-        const std::array<double, 4> p = placesOf(match);
-        right += missOf(9, p[0], p[1], 10, p[2], p[3]) < 1.5;
-    }
-    return 100.0 * static_cast<double>(right) / static_cast<double>(matches.size());
+    if (made)
+        for (const auto& [from, to] : places) right += missOf(9, from.x, from.y, 10, to.x, to.y) < 1.5;
+    else if (const auto fit = robustFit<EpipolarModel>(places, 1.5)) right = fit->count;
+    return 100.0 * static_cast<double>(right) / static_cast<double>(places.size());
 }
 
 }  // namespace
@@ -112,17 +112,15 @@ int main(int count, char** names) {
     });
     std::printf("matches: ours %zu in %.3f s, OpenCV's %zu in %.3f s, FLANN's in %.3f s\n", matches.size(), mine,
                 good.size(), exact, trees);
-    if (made)
-        std::printf("right: ours %.1f %%, OpenCV's %.1f %%\n",
-                    share(matches,
-                          [](const FeatureMatch& m) {
-                              return std::array{m.from.column, m.from.row, m.to.column, m.to.row};
-                          }),
-                    share(good, [&](const cv::DMatch& m) {
-                        const auto a = theirs[0].points[static_cast<size_t>(m.queryIdx)].pt,
-                                   b = theirs[1].points[static_cast<size_t>(m.trainIdx)].pt;
-                        return std::array<double, 4>{a.x - 0.25, a.y - 0.25, b.x - 0.25, b.y - 0.25};
-                    }));
+    std::vector<PlacePair> ourPlaces, theirPlaces;
+    for (const auto& [from, to, distance] : matches)
+        ourPlaces.push_back({{from.column, from.row}, {to.column, to.row}});
+    for (const cv::DMatch& m : good) {
+        const auto a = theirs[0].points[static_cast<size_t>(m.queryIdx)].pt,
+                   b = theirs[1].points[static_cast<size_t>(m.trainIdx)].pt;
+        theirPlaces.push_back({{a.x - 0.25, a.y - 0.25}, {b.x - 0.25, b.y - 0.25}});
+    }
+    std::printf("right: ours %.1f %%, OpenCV's %.1f %%\n", share(ourPlaces, made), share(theirPlaces, made));
 
     for (const auto& [side, width, height] : {std::array{11, 400, 250}, {17, 71, 71}}) {
         const GrayImage pattern = images[0].part({220, 220, side, side}),
