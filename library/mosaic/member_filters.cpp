@@ -48,6 +48,49 @@ private:
     std::shared_ptr<const SourceShape> shape_;
 };
 
+class CorrectedItem final : public PixelSource {
+public:
+    CorrectedItem(const SourceBands& image, Ref<IItemCorrections> corrections, int64_t row, int32_t opacity)
+        : image_(image),
+          corrections_(std::move(corrections)),
+          row_(row),
+          opacity_(opacity),
+          shape_(std::make_shared<const SourceShape>(image.shape())) {}
+    std::shared_ptr<const SourceShape> shape() const override { return shape_; }
+    uint64_t revision() const override { return image_.source->revision(); }
+    bool isSerial() const override { return image_.source->isSerial(); }
+    bool isCostly() const override { return true; }
+
+private:
+    void readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
+                    Resampling resampling) const override {
+        image_.source->read(image_.first - 1 + first, area, planes, resampling);
+        std::shared_ptr<const PlaneCorrection> correction;
+        check(corrections_->CorrectionOf(row_, &correction));
+        if (!correction || planes.empty()) return;
+        const GridGeometry& grid = shape_->grid;
+        const GridGeometry cells{grid.left + area.column * grid.cellWidth,
+                                 grid.top - area.row * grid.cellHeight,
+                                 grid.cellWidth * area.columns / planes[0].width,
+                                 grid.cellHeight * area.rows / planes[0].height,
+                                 planes[0].width,
+                                 planes[0].height};
+        const auto apply = [&](int32_t from, std::span<const Plane> some) {
+            if (!some.empty()) correction->apply(from, cells, shape_->reference, some);
+        };
+        const auto place = static_cast<size_t>(opacity_ - first);
+        if (opacity_ < first || place >= planes.size()) return apply(first, planes);
+        apply(first, planes.first(place));
+        apply(opacity_ + 1, planes.subspan(place + 1));
+    }
+
+    const SourceBands image_;
+    const Ref<IItemCorrections> corrections_;
+    const int64_t row_;
+    const int32_t opacity_;
+    const std::shared_ptr<const SourceShape> shape_;
+};
+
 class OpaquePixels final : public PixelSource {
 public:
     OpaquePixels(const SourceBands& image, int32_t opacity) : image_(image), opacity_(opacity) {
@@ -119,12 +162,17 @@ std::shared_ptr<ColorCorrection> takeCorrection(IPixelFilter* filter) {
     auto correction = std::make_shared<ColorCorrection>();
     check(holder->get_ColorCorrection(correction->object.out()));
     check(holder->put_Raster(nullptr));
+    correction->items = correction->object.query<IItemCorrections>();
     return correction->object ? correction : nullptr;
 }
 
 SourceBands correctedImage(const SourceBands& image, rstPixelType type,
                            const std::shared_ptr<ColorCorrection>& correction, const Ref<IRaster>& member) {
     return {std::make_shared<CorrectedPixels>(image, type, correction, member), 1, image.count};
+}
+SourceBands correctedItem(const SourceBands& image, const Ref<IItemCorrections>& corrections, int64_t row,
+                          int32_t opacity) {
+    return {std::make_shared<CorrectedItem>(image, corrections, row, opacity), 1, image.count};
 }
 
 }  // namespace vexa

@@ -4,6 +4,7 @@
 #include <vexa/color_correction.h>
 
 #include "platform/raster_core/pixel_source_object.h"
+#include "platform/raster_core/plane_correction.h"
 
 #include <mutex>
 
@@ -14,13 +15,17 @@ SourceBands throughFilter(const SourceBands& image, rstPixelType type, const Ref
 
 struct ColorCorrection {
     Ref<IRasterColorCorrection> object;
-    std::mutex mutex;  // it serves one thread at a time
+    Ref<IItemCorrections> items;  // null: it only knows rasters, not the rows of a catalog
+    std::mutex mutex;             // the object serves one thread at a time
 };
 // The one that a filter holds, or the last one that does in a list of filters; null: none. The filter itself leaves all pixels
 // as they are from then on.
 std::shared_ptr<ColorCorrection> takeCorrection(IPixelFilter* filter);
 SourceBands correctedImage(const SourceBands& image, rstPixelType type,
                            const std::shared_ptr<ColorCorrection>& correction, const Ref<IRaster>& member);
+// The image of a row, in the mosaic's grid already. The band that tells how opaque its pixels are (0: none does) is no colour.
+SourceBands correctedItem(const SourceBands& image, const Ref<IItemCorrections>& corrections, int64_t row,
+                          int32_t opacity);
 
 // An image whose band of this number tells how opaque its pixels are: where it is 0 there is none, and others show.
 SourceBands withoutTransparent(const SourceBands& image, int32_t opacity);

@@ -477,6 +477,11 @@ private:
         });
     }
 
+    static int32_t opacityBand(const MosaicMember& member) {  // 0: there is none
+        const auto found = std::ranges::find(member.colorRoles, opacityRole);
+        return found == member.colorRoles.end() ? 0 : static_cast<int32_t>(found - member.colorRoles.begin()) + 1;
+    }
+
     void make() {
         std::vector<SourceBands> images = members_.images();
         const SpatialReference first = images[0].source->shape()->reference;
@@ -506,14 +511,13 @@ private:
             check(BasicRaster::get_Colormap(given.out()));
             joined_ = colors().joinedInto(given, images, type);
         }
-        if (correction_)
+        const bool areItems = correction_ && correction_->items && members_.catalog.isGiven();
+        if (correction_ && !areItems)
             for (size_t i = 0; i < images.size(); ++i)
                 images[i] = correctedImage(images[i], type, correction_, member(i));
-        for (size_t i = 0; i < images.size(); ++i) {
-            const std::vector<int32_t>& roles = members_.all[i].colorRoles;
-            if (const auto opacity = std::ranges::find(roles, opacityRole); opacity != roles.end())
-                images[i] = withoutTransparent(images[i], static_cast<int32_t>(opacity - roles.begin()) + 1);
-        }
+        for (size_t i = 0; i < images.size(); ++i)
+            if (const int32_t opacity = opacityBand(members_.all[i]))
+                images[i] = withoutTransparent(images[i], opacity);
         // The others leave their place in the grid empty.
         if (const auto chosen = chosenSlices()) {
             std::vector<SourceBands> shown(images.size());
@@ -524,6 +528,10 @@ private:
             showsNothing_ = false;
         }
         images = broughtInto(shape.grid, place.reference, images, extents, method());
+        for (size_t i = 0; areItems && i < images.size(); ++i)
+            if (images[i].source)
+                images[i] =
+                    correctedItem(images[i], correction_->items, members_.all[i].id, opacityBand(members_.all[i]));
         const auto all =
             std::make_shared<MosaicSource>(std::move(shape), std::move(images), rule(place.grid().cellWidth));
         const auto dataset = create<IRasterDataset>(classes::RasterDataset);

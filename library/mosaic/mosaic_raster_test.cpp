@@ -12,6 +12,9 @@
 #include "platform/core/xml.h"
 #include "platform/raster_core/memory_source.h"
 #include "platform/raster_core/nodata.h"
+#include "platform/raster_core/owned_plane.h"
+#include "platform/raster_core/plane_correction.h"
+#include "platform/raster_core/pixel_source_object.h"
 #include "platform/raster_store/computed_raster.h"
 
 #include <gdal_utils.h>
@@ -388,16 +391,16 @@ class CorrectionFilter final : public Object<CorrectionFilter, IPixelFilter, ICo
 public:
     static constexpr Guid clsid{"1B8D3C2F-A5E4-4071-9F6C-4D72E8B30A91"};
     static constexpr auto className = "CorrectionFilter";
+    explicit CorrectionFilter(Ref<IRasterColorCorrection> correction) : correction_(std::move(correction)) {}
     HRESULT GetSize(int32_t* columns, int32_t* rows) override { return *columns = *rows = 1, S_OK; }
     HRESULT GetCenterPosition(int32_t* column, int32_t* row) override { return *column = *row = 0, S_OK; }
     HRESULT Filter(IPixelBlock*) override { return isOn_ ? E_FAIL : S_OK; }
-    HRESULT get_ColorCorrection(IRasterColorCorrection** correction) override {
-        return give(correction, Ref<IRasterColorCorrection>(make<Correction>()));
-    }
+    HRESULT get_ColorCorrection(IRasterColorCorrection** correction) override { return give(correction, correction_); }
     HRESULT putref_ColorCorrection(IRasterColorCorrection*) override { return E_NOTIMPL; }
     HRESULT put_Raster(IRaster* raster) override { return isOn_ = raster != nullptr, S_OK; }
 
 private:
+    const Ref<IRasterColorCorrection> correction_;
     bool isOn_ = true;
 };
 
@@ -408,13 +411,77 @@ TEST_F(MosaicRaster, CorrectsTheColoursOfEachMember) {
     check(members->Append(image("b.tif", 3, 0, 8, 4, 50).get()));
     check(rules->put_MosaicOperatorType(MosaicLast));
     const auto list = create<IPixelFilterCollection>(classes::PixelFilterCollection);
-    check(list->Add(vexa::make<CorrectionFilter>().get()));
+    check(list->Add(vexa::make<CorrectionFilter>(vexa::make<Correction>()).get()));
     const auto operation = mosaic.query<IPixelOperation>();
     check(operation->putref_PixelFilter(list.query<IPixelFilter>().get()));
     const auto row = [&] { return std::vector{at(0, 1), at(1, 1), at(3, 1), at(4, 1), at(10, 1)}; };
     EXPECT_EQ(row(), (std::vector<double>{116, 106, 68, 58, 58}));
     check(operation->putref_PixelFilter(nullptr));
     EXPECT_EQ(row(), (std::vector<double>{100, 100, 50, 50, 50}));
+}
+
+namespace {
+
+// Adds ten times the row's id, and 1 for each column of the map's cells that a pixel's centre has passed.
+class ItemCorrection final : public Object<ItemCorrection, IRasterColorCorrection, IItemCorrections> {
+public:
+    static constexpr Guid clsid{"4F6B9D21-83CE-4A5D-B7F0-19E2C85A6D34"};
+    static constexpr auto className = "ItemCorrection";
+    struct Shift final : PlaneCorrection {
+        Shift(int64_t id, double left, double cell) : id(id), left(left), cell(cell) {}
+        void apply(int32_t first, const GridGeometry& cells, const SpatialReference&,
+                   std::span<const Plane> planes) const override {
+            for (const Plane& plane : planes) {
+                const auto view = plane.as<uint8_t>();
+                for (int32_t y = 0; y < view.height; ++y)
+                    for (int32_t x = 0; x < view.width; ++x)
+                        view.at(x, y) = static_cast<uint8_t>(view.at(x, y) + 10 * id * first +
+                                                             std::floor((cells.centreOf(x, y).x - left) / cell));
+            }
+        }
+        const int64_t id;
+        const double left, cell;
+    };
+    ItemCorrection(double left, double cell) : left_(left), cell_(cell) {}
+    HRESULT CorrectionOf(int64_t row, std::shared_ptr<const PlaneCorrection>* correction) override {
+        if (row != 2) *correction = std::make_shared<Shift>(row, left_, cell_);
+        return S_OK;
+    }
+
+private:
+    const double left_, cell_;
+};
+
+}  // namespace
+
+// Whatever the window and the size of its cells, and on all threads at once.
+TEST_F(MosaicRaster, CorrectsTheImagesOfATableByTheirRows) {
+    const auto dataset = create<IMosaicDataset>(classes::MosaicDataset);
+    check(dataset.query<IMosaicDatasetEdit>()->Create(Bstr(path("Images.qmd")),
+                                                      newReference(SpatialReference::fromCode(32633)).get()));
+    std::vector<std::string> files;
+    for (int i = 0; i < 3; ++i) {
+        const std::string name = "c" + std::to_string(i) + ".tif";
+        image(name, i * 32, 0, 32, 8, 100);
+        files.push_back(path(name));
+    }
+    check(dataset.query<IMosaicDatasetEdit>()->AddItems(newStringArray(files).get(), nullptr, nullptr, nullptr));
+    Ref<IFeatureClass> catalog;
+    check(dataset->get_Catalog(catalog.out()));
+    check(rules->putref_Catalog(catalog.get()));
+    const auto filter = vexa::make<CorrectionFilter>(vexa::make<ItemCorrection>(left, cell));
+    check(mosaic.query<IPixelOperation>()->putref_PixelFilter(filter.get()));
+    const SourceBands pixels = pixelsOf(mosaic.get());
+    for (const int factor : {1, 4, 16})
+        for (const int from : {0, 16, 48}) {
+            const OwnedPlane plane((96 - from) / factor, 8, PT_U8);
+            pixels.read({static_cast<double>(from), 0, 96.0 - from, 8}, {{plane.plane()}});
+            for (int32_t x = 0; x < plane.plane().width; ++x) {
+                const int column = from + x * factor + factor / 2, row = column / 32 + 1;
+                EXPECT_EQ(plane.plane().as<uint8_t>().at(x, 3), 100 + (row == 2 ? 0 : 10 * row + column))
+                    << factor << " " << from << " " << x;
+            }
+        }
 }
 
 // Any table with a field of rasters will do. Three images of 6 x 4 cells, each 3 columns farther right.
