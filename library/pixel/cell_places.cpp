@@ -6,14 +6,21 @@
 namespace vexa {
 namespace {
 
-constexpr int64_t step = 8, patch = 2 * step;  // pixels between exact places, and those that are tested together
-constexpr double tolerance = 0.2;  // of a cell over a patch; between the places that are used it is a quarter of that
-
-int64_t patchAt(int64_t pixel) { return static_cast<int64_t>(std::floor(static_cast<double>(pixel) / patch)); }
-
 Coord mixed(Coord a, Coord b, double part) { return {a.x + (b.x - a.x) * part, a.y + (b.y - a.y) * part}; }
 
-class Finder {
+// `step` pixels lie between exact places, twice as many are tested together. Most ways bend so little that a wide step
+// does, with hardly another cell taken; where it doesn't, the narrow one is tried. Patches are counted from the grid's corner, so that places don't depend
+// on the window.
+constexpr int64_t wide = 32, narrow = 8;
+
+template<int64_t step> class Finder {
+    static constexpr int64_t patch = 2 * step;
+    // Of a cell over a patch; between the places that are used it is a quarter of that.
+    static constexpr double tolerance = step > narrow ? 0.02 : 0.2;
+    static int64_t patchAt(int64_t pixel) {
+        return static_cast<int64_t>(std::floor(static_cast<double>(pixel) / patch));
+    }
+
 public:
     Finder(const MapWay& way, const GridGeometry& grid, const CellWindow& window)
         : way_(way),
@@ -85,13 +92,17 @@ private:
     }
 
     void findEach(const CellWindow& part) {
-        std::vector<Coord> exact;
-        for (int64_t row = part.row; row < part.row + part.rows; ++row)
-            for (int64_t column = part.column; column < part.column + part.columns; ++column)
-                exact.push_back(grid_.centreOf(column, row));
-        way_.toCells(exact);
+        std::vector<Coord> found;
+        if constexpr (step > narrow) {
+            found = Finder<narrow>(way_, grid_, part).all();
+        } else {
+            for (int64_t row = part.row; row < part.row + part.rows; ++row)
+                for (int64_t column = part.column; column < part.column + part.columns; ++column)
+                    found.push_back(grid_.centreOf(column, row));
+            way_.toCells(found);
+        }
         for (int64_t row = 0; row < part.rows; ++row)
-            std::copy_n(&exact[static_cast<size_t>(row * part.columns)], part.columns,
+            std::copy_n(&found[static_cast<size_t>(row * part.columns)], part.columns,
                         &at(part.column, part.row + row));
     }
 
@@ -106,7 +117,8 @@ private:
 }  // namespace
 
 std::vector<Coord> cellPlaces(const MapWay& way, const GridGeometry& grid, const CellWindow& window) {
-    return window.isEmpty() ? std::vector<Coord>() : Finder(way, grid, window).all();
+    if (window.isEmpty()) return {};
+    return way.isSmooth() ? Finder<wide>(way, grid, window).all() : Finder<narrow>(way, grid, window).all();
 }
 
 Coord cellsAPixel(const MapWay& way, const GridGeometry& grid) {
