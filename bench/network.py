@@ -71,10 +71,8 @@ def tell(what, engine, other, truth):
     def off(centres):
         both = sorted(set(centres) & set(truth))
         return similarity(np.array([centres[name] for name in both]), np.array([truth[name] for name in both]))
-    same = sorted(set(engine[1]) & set(other[1]) & set(truth))
-    scale = {name: truth[name] for name in same}
     print(f"| {what} | {len(engine[1])} in {engine[0]:.1f} s | {len(other[1])} in {other[0]:.1f} s | {engine[0] / other[0]:.2f} "
-          f"| {off(engine[1]).max():.3f} m | {off(other[1]).max():.3f} m | {len(scale)} |", flush=True)
+          f"| {off(engine[1]).max():.3f} m | {off(other[1]).max():.3f} m |", flush=True)
 
 
 def flight():
@@ -153,7 +151,7 @@ def photos(folder):
         for image, feature in track:
             x, y = keypoints[image][feature][:2]
             sights.append((image - 1, number, x, camera[3] + (y - camera[3]) * camera[0] / camera[1]))
-    engine = map_by_engine([camera[0], *camera[2:6], camera[6], camera[7]], names, np.array(sights))
+    engine = map_by_engine([camera[0], *camera[2:6], camera[7], camera[6]], names, np.array(sights))  # P1 and P2 change places
     tell(f"{len(names)} photos, {len(sights):,} sights", engine, map_by_colmap("photos.db"), truth)
 
 
@@ -162,7 +160,7 @@ if __name__ == "__main__":
     given = [os.path.abspath(folder) for folder in sys.argv[1:]]
     with tempfile.TemporaryDirectory() as scratch:
         os.chdir(scratch)
-        print("| images | engine | COLMAP | ratio | engine off by | COLMAP off by | compared |\n|---|---|---|---|---|---|---|")
+        print("| images | engine | COLMAP | ratio | engine off by | COLMAP off by |\n|---|---|---|---|---|---|")
         flight()
         for folder in given:
             photos(folder)

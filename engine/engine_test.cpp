@@ -19,6 +19,7 @@ struct Flight {
     double focalLength = TestBlock::focalLength;  // that the description tells
     std::array<double, 6> lens{};                 // that the photos were taken with, on the film
     bool vertical = false, controls = true;       // looking straight down from one height; points known on the ground
+    bool angles = true;                           // are right
 };
 
 constexpr double pixel = 0.01;  // on the film
@@ -54,9 +55,9 @@ Json descriptionOf(const Flight& flight) {
                {"perspectiveCenter",
                 {camera.centre[0] + 5 * normal(), camera.centre[1] + 5 * normal(), camera.centre[2] + 5 * normal()}},
                {"averageZ", 300},
-               {"omega", camera.omega + normal()},
-               {"phi", camera.phi + normal()},
-               {"kappa", camera.kappa + normal()},
+               {"omega", flight.angles ? camera.omega + normal() : 0},
+               {"phi", flight.angles ? camera.phi + normal() : 0},
+               {"kappa", flight.angles ? camera.kappa + normal() : i * 137 % 360},
                {"rotation", 1},
                {"polarity", -1},
                {"affine", {-middleX * pixel, pixel, 0, middleY * pixel, 0, pixel}},
@@ -119,6 +120,7 @@ TEST(Engine, AdjustsFrames) {
         {{}, 0.12, 7, ""},
         {{.options = {{"CalibrateF", "1"}}, .focalLength = 714}, 0.12, 7, ""},
         {{.options = {{"CameraCalibration", "1"}}, .lens = {0, -1.5e-3, 2e-5}}, 0.3, 7, ""},
+        {{.angles = false}, 0.12, 7, "The angles of the images contradict what they show, and were found anew."},
         // Such photos fit any focal length, as the ground may lie as deep as one likes.
         {{.options = {{"CalibrateF", "1"}}, .focalLength = 714, .vertical = true, .controls = false},
          5,

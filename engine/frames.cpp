@@ -4,6 +4,7 @@
 
 #include "adjustment_engine/blunders.h"
 #include "adjustment_engine/calibration.h"
+#include "adjustment_engine/network.h"
 #include "platform/com/error.h"
 #include "platform/com/numbers.h"
 
@@ -41,7 +42,7 @@ public:
     }
 
     Solution solve() {
-        placePoints(block_);
+        findPlaces();
         const double cell = groundCell();
         for (const auto& [place, point] : controls_)
             if (point->type == 2) {
@@ -126,6 +127,38 @@ private:
             const double x = a[0] + a[1] * at.x + a[2] * at.y, y = a[3] + a[4] * at.x + a[5] * at.y;
             block_.sights.push_back({index, found->second, {x / film, up * y / film}});
         }
+    }
+
+    // By how much sights miss their points, in the middle of all; infinite when most have none.
+    static double usualMiss(const Block& block) {
+        std::vector<double> misses;
+        for (const Sight& sight : block.sights) {
+            const auto missed = block.missedBy(sight);
+            misses.push_back(missed ? std::hypot(missed->x, missed->y) : INFINITY);
+        }
+        if (misses.empty()) fail(E_INVALIDARG, "The images share no points.");
+        const auto middle = misses.begin() + static_cast<ptrdiff_t>(misses.size() / 2);
+        std::ranges::nth_element(misses, middle);
+        return *middle;
+    }
+    // From where the images say that they were, or from nothing where that leads nowhere: some tell of no angles.
+    void findPlaces() {
+        constexpr double near = 5;
+        Block told = block_;
+        placePoints(told);
+        if (std::ranges::any_of(told.points, [](const Vector3& point) { return std::isfinite(point[0]); }))
+            adjust(told, terms_);
+        if (const double miss = usualMiss(told); miss > near) {
+            Block found = block_;
+            if (buildNetwork(found) > 2 && bringToPlaces(found, block_.images) && usualMiss(found) < miss) {
+                block_ = std::move(found);
+                for (KnownTurn& turn : terms_.turns)
+                    turn.rotation = block_.images[static_cast<size_t>(turn.image)].rotation;
+                warnings_.push_back("The angles of the images contradict what they show, and were found anew.");
+                return;
+            }
+        }
+        block_ = std::move(told);
     }
 
     double groundCell() const {  // what a pixel shows, in the middle of all

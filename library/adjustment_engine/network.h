@@ -1,5 +1,5 @@
 // Builds a block from nothing but what its images see: no camera has a place before, and all that can be tied to others have one
-// after. Where the whole lies, how it is turned and how large it is, is by chance; `Similarity` brings it into a map.
+// after. Where the whole lies, how it is turned and how large it is, is by chance; `bringToPlaces` brings it into a map.
 #pragma once
 
 #include "adjustment_engine/bundle.h"
@@ -14,5 +14,8 @@ struct NetworkTerms {
 
 // Gives how many images have a place (`placed`); below 3 there is no network. Sights that contradict the rest are out of use.
 size_t buildNetwork(Block& block, const NetworkTerms& terms = {});
+
+// Moves a network to the places that `known` has for its images. False when these don't settle it.
+bool bringToPlaces(Block& block, const std::vector<BlockImage>& known);
 
 }  // namespace vexa

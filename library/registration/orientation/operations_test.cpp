@@ -30,13 +30,23 @@ TEST_F(Orientation, ComesOfTiePointsAlone) {
                orientations = tableOf(RegistrationTable::orientation, "Orientations");
     writeTestPoints(points.get(), 50);
 
-    // Images are turned against the flight by how their cameras were mounted: here a strip goes north, and x leads to the east.
-    findStripsAndKappa(job, city.get(), nullptr, points.get(), orientations.get());
-    auto rows = orientationsOf(orientations.get());
-    ASSERT_EQ(rows.size(), TestBlock::images + 1u);
-    for (int i = 0; i < TestBlock::images; ++i) {
-        EXPECT_EQ(rows[i + 1].strip, i / TestBlock::frames + 1);
-        EXPECT_NEAR(std::remainder(rows[i + 1].kappa - TestBlock::cameraOf(i).kappa, 360), 0, 15) << i;
+    // Cameras may be mounted any way round in the plane: their pictures turn, and kappa tells so.
+    std::map<int32_t, OrientationRow> rows;
+    for (const int quarter : {1, 2, 3, 4}) {
+        PointTable table(points.get());
+        TableChange all(table);
+        PointRow row;
+        for (auto seen = table.search({.where = "ImageID > 0"}); seen.next(row);)
+            row.v1 = std::exchange(row.v2, -row.v1), table.update(seen.id(), row);
+        all.commit();
+        findStripsAndKappa(job, city.get(), nullptr, points.get(), orientations.get());
+        rows = orientationsOf(orientations.get());
+        ASSERT_EQ(rows.size(), TestBlock::images + 1u);
+        for (int i = 0; i < TestBlock::images; ++i) {
+            EXPECT_EQ(rows[i + 1].strip, i / TestBlock::frames + 1);
+            EXPECT_NEAR(std::remainder(rows[i + 1].kappa - TestBlock::cameraOf(i).kappa - 90 * quarter, 360), 0, 15)
+                << i;
+        }
     }
     EXPECT_EQ(numberOf(CatalogImages(city.get()).find(9)->value("StripID")), 2);
 

@@ -29,20 +29,27 @@ Shape lineOf(std::vector<Coord> points) {
     return line;
 }
 
-// By how many quarters the cameras were turned against the way they flew: between neighbours the ground moves through the image
+struct Seen {
+    int32_t image;
+    PlaneXform film;
+};
+
+// By how many quarters the cameras were turned against the way they flew: between neighbours the ground moves through the picture
 // the other way.
-int quartersOf(const std::vector<int32_t>& images, const PointTable& tiePoints) {
+int quartersOf(const std::vector<Seen>& images, const PointTable& tiePoints) {
     std::array<int, 4> votes{};
     std::map<int32_t, Coord> before;
-    for (const int32_t image : images) {
+    for (const auto& [image, film] : images) {
         std::map<int32_t, Coord> now;
         double x = 0, y = 0;
         int shared = 0;
         for (const PointRow& row : tiePoints.all({.where = ofImage(image).where + " AND Status > 0"})) {
             if (!std::isfinite(row.v1 + row.v2)) continue;
-            now[row.point] = {row.v1, row.v2};
+            std::array<Coord, 1> at{{{row.v1, row.v2}}};
+            film.apply(TransformForward, at);
+            now[row.point] = at[0];
             if (const auto found = before.find(row.point); found != before.end())
-                x += row.v1 - found->second.x, y += row.v2 - found->second.y, ++shared;
+                x += at[0].x - found->second.x, y += at[0].y - found->second.y, ++shared;
         }
         before = std::move(now);
         if (shared < 8) continue;
@@ -60,15 +67,20 @@ void findStripsAndKappa(const Job& job, IUnknown* source, IQueryFilter* filter, 
     Records<Placed> table(orientations, {"ImageID", "StripID", "Kappa"});
     const CatalogImages catalog(source, filter, CatalogImages::byName);
     if (catalog.size() < 3) fail(E_FAIL, "Strips are found among three images or more.");
-    std::vector<int32_t> images;
+    std::vector<Seen> images;
     std::vector<Coord> places;
     {
         RasterStatusHelper status(job.cancel);
         status.FireStart(static_cast<int64_t>(catalog.size()), messageText(1081));
         for (const CatalogImage& image : catalog) {
             status.FireSteps();
-            if (const auto pose = image.view().pose())
-                images.push_back(image.id), places.push_back({pose->centre[0], pose->centre[1]});
+            const SensorView view = image.view();
+            const auto pose = view.pose();
+            if (!pose) continue;
+            Ref<IGeodataXform> interior;
+            check(view.frame()->get_InteriorOrientation(interior.out()));
+            images.push_back({image.id, PlaneXform(interior.get())});
+            places.push_back({pose->centre[0], pose->centre[1]});
         }
     }
     const std::vector<StripPlace> strips = flightStrips(places);
@@ -79,10 +91,10 @@ void findStripsAndKappa(const Job& job, IUnknown* source, IQueryFilter* filter, 
     for (size_t i = 0; i < images.size(); ++i) {
         const double heading = std::isnan(strips[i].heading) ? 0 : strips[i].heading, kappa = heading + turned;
         const Coord at = places[i];
-        found[images[i]] = {images[i], strips[i].strip, degreesOf(kappa),
-                            lineOf({{at.x + 30 * std::cos(heading), at.y + 30 * std::sin(heading)},
-                                    at,
-                                    {at.x + 20 * std::cos(kappa), at.y + 20 * std::sin(kappa)}})};
+        found[images[i].image] = {images[i].image, strips[i].strip, degreesOf(kappa),
+                                  lineOf({{at.x + 30 * std::cos(heading), at.y + 30 * std::sin(heading)},
+                                          at,
+                                          {at.x + 20 * std::cos(kappa), at.y + 20 * std::sin(kappa)}})};
     }
 
     TableChange all(table);
