@@ -158,6 +158,13 @@ private:
 std::string textOf(const VARIANT& value) {
     Value text;
     if (value.vt == VT_EMPTY) return "";
+    if (const auto made = objectIn<IDatasetName>(value)) {
+        Ref<IWorkspaceName> place;
+        Bstr folder, name;
+        if (succeeded(made->get_Name(name.out())) && succeeded(made->get_WorkspaceName(place.out())) && place &&
+            succeeded(place->get_PathName(folder.out())))
+            return folder.str() + "/" + name.str();
+    }
     if (const auto name = objectIn<IName>(value)) {
         Bstr path;
         if (succeeded(name->get_NameString(path.out()))) return path.str();

@@ -55,6 +55,7 @@ expect "a batch with a wrong number of workers" 2 'WORKERS is' "$vexa" batch bat
 echo '[{"command": "BuildPyramids", "Raster": "ramp.tif"}, {"command": "SplitRaster", "Raster": "ramp.tif", "Width": 20, "Height": 20, "OutputWorkspace": ".",
   "Extent": {"xmin": 500000, "ymin": 5499800, "xmax": 500200, "ymax": 5500000, "spatialReference": "EPSG:32633"}, "Format": "TIFF", "BaseName": "tile", "Extension": ".tif"}]' > batch.json
 expect "a batch with a raster that is too small for pyramids" 0 'BuildPyramids: too small' "$vexa" batch batch.json
+expect "a batch tells what it made" 0 "SplitRaster: $folder/tile1.tif" bash -c 'sed -i "s/\"BaseName\"/\"Counter\": 1, &/" batch.json; "$0" batch batch.json' "$vexa"
 expect "a tile of a batch, by its corners" 0 'Size is 20, 20' gdalinfo tile0.tif
 echo '[{"command": "Test", "Message": "done", "Duration": 0}, {"command": "Test", "Duration": 60000}]' > batch.json
 expect "a stopped batch tells what was done" 1 'Test: done' timeout --preserve-status -s INT 2 "$vexa" batch batch.json 1
