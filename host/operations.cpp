@@ -8,8 +8,6 @@
 #include <cctype>
 #include <thread>
 
-#include <malloc.h>
-
 namespace host {
 namespace {
 
@@ -60,14 +58,6 @@ Ref<IBellmanOperation> operationNamed(const std::string& name) {
     throw Usage("there is no operation \"" + name + "\"; known are " + known);
 }
 
-// Blocks come and go all the time, and so does their memory: to get it from the system anew takes longer than much of the
-// work that is done in it.
-void keepFreedMemory() {
-    mallopt(M_MMAP_THRESHOLD, 32 << 20);
-    mallopt(M_TRIM_THRESHOLD, 1 << 30);
-    mallopt(M_ARENA_MAX, 1);
-}
-
 }  // namespace
 
 std::string helpOnOperations(const std::vector<std::string>& words) {
@@ -107,7 +97,6 @@ void runOperation(const Arguments& arguments) {
     }
     check(operation->Bind(values.get()), arguments.words[0]);
 
-    keepFreedMemory();
     Notes notes;
     const auto engine = create<IBellman>(classes::Bellman);
     check(engine.query<ILogSupport>()->putref_Log(&notes), "setting up the engine");

@@ -11,7 +11,7 @@
 namespace vexa {
 
 void OpenSource::readAll(int32_t tileSize, const TakeTile& take) const {
-    readTiles(*this, tileSize, tileSize, take, true);
+    readTiles(*this, tileSize, tileSize, take, {.ahead = true});
 }
 
 namespace {

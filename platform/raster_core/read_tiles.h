@@ -3,7 +3,8 @@
 //     readTiles(*source, 1024, 1024, [&](const CellWindow& tile, std::span<const Plane> planes) { add(planes); });
 //
 // Whoever works on the tiles gets them one after the other, row by row, on his own thread. He ends it early by answering
-// false. Pixels that only have to be fetched are read there, too, unless the work is slow enough for `ahead` to pay.
+// false. Pixels that only have to be fetched are read there, too, unless the work is slow enough for `ahead` to pay. With a
+// `part` the tiles are counted from its corner, and with a `type` all bands come in it.
 #pragma once
 
 #include "platform/core/in_order.h"
@@ -23,21 +24,32 @@ inline std::vector<CellWindow> tilesOf(const GridGeometry& grid, int32_t tileWid
     return tiles;
 }
 
+struct TileReading {
+    bool ahead = false;
+    std::optional<CellWindow> part;
+    std::optional<rstPixelType> type;
+};
+
 template<class Work>
-void readTiles(const PixelSource& source, int32_t tileWidth, int32_t tileHeight, Work&& work, bool ahead = false) {
+void readTiles(const PixelSource& source, int32_t tileWidth, int32_t tileHeight, Work&& work,
+               const TileReading& how = {}) {
     const std::shared_ptr<const SourceShape> shape = source.shape();
-    const std::vector<CellWindow> tiles = tilesOf(shape->grid, tileWidth, tileHeight);
+    GridGeometry grid = shape->grid;
+    const CellWindow part = how.part.value_or(CellWindow{0, 0, grid.columns, grid.rows});
+    grid.columns = static_cast<int32_t>(part.columns), grid.rows = static_cast<int32_t>(part.rows);
+    const std::vector<CellWindow> tiles = tilesOf(grid, tileWidth, tileHeight);
     const auto read = [&](size_t i) {
         const CellWindow& tile = tiles[i];
         std::vector<OwnedPlane> planes;
         std::vector<Plane> views;
         for (const SourceBand& band : shape->bands)
-            views.push_back(
-                planes.emplace_back(static_cast<int32_t>(tile.columns), static_cast<int32_t>(tile.rows), band.type)
-                    .plane());
+            views.push_back(planes
+                                .emplace_back(static_cast<int32_t>(tile.columns), static_cast<int32_t>(tile.rows),
+                                              how.type.value_or(band.type))
+                                .plane());
         source.read(1,
-                    {static_cast<double>(tile.column), static_cast<double>(tile.row), static_cast<double>(tile.columns),
-                     static_cast<double>(tile.rows)},
+                    {static_cast<double>(part.column + tile.column), static_cast<double>(part.row + tile.row),
+                     static_cast<double>(tile.columns), static_cast<double>(tile.rows)},
                     views);
         return planes;
     };
@@ -52,11 +64,11 @@ void readTiles(const PixelSource& source, int32_t tileWidth, int32_t tileHeight,
     size_t tileBytes = 1;
     for (const SourceBand& band : shape->bands)
         tileBytes += static_cast<size_t>(tileWidth) * static_cast<size_t>(tileHeight) *
-                     static_cast<size_t>(bytesPerPixel(band.type));
+                     static_cast<size_t>(bytesPerPixel(how.type.value_or(band.type)));
     const size_t most = std::max<size_t>((size_t{256} << 20) / tileBytes, 1);
     const size_t threads = source.isSerial()   ? 0
                            : source.isCostly() ? std::clamp<size_t>(std::thread::hardware_concurrency(), 1, most)
-                                               : ahead;
+                                               : how.ahead;
     inOrder(tiles.size(), threads, read, take);
 }
 

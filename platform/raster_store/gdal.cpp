@@ -130,6 +130,11 @@ void makeRoomFor(GDALDataset& dataset) {
     GDALSetCacheMax64(room);
 }
 
+bool holdsBandsTogether(GDALDataset& dataset) {
+    const char* order = dataset.GetMetadataItem("INTERLEAVE", "IMAGE_STRUCTURE");
+    return dataset.GetRasterCount() > 1 && order && EQUAL(order, "PIXEL");
+}
+
 GdalErrors::GdalErrors(std::string_view name) : name_(name) {
     ++listeners;
     state_.failuresElsewhere = failuresElsewhere;

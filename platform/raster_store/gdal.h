@@ -19,6 +19,9 @@ void setUpGdal();
 // they would be unpacked anew for each part.
 void makeRoomFor(GDALDataset& dataset);
 
+// Whether each block holds all bands, pixel by pixel.
+bool holdsBandsTogether(GDALDataset& dataset);
+
 // While it lives, GDAL's errors on this thread are kept instead of printed. Every call of GDAL stands under one.
 //
 //     const GdalErrors errors("a.tif");

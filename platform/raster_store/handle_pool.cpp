@@ -50,11 +50,12 @@ HandlePool::~HandlePool() {
 
 HandlePool::Use HandlePool::take(const std::atomic<bool>& closed) {
     uint64_t generation;
+    bool alone;
     {
         const std::lock_guard lock(mutex_);
         lastUse_ = ++clock_;
         generation = generation_;
-        ++inUse_;
+        alone = ++inUse_ == 1;  // many who read at once are threads enough
         if (closed) return {*this, {}, generation};
         while (!idle_.empty()) {
             DatasetHandle handle = std::move(idle_.back());
@@ -65,7 +66,7 @@ HandlePool::Use HandlePool::take(const std::atomic<bool>& closed) {
     }
     try {
         awaitWriter(path_);
-        return {*this, openRasterFile(path_, false), generation};
+        return {*this, openRasterFile(path_, false, alone), generation};
     } catch (...) {
         giveBack({}, generation);
         throw;
@@ -159,18 +160,20 @@ DatasetHandle openWithThreads(const std::string& path, unsigned flags, const cha
     return dataset;
 }
 
-// Strips of a row or two are unpacked sooner than another thread wakes up for them.
+// Small strips are unpacked sooner than another thread wakes up for them.
 bool hasLargeBlocks(GDALDataset& dataset) {
     if (dataset.GetRasterCount() == 0) return false;
     GDALRasterBand& band = *dataset.GetRasterBand(1);
     int width = 0, height = 0;
     band.GetBlockSize(&width, &height);
-    return int64_t{width} * height * GDALGetDataTypeSizeBytes(band.GetRasterDataType()) >= 1 << 16;
+    return int64_t{width} * height * GDALGetDataTypeSizeBytes(band.GetRasterDataType()) *
+               (holdsBandsTogether(dataset) ? dataset.GetRasterCount() : 1) >=
+           1 << 14;
 }
 
 }  // namespace
 
-DatasetHandle openRasterFile(const std::string& path, bool forUpdate) {
+DatasetHandle openRasterFile(const std::string& path, bool forUpdate, bool withThreads) {
     setUpGdal();
     if (!IsRasterPath(path)) {
         if (!fileExists(path) && !IsSubDataset(path) && !IsCloudStorage(path))
@@ -183,8 +186,9 @@ DatasetHandle openRasterFile(const std::string& path, bool forUpdate) {
     // Threads pay only where there is much to unpack or to pack. With JPEG they pay little, and a damaged file would end the
     // process.
     const bool isLarge = dataset && int64_t{dataset->GetRasterXSize()} * dataset->GetRasterYSize() > 1 << 20;
-    const char* packing =
-        isLarge && hasLargeBlocks(*dataset) ? dataset->GetMetadataItem("COMPRESSION", "IMAGE_STRUCTURE") : nullptr;
+    const char* packing = withThreads && isLarge && hasLargeBlocks(*dataset)
+                              ? dataset->GetMetadataItem("COMPRESSION", "IMAGE_STRUCTURE")
+                              : nullptr;
     if (packing && !strstr(packing, "JPEG") && GDALGetDriverByName("GTiff") == dataset->GetDriver()) {
         dataset.reset();
         dataset = openWithThreads(path, flags, nullptr);

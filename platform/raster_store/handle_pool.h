@@ -64,6 +64,6 @@ private:
 };
 
 // Opens what counts as a raster here; raises the reason when it doesn't.
-DatasetHandle openRasterFile(const std::string& path, bool forUpdate);
+DatasetHandle openRasterFile(const std::string& path, bool forUpdate, bool withThreads = true);
 
 }  // namespace vexa

@@ -82,6 +82,10 @@ void buildLevels(const std::string& path, const char* how, std::vector<int> fact
         if (answer != CE_None) errors.raise("can't get pyramids");
     };
     const auto build = [&](DatasetHandle dataset) {
+        // Or the blocks are unpacked anew for each band.
+        const bool together =
+            holdsBandsTogether(*dataset) && dataset->GetMetadataItem("COMPRESSION", "IMAGE_STRUCTURE");
+        const ThreadOption order("INTERLEAVE_OVERVIEW", together ? "PIXEL" : nullptr);
         checked(dataset->BuildOverviews(how, static_cast<int>(factors.size()), factors.data(), 0, nullptr,
                                         &Progress::tell, &progress));
         closeChecked(std::move(dataset), errors);

@@ -297,7 +297,6 @@ bool isReadOnce(const RasterInfo& info, const CellArea& area, const Plane& plane
 // Of more than 127 bands GDAL unpacks those of a pixel anew for each of them. Here each block is unpacked once, and its bands
 // wait in GDAL's memory until they are read.
 void unpackTogether(GDALDataset& dataset, const CellArea& area, int32_t first, std::span<const Plane> planes) {
-    const char* order = dataset.GetMetadataItem("INTERLEAVE", "IMAGE_STRUCTURE");
     int width = 0, height = 0;
     dataset.GetRasterBand(first)->GetBlockSize(&width, &height);
     const int left = static_cast<int>(area.column) / width, top = static_cast<int>(area.row) / height,
@@ -305,7 +304,7 @@ void unpackTogether(GDALDataset& dataset, const CellArea& area, int32_t first, s
               bottom = static_cast<int>(std::ceil(area.row + area.rows) - 1) / height;
     const int64_t bytes = int64_t{right - left + 1} * (bottom - top + 1) * width * height *
                           bytesPerPixel(planes[0].type) * static_cast<int64_t>(planes.size());
-    if (!order || !EQUAL(order, "PIXEL") || bytes > GDALGetCacheMax64() / 2) return;
+    if (!holdsBandsTogether(dataset) || bytes > GDALGetCacheMax64() / 2) return;
     for (int y = top; y <= bottom; ++y)
         for (int x = left; x <= right; ++x)
             for (size_t i = 0; i < planes.size(); ++i)

@@ -6,6 +6,7 @@
 #include "platform/core/trace.h"
 #include "platform/raster_core/nodata.h"
 #include "platform/raster_core/owned_plane.h"
+#include "platform/raster_core/read_tiles.h"
 #include "platform/raster_store/computed_raster.h"
 #include "platform/raster_store/descriptions.h"
 #include "platform/raster_store/gdal.h"
@@ -85,20 +86,14 @@ std::shared_ptr<RasterSource> copyBlocks(const RasterSource& source, const std::
                          .options = options.options},
                         options.replace);
     double done = 0;
-    forEachTile(columns, rows, 2048, 512, [&](int32_t x, int32_t y, int32_t width, int32_t height) {
-        std::vector<OwnedPlane> owned;
-        std::vector<Plane> planes;
-        for (int32_t band = 1; band <= bands; ++band)
-            planes.push_back(owned.emplace_back(width, height, writer.type()).plane());
-        source.read(1,
-                    {static_cast<double>(part.column + x), static_cast<double>(part.row + y),
-                     static_cast<double>(width), static_cast<double>(height)},
-                    planes);
-        writer.write(x, y, planes);
-        done += static_cast<double>(width) * height;
-        if (options.progress && !options.progress(done / (static_cast<double>(columns) * rows)))
-            fail(E_CANCELLED, "Cancelled.");
-    });
+    readTiles(source, 2048, 512,
+              [&](const CellWindow& tile, std::span<const Plane> planes) {
+                  writer.write(static_cast<int32_t>(tile.column), static_cast<int32_t>(tile.row), planes);
+                  done += static_cast<double>(tile.columns) * static_cast<double>(tile.rows);
+                  if (options.progress && !options.progress(done / (static_cast<double>(columns) * rows)))
+                      fail(E_CANCELLED, "Cancelled.");
+              },
+              {.ahead = true, .part = part, .type = writer.type()});
     // The new file may take the place of the one that they stand in.
     const std::vector<Description> descriptions =
         info->driver != computedRasterDriver ? descriptionsOf(source) : std::vector<Description>();
