@@ -2,7 +2,7 @@
 // Whole numbers stand in the middle of bins one wide: 0 to 255 make bins from -0.5 to 255.5.
 #pragma once
 
-#include "platform/raster_store/raster_info.h"
+#include "platform/raster_store/histogram_bins.h"
 #include "statistics/band_statistics.h"
 
 namespace vexa {
@@ -15,8 +15,5 @@ struct BinLayout {
     double width = 1, minimum = 0, maximum = 0;
 };
 BinLayout layoutOf(double lowest, double highest, int32_t bins);
-
-// So many bins, of which each combines equally many neighbours where there were more; empty ones fill up the rest.
-BandHistogram withBins(const BandHistogram& histogram, size_t bins);
 
 }  // namespace vexa

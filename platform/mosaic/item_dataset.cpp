@@ -15,6 +15,7 @@
 #include "platform/mosaic/dataset_of_images.h"
 #include "platform/mosaic/item_source.h"
 #include "platform/mosaic/mosaic_store.h"
+#include "platform/raster_store/computed_raster.h"
 #include "platform/raster_store/own_key_properties.h"
 #include "platform/raster_store/path_tests.h"
 #include "platform/raster_store/raster_input.h"
@@ -85,8 +86,10 @@ public:
             check(properties->GetAllProperties(names.out(), values.out()));
             for (size_t i = 0; i < countOf(names); ++i)
                 changed.properties.emplace(elementOf(names, i).text(), elementOf(values, i));
+            takeStatistics(changed);
             place_.store(changed, changed.xform != record_.xform);
             record_ = std::move(changed);
+            tellStatistics();
         });
     }
     HRESULT get_Files(IStringArray** paths) override {
@@ -199,9 +202,43 @@ protected:
         chain.properties = newPropertySet();
         for (const auto& [name, value] : record_.properties) setProperty(chain.properties.get(), name, value);
         check(within<IFunctionRasterDataset>()->Init(newTemplate(chain).get(), nullptr));
+        record_.learnStatistics();
+        tellStatistics();
     }
 
 private:
+    // What the bands tell is the row's, as long as the function only puts the image somewhere; null where it does more.
+    std::shared_ptr<RasterSource> toldBands() {
+        Ref<IRasterFunctionArguments> arguments;
+        Bstr name;
+        check(within<IFunctionRasterDataset>()->get_FunctionArguments(arguments.out()));
+        if (!arguments.query<IGeometricFunctionArguments>()) return nullptr;
+        check(within<IRasterDataset2>()->get_CompleteName(name.out()));
+        const auto shown = isComputedRaster(name.str()) ? RasterSource::open(name.str()) : nullptr;
+        return shown && shown->info()->bands.size() == record_.raster.bands.size() ? shown : nullptr;
+    }
+    void tellStatistics() {
+        std::vector<StatisticsOfBand> known;
+        for (size_t i = 0; i < record_.raster.bands.size(); ++i)
+            if (const auto& statistics = record_.raster.bands[i].statistics)
+                known.push_back({static_cast<int32_t>(i) + 1, *statistics,
+                                 i < record_.histograms.size() ? record_.histograms[i] : std::nullopt});
+        if (known.empty()) return;
+        if (const auto shown = toldBands()) shown->setStatistics(known);
+    }
+    void takeStatistics(ItemRecord& record) {
+        const auto shown = toldBands();
+        if (!shown) return;
+        record.histograms.resize(record.raster.bands.size());
+        for (size_t i = 0; i < record.raster.bands.size(); ++i) {
+            BandInfo& band = record.raster.bands[i];
+            const BandInfo& now = shown->info()->bands[i];
+            if (now.statistics) band.statistics = now.statistics;
+            if (now.hasHistogram) record.histograms[i] = shown->histogram(static_cast<int32_t>(i) + 1);
+            band.hasHistogram = record.histograms[i].has_value();
+        }
+    }
+
     Ref<IGeometricFunctionArguments> geometry() {
         ready();
         Ref<IRasterFunctionArguments> arguments;

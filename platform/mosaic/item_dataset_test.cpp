@@ -205,4 +205,51 @@ TEST_F(ItemDatasetTest, TakesAnotherPlaceAndProperties) {
     EXPECT_EQ(clouds, Variant(0.5));
 }
 
+// Those that the image had when it came, those that its file has got since, and those that were computed from the item.
+TEST_F(ItemDatasetTest, TellsStatisticsOfItsRow) {
+    const auto compute = [](const Ref<IUnknown>& dataset) {
+        Ref<IRasterBand> band;
+        check(dataset.query<IRasterBandCollection>()->Item(0, band.out()));
+        check(band->ComputeStatsAndHist());
+    };
+    const auto file = [&](const char* name) {
+        const auto dataset = create<IRasterDataset>(classes::RasterDataset);
+        check(dataset->OpenFromFile(Bstr(path(name))));
+        return dataset;
+    };
+    const std::vector<std::string> images{image("a.tif", 500000, 7), image("b.tif", 500200, 9),
+                                          image("c.tif", 500400, 5)};
+    compute(file("a.tif"));
+    ASSERT_TRUE(MosaicStore::create(path("City.qmd"), utm33).add(images).refused.empty());
+    compute(file("b.tif"));
+    const auto item = [&](int64_t id) {
+        Ref<IRasterDataset> dataset;
+        check(rowOf(open(), id).query<IRasterCatalogItem>()->get_RasterDataset(dataset.out()));
+        return dataset;
+    };
+    const auto told = [&](int64_t id) {
+        Ref<IRasterBand> band;
+        VARIANT_BOOL statistics = VARIANT_FALSE, histogram = VARIANT_FALSE;
+        check(item(id).query<IRasterBandCollection>()->Item(0, band.out()));
+        check(band->HasStatistics(&statistics));
+        check(band.query<IRasterBandImpl>()->HasHistogram(&histogram));
+        return std::pair(statistics != 0, histogram != 0);
+    };
+    EXPECT_EQ(told(1), std::pair(true, true));
+    EXPECT_EQ(told(2), std::pair(true, true));
+    EXPECT_EQ(told(3), std::pair(false, false));
+    for (const int64_t id : {2, 3}) {
+        const auto dataset = item(id);
+        if (id == 3) compute(dataset);
+        ASSERT_EQ(dataset.query<IMemberDatasets>()->Save(), S_OK);
+    }
+    const MosaicStore city = MosaicStore::open(path("City.qmd"));
+    for (const auto& [id, mean] : {std::pair(1, 7), {2, 9}, {3, 5}}) {
+        EXPECT_EQ(told(id), std::pair(true, true));
+        const ItemRecord record = city.item(id);
+        ASSERT_TRUE(record.hasStatistics()) << id;
+        EXPECT_EQ(record.raster.bands[0].statistics->mean, mean);
+    }
+}
+
 }  // namespace vexa

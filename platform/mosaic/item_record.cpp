@@ -13,10 +13,12 @@
 #include "platform/raster_core/pixel_source_object.h"
 #include "platform/raster_store/computed_raster.h"
 #include "platform/raster_store/files.h"
+#include "platform/raster_store/histogram_bins.h"
 #include "platform/raster_store/key_properties.h"
 #include "platform/raster_store/path_tests.h"
 #include "platform/raster_store/save_raster.h"
 
+#include <algorithm>
 #include <cmath>
 #include <filesystem>
 
@@ -137,6 +139,12 @@ void passRecord(auto& a, ItemRecord& record) {
     a("SeenFrom", record.seenFrom, {.since = 5});
 }
 
+std::optional<BandHistogram> histogramOf(const RasterSource& source, size_t band) {
+    auto histogram = source.histogram(static_cast<int32_t>(band) + 1);
+    if (histogram && histogram->counts.size() > mostBins) histogram = withBins(*histogram, mostBins);
+    return histogram;
+}
+
 }  // namespace
 
 ItemRecord ItemRecord::of(const std::string& image) {
@@ -158,9 +166,7 @@ ItemRecord ItemRecord::of(const std::string& image) {
     record.xform = PackObject(xform.get());
     for (size_t i = 0; i < record.raster.bands.size(); ++i) {
         const BandInfo& band = record.raster.bands[i];
-        auto histogram = band.hasHistogram ? source->histogram(static_cast<int32_t>(i) + 1) : std::nullopt;
-        if (histogram && histogram->counts.size() > mostBins) histogram.reset();
-        record.histograms.push_back(std::move(histogram));
+        record.histograms.push_back(band.hasHistogram ? histogramOf(*source, i) : std::nullopt);
     }
     if (record.raster.bands.size() == 1) record.colors = source->colors(1);
     for (const auto& [name, value] : keyProperties(*source))
@@ -174,9 +180,11 @@ ItemRecord ItemRecord::holding(const SourceBands& pixels) {
         fail(E_INVALIDARG, "A row holds all bands of a raster or none.");
     const MemoryFolder folder;
     const std::string path = folder.path + "/pixels.tif";
-    // Blocks without any pixel take no room.
+    // Blocks without any pixel take no room, but tiles that a small raster doesn't fill take more than itself.
+    const GridGeometry grid = pixels.source->shape()->grid;
+    const bool isSmall = grid.columns <= 512 || grid.rows <= 512;
     const auto saved = saveRaster(*RasterSource::open(nameOf(pixels.source)), path, formatNamed("TIFF"),
-                                  {.options = {"SPARSE_OK=TRUE"}});
+                                  {.options = {"SPARSE_OK=TRUE", isSmall ? "TILED=NO" : "TILED=YES"}});
     ItemRecord record = of(path);
     record.raster.path.clear();
     const std::string bytes = files::read(path);
@@ -185,6 +193,25 @@ ItemRecord ItemRecord::holding(const SourceBands& pixels) {
     if (openImage(record.file)->shape()->bands != saved->shape()->bands)
         fail(E_FAIL, "A row can't hold rasters whose bands have different NoData values.");
     return record;
+}
+
+bool ItemRecord::hasStatistics() const {
+    return histograms.size() == raster.bands.size() &&
+           std::ranges::all_of(histograms, [](const auto& histogram) { return histogram.has_value(); }) &&
+           std::ranges::all_of(raster.bands, [](const BandInfo& band) { return band.statistics.has_value(); });
+}
+void ItemRecord::learnStatistics() {
+    if (hasStatistics() || !fileExists(raster.path) || datasetClass(raster.path) != classes::RasterDataset) return;
+    const auto source = RasterSource::open(raster.path);
+    const auto now = source->info();
+    if (now->bands.size() != raster.bands.size()) return;
+    histograms.resize(raster.bands.size());
+    for (size_t i = 0; i < raster.bands.size(); ++i) {
+        BandInfo& band = raster.bands[i];
+        if (!band.statistics) band.statistics = now->bands[i].statistics;
+        if (!histograms[i] && now->bands[i].hasHistogram) histograms[i] = histogramOf(*source, i);
+        band.hasHistogram = histograms[i].has_value();
+    }
 }
 
 void ItemRecord::leadFrom(const std::string& catalog) {

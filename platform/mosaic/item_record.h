@@ -16,7 +16,7 @@ namespace vexa {
 struct ItemRecord {
     RasterInfo raster;     // its path leads to the pixels
     std::string seenFrom;  // the same path, from the folder of the catalog; empty where nobody said it
-    // A histogram for each band. Those with more than 256 bins would make the rows too long: the file has them.
+    // A histogram for each band, of at most 256 bins: longer ones would make the rows too long.
     std::vector<std::optional<BandHistogram>> histograms;
     std::map<std::string, Variant> properties;  // texts, numbers and arrays of them; the file has the others
     Variant xform;  // from the image's own coordinates to the map, packed; empty when these are the map's
@@ -29,6 +29,10 @@ struct ItemRecord {
 
     static ItemRecord of(const std::string& image);        // opens it
     static ItemRecord holding(const SourceBands& pixels);  // a copy of them
+
+    // Takes over what was computed from the pixels since then, and stands in the image's file.
+    void learnStatistics();
+    bool hasStatistics() const;  // with histograms, of all bands
 
     // For a catalog at this path. One that was moved or copied together with its images finds them there, and others where
     // they were.

@@ -165,6 +165,7 @@ TEST_F(MosaicDefinitionTest, HoldsPixelsInItsTables) {
         ASSERT_EQ(surface->CreateFullRaster(raster.out()), S_OK);
         const auto value = create<IRasterValue>(classes::RasterValue);
         ASSERT_EQ(value->putref_Raster(raster.get()), S_OK);
+        EXPECT_LT(value.query<IKeptInRow>()->bytes().size(), 4000U) << "a tile takes more than all of its pixels";
         ASSERT_EQ(city->get_ColorCorrectionTable(table.out()), S_OK);
         ASSERT_EQ(table->CreateRowBuffer(row.out()), S_OK);
         ASSERT_EQ(row->put_Value(1, Variant(value)), S_OK);
