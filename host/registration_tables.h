@@ -67,4 +67,60 @@ private:
     std::string name_;
 };
 
+// What stands in a table already stays until there is something new.
+class EarlierRows {
+public:
+    explicit EarlierRows(vexa::Ref<vexa::ITable> table) : table_(std::move(table)) {
+        vexa::Bstr id;
+        check(table_->get_OIDFieldName(id.out()), "reading a table");
+        id_ = id.str();
+        const auto filter = create<vexa::IQueryFilter>(vexa::classes::QueryFilter);
+        check(filter->put_SubFields(id), "reading a table");
+        check(filter.query<vexa::IQueryFilterDefinition>()->put_PostfixClause(vexa::Bstr("ORDER BY " + id_ + " DESC")),
+              "reading a table");
+        vexa::Ref<vexa::ICursor> rows;
+        vexa::Ref<vexa::IRow> row;
+        check(table_->Search(filter.get(), rows.out()), "reading a table");
+        if (check(rows->NextRow(row.out()), "reading a table") == vexa::S_OK)
+            check(row->get_OID(&last_), "reading a table");
+    }
+    vexa::ITable* table() const { return table_.get(); }
+    void remove(const std::string& condition = {}) const {  // all of it, or what fits
+        const auto filter = create<vexa::IQueryFilter>(vexa::classes::QueryFilter);
+        const std::string earlier = id_ + " <= " + std::to_string(last_);
+        check(filter->put_WhereClause(vexa::Bstr(condition.empty() ? earlier : earlier + " AND " + condition)),
+              "removing earlier rows");
+        check(table_->DeleteSearchedRows(filter.get()), "removing earlier rows");
+    }
+
+private:
+    vexa::Ref<vexa::ITable> table_;
+    std::string id_;
+    int64_t last_ = 0;
+};
+
+inline std::vector<std::pair<std::string, std::string>> textsIn(vexa::IPropertySet* set) {
+    vexa::VARIANT names{}, values{};
+    std::vector<std::pair<std::string, std::string>> texts;
+    check(set->GetAllProperties(&names, &values), "reading the messages");
+    const auto* keys = static_cast<const vexa::BSTR*>(names.array->data);
+    for (uint32_t i = 0; i < names.array->bounds[0].count; ++i) {
+        vexa::VARIANT value{};
+        check(set->GetProperty(keys[i], &value), "reading the messages");
+        if (value.vt == vexa::VT_BSTR) texts.emplace_back(vexa::bstrToUtf8(keys[i]), vexa::bstrToUtf8(value.text));
+        vexa::VariantClear(&value);
+    }
+    vexa::VariantClear(&names);
+    vexa::VariantClear(&values);
+    return texts;
+}
+
+inline int64_t countOf(vexa::ITable* table, const char* where) {
+    const auto filter = create<vexa::IQueryFilter>(vexa::classes::QueryFilter);
+    int64_t count = 0;
+    check(filter->put_WhereClause(vexa::Bstr(where)), "counting");
+    check(table->RowCount(filter.get(), &count), "counting");
+    return count;
+}
+
 }  // namespace host

@@ -8,17 +8,7 @@
 #include <utility>
 
 namespace host {
-namespace {
-
 using namespace vexa;
-
-int64_t rowCount(ITable* table) {
-    int64_t count = 0;
-    check(table->RowCount(nullptr, &count), "counting rows");
-    return count;
-}
-
-}  // namespace
 
 void findTiePoints(const Arguments& arguments) {
     if (arguments.words.size() != 1) throw Usage("one catalog is needed");
@@ -40,16 +30,34 @@ void findTiePoints(const Arguments& arguments) {
     }
     check(registration->put_ThreadCount(static_cast<int32_t>(std::thread::hardware_concurrency())), "choosing threads");
 
-    const Ref<ITable> points = tables.open(RegistrationTables::tiePoints);
-    const int64_t before = rowCount(points.get());
+    // Control points and what images see of them stay; other tie points make way for the new ones.
+    const EarlierRows points(tables.open(RegistrationTables::tiePoints));
     {
         const Bar bar;
         Interrupt interrupt;
-        check(registration->ComputeAllTiePoints(tables.mosaic().get(), nullptr, nullptr, nullptr, nullptr, points.get(),
-                                                &interrupt),
+        check(registration->ComputeAllTiePoints(tables.mosaic().get(), nullptr, nullptr, nullptr, nullptr,
+                                                points.table(), &interrupt),
               "finding tie points");
     }
-    std::printf("%lld\n", static_cast<long long>(rowCount(points.get()) - before));
+    points.remove("Type = 1");
+    const auto found = static_cast<long long>(countOf(points.table(), "Type = 1 AND Status = 1"));
+    if (found == 0) throw std::runtime_error("the images have nothing in common");
+    VARIANT refused{};
+    check(registration->GetParameter(Bstr("ReturnValues"), &refused), "reading what was left out");
+    const auto reasons = refused.vt == VT_UNKNOWN ? textsIn(queryAs<IPropertySet>(refused.unknown).get())
+                                                  : std::vector<std::pair<std::string, std::string>>();
+    VariantClear(&refused);
+    if (arguments.json) {
+        std::printf("{\"observations\": %lld, \"unreadable\": {", found);
+        for (size_t i = 0; i < reasons.size(); ++i)
+            std::printf("%s%s: %s", i > 0 ? ", " : "", quoted(reasons[i].first).c_str(),
+                        quoted(reasons[i].second).c_str());
+        std::printf("}}\n");
+    } else {
+        for (const auto& [id, reason] : reasons)
+            std::fprintf(stderr, "image %s is left out: %s\n", id.c_str(), reason.c_str());
+        std::printf("images see tie points in %lld places\n", found);
+    }
 }
 
 }  // namespace host
