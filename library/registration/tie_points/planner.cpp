@@ -2,7 +2,6 @@
 
 #include "platform/com/error.h"
 #include "platform/com/text.h"
-#include "platform/geometry/shape_algebra.h"
 
 #include <algorithm>
 #include <numbers>
@@ -17,6 +16,37 @@ std::vector<Shape> footprintsOf(const std::vector<PlannedImage>& images) {
     std::vector<Shape> shapes;
     for (const PlannedImage& image : images) shapes.push_back(image.footprint);
     return shapes;
+}
+
+// Of a polygon within a box: each ring is cut at the four sides, which leaves edges along them that enclose nothing.
+double areaWithin(const Shape& polygon, const Box2& box) {
+    double area = 0;
+    std::vector<Coord> ring, cut;
+    for (size_t part = 0; part < polygon.partCount(); ++part) {
+        const auto points = polygon.part(part);
+        ring.assign(points.begin(), points.end());
+        for (int side = 0; side < 4 && !ring.empty(); ++side) {
+            const auto inside = [&](Coord p) {  // how far
+                return side == 0 ? p.x - box.xMin : side == 1 ? box.xMax - p.x : side == 2 ? p.y - box.yMin : box.yMax - p.y;
+            };
+            cut.clear();
+            for (size_t i = 0; i < ring.size(); ++i) {
+                const Coord a = ring[i], b = ring[(i + 1) % ring.size()];
+                const double from = inside(a), to = inside(b);
+                if (from >= 0) cut.push_back(a);
+                if ((from < 0) != (to < 0)) {
+                    const double t = from / (from - to);
+                    cut.push_back({a.x + t * (b.x - a.x), a.y + t * (b.y - a.y)});
+                }
+            }
+            ring.swap(cut);
+        }
+        if (ring.empty()) continue;
+        ring.push_back(ring[0]);
+        const double own = std::fabs(signedArea(ring));
+        area += polygon.partCount() > 1 && ringsAround(polygon, part).size() % 2 ? -own : own;
+    }
+    return area;
 }
 
 int directionOf(double dx, double dy, double dz) {  // east, north, west, south, above, below
@@ -71,12 +101,12 @@ TiePointPlan::TiePointPlan(std::vector<PlannedImage> images, PlanTerms terms)
 }
 
 // The square around a footprint; none where it can't be trusted.
-std::optional<Shape> TiePointPlan::searchArea(size_t image) const {
+std::optional<Box2> TiePointPlan::searchArea(size_t image) const {
     if (!terms_.methods.has(PairMethods::coverage) || !images_[image].knowsHeight) return std::nullopt;
     const Box2 box = extentOf(images_[image].footprint);
     const Coord middle = box.centre();
     const double half = std::max(box.width(), box.height()) / 2 * (terms_.isLowAccuracy ? 1.5 : 1);
-    return polygonOf({middle.x - half, middle.y - half, middle.x + half, middle.y + half});
+    return Box2{middle.x - half, middle.y - half, middle.x + half, middle.y + half};
 }
 
 void TiePointPlan::size(Block& block) const {
@@ -149,7 +179,7 @@ bool TiePointPlan::takeCell(const Cell& cell, Block& block) {
         !(area.xMin < seen.xMax && seen.xMin < area.xMax && area.yMin < seen.yMax && seen.yMin < area.yMax))
         return false;
     const auto shareOf = [&](const Box2& box) {
-        return areaOf(intersectionOf(footprint, polygonOf(box))) / (area.width() * area.height());
+        return areaWithin(footprint, box) / (area.width() * area.height());
     };
     block.extent = area;
     const double share = shareOf(area);
@@ -178,7 +208,7 @@ void TiePointPlan::claim(size_t image, bool isNeeded) {
     else if (const auto known = claims_.find(image); known != claims_.end()) known->second[cell_] = false;
 }
 
-std::vector<size_t> TiePointPlan::partners(const Shape* area, const Box2& extent) {
+std::vector<size_t> TiePointPlan::partners(const std::optional<Box2>& area, const Box2& extent) {
     const PairMethods& methods = terms_.methods;
     const auto stationOf = [&](size_t image) { return images_[image].centre.value_or(Vector3{}); };
     const Coord middle = extent.centre();
@@ -186,7 +216,7 @@ std::vector<size_t> TiePointPlan::partners(const Shape* area, const Box2& extent
     const double size = extent.width() * extent.height();
 
     std::vector<size_t> under;
-    if (area) under = footprints_.near(extentOf(*area));
+    if (area) under = footprints_.near(*area);
     else
         for (size_t i = 0; i < images_.size(); ++i) under.push_back(i);
     std::ranges::sort(under, {}, [&](size_t i) { return images_[i].id; });
@@ -200,9 +230,9 @@ std::vector<size_t> TiePointPlan::partners(const Shape* area, const Box2& extent
         }
         double score = 0;
         if (area) {
-            const Shape common = intersectionOf(*area, footprints_[i]);
-            if (common.isEmpty()) continue;
-            score = areaOf(common) / size;
+            const double common = areaWithin(footprints_[i], *area);
+            if (!(common > 0)) continue;
+            score = common / size;
         }
         const Coord centroid = centroidOf(images_[i].footprint);
         const Vector3 there = area ? Vector3{centroid.x, centroid.y, 0} : stationOf(i);
@@ -291,7 +321,7 @@ void TiePointPlan::addNeighbours(std::vector<size_t>& selected) const {
 
 bool TiePointPlan::next(Block& block) {
     for (;;) {
-        std::optional<Shape> area;
+        std::optional<Box2> area;
         if (wholeImages()) {
             if (next_ == images_.size()) return false;
             current_ = next_++;
@@ -307,9 +337,9 @@ bool TiePointPlan::next(Block& block) {
                 continue;
             }
             if (!takeCell(cell_, block)) continue;
-            area = polygonOf(block.extent);
+            area = block.extent;
         }
-        const std::vector<size_t> those = partners(area ? &*area : nullptr, block.extent);
+        const std::vector<size_t> those = partners(area, block.extent);
         if (those.size() < (terms_.wantsPartners ? 2u : 1u)) continue;
         block.image = images_[current_].id;
         block.images.clear();

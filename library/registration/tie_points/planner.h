@@ -60,8 +60,8 @@ private:
     bool chooseCell(Cell& cell);
     bool takeCell(const Cell& cell, Block& block);
     void size(Block& block) const;
-    std::optional<Shape> searchArea(size_t image) const;
-    std::vector<size_t> partners(const Shape* area, const Box2& extent);
+    std::optional<Box2> searchArea(size_t image) const;
+    std::vector<size_t> partners(const std::optional<Box2>& area, const Box2& extent);
     void claim(size_t image, bool isNeeded);
     bool isClaimed(const Cell& cell) const;
     void addNeighbours(std::vector<size_t>& selected) const;
