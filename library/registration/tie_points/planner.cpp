@@ -27,7 +27,10 @@ double areaWithin(const Shape& polygon, const Box2& box) {
         ring.assign(points.begin(), points.end());
         for (int side = 0; side < 4 && !ring.empty(); ++side) {
             const auto inside = [&](Coord p) {  // how far
-                return side == 0 ? p.x - box.xMin : side == 1 ? box.xMax - p.x : side == 2 ? p.y - box.yMin : box.yMax - p.y;
+                return side == 0   ? p.x - box.xMin
+                       : side == 1 ? box.xMax - p.x
+                       : side == 2 ? p.y - box.yMin
+                                   : box.yMax - p.y;
             };
             cut.clear();
             for (size_t i = 0; i < ring.size(); ++i) {
@@ -178,9 +181,7 @@ bool TiePointPlan::takeCell(const Cell& cell, Block& block) {
     if (count < 2 ||
         !(area.xMin < seen.xMax && seen.xMin < area.xMax && area.yMin < seen.yMax && seen.yMin < area.yMax))
         return false;
-    const auto shareOf = [&](const Box2& box) {
-        return areaWithin(footprint, box) / (area.width() * area.height());
-    };
+    const auto shareOf = [&](const Box2& box) { return areaWithin(footprint, box) / (area.width() * area.height()); };
     block.extent = area;
     const double share = shareOf(area);
     if (share < 1e-9) return false;

@@ -56,6 +56,12 @@ Ref<IFeatureClass> neededCatalog(IUnknown* catalog) {
     return found;
 }
 
+// Images that were set aside take no part.
+Ref<IQueryFilter> shownAmong(IFeatureClass* catalog, IQueryFilter* filter) {
+    if (tableBehind(catalog).schema().find("Category") < 0) return Ref(filter);
+    return CombineQueryFilters(filter, newQueryFilter("Category = 1").get());
+}
+
 Ref<IUnknown> nameOf(ITable* table) {
     Ref<IName> name;
     check(queryAs<IDataset>(table)->get_FullName(name.out()));
@@ -222,10 +228,11 @@ void computeAllFeaturePoints(const Job& job, IUnknown* catalog, IQueryFilter* fi
                              IQueryFilter* maskFilter, ITable* featurePoints) {
     const Ref<IFeatureClass> images = neededCatalog(catalog);
     if (!featurePoints) fail(E_INVALIDARG, "The features need a table.");
+    const Ref<IQueryFilter> shown = shownAmong(images.get(), filter);
     Records<FeatureRow> table(featurePoints, {"ImageID", "Data"});
     const Run run(job);
     const auto commands = run.commands<ITiePointCommands>(classes::TiePointCommands);
-    check(commands->Init(Bstr("ExtractFeaturePoints"), run.pattern(), images.get(), filter, mask, maskFilter));
+    check(commands->Init(Bstr("ExtractFeaturePoints"), run.pattern(), images.get(), shown.get(), mask, maskFilter));
     TableChange all(table);
     runCommands(commands.get(), job.terms(), [&](CommandResult& result) {
         const auto points = result.value.object<IImageFeaturePoints>();
@@ -257,8 +264,9 @@ Ref<IPropertySet> computeAllTiePoints(Job& job, IUnknown* catalog, IQueryFilter*
     const Ref<IFeatureClass> images = neededCatalog(catalog);
     if (!tiePoints) fail(E_INVALIDARG, "TiePointTable");
     const Trace trace(5, "ImageRegistration.ComputeAllTiePoints", [] { return "Compute tie points."; });
+    const Ref<IQueryFilter> shown = shownAmong(images.get(), filter);
     int64_t count = 0;
-    check(images.query<ITable>()->RowCount(filter, &count));
+    check(images.query<ITable>()->RowCount(shown.get(), &count));
     if (count == 0) fail(E_INVALIDARG, "There are no images to be tied.");
 
     const bool isNative = job.usesNativeFeatures() && job.args().flag("ExtractNativeFeatures"),
@@ -272,7 +280,7 @@ Ref<IPropertySet> computeAllTiePoints(Job& job, IUnknown* catalog, IQueryFilter*
         if (!table) {
             const std::string path = job.args().text("OutputNativeFeatureTable");
             table = newFeatures(path.empty() ? scratch.makeFolder("features_") + "/Features.gpkg/Features" : path);
-            failed = computeNativeFeatures(job, images.get(), filter, table.get());
+            failed = computeNativeFeatures(job, images.get(), shown.get(), table.get());
         }
         setProperty(job.parameters.get(), "NativeFeaturePoints", Variant(nameOf(table.get())));
     }
@@ -288,7 +296,7 @@ Ref<IPropertySet> computeAllTiePoints(Job& job, IUnknown* catalog, IQueryFilter*
     const auto commands = run.commands<ITiePointCommands>(classes::TiePointCommands);
     if (const double factor = job.args().number("ResolutionFactor", 1.0); factor >= 1)
         check(commands->put_ResolutionFactor(factor));
-    check(commands->Init(Bstr("ComputeMatchPoints"), run.pattern(), images.get(), filter, mask, maskFilter));
+    check(commands->Init(Bstr("ComputeMatchPoints"), run.pattern(), images.get(), shown.get(), mask, maskFilter));
 
     const auto points = create<ITiePointOperation4>(classes::TiePointCollection);
     check(points->SetTable(tiePoints));
@@ -311,7 +319,8 @@ void computeControlPointMatches(const Job& job, IUnknown* catalog, IQueryFilter*
     const Run run(job);
     setProperty(run.pattern(), "ReturnFeaturePoints", featurePoints != nullptr);
     const auto commands = run.commands<IControlPointCommands>(classes::ControlPointCommands);
-    check(commands->Init(Bstr("ComputeMatchPoints"), run.pattern(), images.get(), filter, reference));
+    check(commands->Init(Bstr("ComputeMatchPoints"), run.pattern(), images.get(),
+                         shownAmong(images.get(), filter).get(), reference));
     const auto points = create<ITiePointOperation4>(classes::TiePointCollection);
     check(points->SetTable(tiePoints));
     std::optional<TableChange> features;
