@@ -48,8 +48,12 @@ const host::Command commands[] = {
      &host::runOperation, "", &host::helpOnOperations},
     {"stats", "NAME", "compute a raster's statistics and histograms, and keep them with its file",
      &host::computeStatistics},
-    {"tiepoints", "CATALOG.qmd", "find points that several images of a mosaic dataset see, for its adjustment",
-     &host::findTiePoints},
+    {"tiepoints", "CATALOG.qmd [KEY=VALUE ...]",
+     "find points that several images of a mosaic dataset see, for its adjustment", &host::findTiePoints,
+     "  ReduceLimit=8192              features of an image that stay\n"
+     "  IPSLimit=36                   how many others an image is compared with, at most\n"
+     "  GPSAccuracy=LOW               of the places where images were taken: MEDIUM, LOW or VERY_LOW\n"
+     "include/vexa/image_registration.h tells more of them.\n"},
     {"unregister", "", "take them out again", &host::unregisterLibrary},
 };
 

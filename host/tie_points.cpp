@@ -5,28 +5,26 @@
 
 #include <cstdio>
 #include <thread>
-#include <utility>
 
 namespace host {
 using namespace vexa;
 
 void findTiePoints(const Arguments& arguments) {
-    if (arguments.words.size() != 1) throw Usage("one catalog is needed");
+    if (arguments.words.empty()) throw Usage("which mosaic dataset?");
     const RegistrationTables tables(arguments.words[0]);
     const auto registration = create<IImageRegistration3>(classes::ImageRegistration);
     // Features of whole images, each found once, and of these the strongest in all parts; matches that any ground allows.
-    for (const auto& [name, text] : {std::pair("SampleBlockCount", "1"),
-                                     {"ExtractNativeFeatures", "1"},
-                                     {"CacheNativeFeatures", "1"},
-                                     {"ReduceLimit", "8192"},
-                                     {"BidirectionalMatching", "1"},
-                                     {"EstimatorModel", "RANSAC_Fundamental"},
-                                     {"EstimatorThreshold", "1"},
-                                     {"IPSLimit", "36"}}) {
-        const Bstr told(text);
+    std::vector<std::string> terms{
+        "SampleBlockCount=1",      "ExtractNativeFeatures=1",           "CacheNativeFeatures=1", "ReduceLimit=8192",
+        "BidirectionalMatching=1", "EstimatorModel=RANSAC_Fundamental", "EstimatorThreshold=1",  "IPSLimit=36"};
+    terms.insert(terms.end(), arguments.words.begin() + 1, arguments.words.end());
+    for (const std::string& term : terms) {
+        const size_t equals = term.find('=');
+        if (equals == std::string::npos || equals == 0) throw Usage("\"" + term + "\" is no KEY=VALUE");
+        const Bstr text(term.substr(equals + 1));
         VARIANT value{};
-        value.vt = VT_BSTR, value.text = told;
-        check(registration->SetParameter(Bstr(name), value), "choosing a parameter");
+        value.vt = VT_BSTR, value.text = text;
+        check(registration->SetParameter(Bstr(term.substr(0, equals)), value), "choosing a parameter");
     }
     check(registration->put_ThreadCount(static_cast<int32_t>(std::thread::hardware_concurrency())), "choosing threads");
 
