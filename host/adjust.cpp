@@ -2,6 +2,7 @@
 #include "host/bar.h"
 #include "host/interrupt.h"
 #include "host/registration_tables.h"
+#include "host/rows.h"
 
 #include <algorithm>
 #include <cstdio>

@@ -1,0 +1,71 @@
+// Rows of tables as commands of the host program deal with them.
+#pragma once
+
+#include "host/command.h"
+
+#include <vexa/table.h>
+
+#include <string>
+#include <utility>
+#include <vector>
+
+namespace host {
+
+using namespace vexa;
+
+// What stands in a table already stays until there is something new.
+class EarlierRows {
+public:
+    explicit EarlierRows(Ref<ITable> table) : table_(std::move(table)) {
+        Bstr id;
+        check(table_->get_OIDFieldName(id.out()), "reading a table");
+        id_ = id.str();
+        const auto filter = create<IQueryFilter>(classes::QueryFilter);
+        check(filter->put_SubFields(id), "reading a table");
+        check(filter.query<IQueryFilterDefinition>()->put_PostfixClause(Bstr("ORDER BY " + id_ + " DESC")),
+              "reading a table");
+        Ref<ICursor> rows;
+        Ref<IRow> row;
+        check(table_->Search(filter.get(), rows.out()), "reading a table");
+        if (check(rows->NextRow(row.out()), "reading a table") == S_OK) check(row->get_OID(&last_), "reading a table");
+    }
+    ITable* table() const { return table_.get(); }
+    void remove(const std::string& condition = {}) const {  // all of it, or what fits
+        const auto filter = create<IQueryFilter>(classes::QueryFilter);
+        const std::string earlier = id_ + " <= " + std::to_string(last_);
+        check(filter->put_WhereClause(Bstr(condition.empty() ? earlier : earlier + " AND " + condition)),
+              "removing earlier rows");
+        check(table_->DeleteSearchedRows(filter.get()), "removing earlier rows");
+    }
+
+private:
+    Ref<ITable> table_;
+    std::string id_;
+    int64_t last_ = 0;
+};
+
+inline std::vector<std::pair<std::string, std::string>> textsIn(IPropertySet* set) {
+    VARIANT names{}, values{};
+    std::vector<std::pair<std::string, std::string>> texts;
+    check(set->GetAllProperties(&names, &values), "reading the messages");
+    const auto* keys = static_cast<const BSTR*>(names.array->data);
+    for (uint32_t i = 0; i < names.array->bounds[0].count; ++i) {
+        VARIANT value{};
+        check(set->GetProperty(keys[i], &value), "reading the messages");
+        if (value.vt == VT_BSTR) texts.emplace_back(bstrToUtf8(keys[i]), bstrToUtf8(value.text));
+        VariantClear(&value);
+    }
+    VariantClear(&names);
+    VariantClear(&values);
+    return texts;
+}
+
+inline int64_t countOf(ITable* table, const char* where) {
+    const auto filter = create<IQueryFilter>(classes::QueryFilter);
+    int64_t count = 0;
+    check(filter->put_WhereClause(Bstr(where)), "counting");
+    check(table->RowCount(filter.get(), &count), "counting");
+    return count;
+}
+
+}  // namespace host
