@@ -89,23 +89,26 @@ class Distance final : public NearestSourceOperation {
     }
 
     // On the ground the sources of all blocks are looked through together. Those that lie among others are never nearest.
-    void relax(Block& block) override {
-        if (!ground_) return NearestSourceOperation::relax(block);
-        if (!block.first) return;
-        const int32_t* const rows = block.cells<int32_t>(0);
-        const double* const values = block.cells<double>(1);
+    std::vector<int32_t> run(int32_t index, bool first) override {
+        if (!ground_) return NearestSourceOperation::run(index, first);
+        const Block block = sourcesOf(index);
+        const int32_t* const rows = block.cells<int32_t>(rowsBelow);
         std::vector<GroundSearch::Source> outer;
         for (int32_t row = block.own.row; row < block.own.endRow(); ++row)
             for (int32_t column = block.own.column; column < block.own.endColumn(); ++column) {
                 const size_t i = block.at(column, row);
-                bool open = false;
-                for (int k = 0; k < 8; ++k) open |= rows[i + static_cast<size_t>(block.step(k))] != 0;
-                if (rows[i] == 0 && open) outer.push_back({column, row, values[i]});
+                if (rows[i] != 0) continue;
+                bool open = row == block.own.row || row + 1 == block.own.endRow() || column == block.own.column ||
+                            column + 1 == block.own.endColumn();
+                for (int k = 0; k < 8 && !open; ++k) open = rows[i + static_cast<size_t>(block.step(k))] != 0;
+                if (open) outer.push_back({column, row, block.cells<double>(sourceValue)[i]});
             }
         ground_->add(outer);
+        return {};
     }
     bool nextStage() override {
         if (ground_) ground_->prepare();
+        else NearestSourceOperation::nextStage();
         return false;
     }
 
@@ -113,8 +116,11 @@ class Distance final : public NearestSourceOperation {
         ground_->find(block.own.column, row, directed, found);
         const size_t first = block.at(block.own.column, row);
         for (size_t i = 0; i < found.size(); ++i) {
-            if (block.cells<int32_t>(0)[first + i] == 0)
-                found[i] = {{block.own.column + static_cast<int32_t>(i), row, block.cells<double>(1)[first + i]}, 0, 0};
+            if (block.cells<int32_t>(rowsBelow)[first + i] == 0)
+                found[i] = {
+                    {block.own.column + static_cast<int32_t>(i), row, block.cells<double>(sourceValue)[first + i]},
+                    0,
+                    0};
             if (found[i].distance > most_) found[i].distance = -1;
         }
     }

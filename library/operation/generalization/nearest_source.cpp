@@ -7,43 +7,97 @@ namespace vexa {
 
 BlockGrid NearestSourceOperation::grid(const Box2* extent) const {
     BlockGrid grid = Operation::grid(extent);
-    const int64_t cells = int64_t{grid.blockWidth} * grid.blockHeight;
-    grid.blockWidth = std::max(1, grid.area.width);
-    grid.blockHeight =
-        static_cast<int32_t>(std::clamp<int64_t>(cells / grid.blockWidth, 1, std::max(1, grid.area.height)));
+    const int64_t cells = int64_t{grid.blockWidth} * grid.blockHeight, width = std::max(1, grid.area.width);
+    int64_t height = std::max<int64_t>(cells / width, 1);
+    // A tile that lies in two blocks is unpacked for both.
+    for (const auto& [name, input] : inputs())
+        if (const int64_t tile = input.shape->blockHeight; tile > 1 && tile * width <= 4 * cells)
+            height = (height + tile - 1) / tile * tile;
+    grid.blockWidth = static_cast<int32_t>(width);
+    grid.blockHeight = static_cast<int32_t>(std::min<int64_t>(height, std::max(1, grid.area.height)));
     return grid;
 }
 
-void NearestSourceOperation::create(Block& block) {
-    int32_t* const rows = block.cells<int32_t>(below);
-    double* const values = block.cells<double>(value);
-    std::fill_n(rows, block.box.cells(), unreached);
-    findSources(block, [&](size_t i, double found) { rows[i] = 0, values[i] = found; });
+void NearestSourceOperation::prepare(const BlockGrid& grid) {
+    Operation::prepare(grid);
+    edges_.assign(static_cast<size_t>(grid.count()), {});
 }
 
-void NearestSourceOperation::relax(Block& block) {
-    int32_t* const rows = block.cells<int32_t>(below);
-    double* const values = block.cells<double>(value);
-    const double most = std::min(reach / cellLength, double{unreached - 1});
-    const auto sweep = [&](int32_t row, int32_t from) {
-        size_t i = block.at(block.own.column, row), n = block.at(block.own.column, from);
-        for (const size_t end = i + static_cast<size_t>(block.own.width); i < end; ++i, ++n) {
-            if (rows[n] == unreached) continue;
-            const int32_t there = rows[n] + (from - row), far = std::abs(there), now = std::abs(rows[i]);
-            if (far > most || far > now) continue;
-            if (far == now && (values[n] > values[i] || (values[n] == values[i] && there >= rows[i]))) continue;
-            rows[i] = there;
-            values[i] = values[n];
+Block NearestSourceOperation::sourcesOf(int32_t index) {
+    const Box own = blocks().block(index);
+    Block block{index, own, own, true, {}};
+    for (const rstPixelType type : {PT_S32, PT_F64}) block.planes.emplace_back(own.width, own.height, type);
+    int32_t* const rows = block.cells<int32_t>(rowsBelow);
+    double* const values = block.cells<double>(sourceValue);
+    std::fill_n(rows, own.cells(), unreached);
+    findSources(block, [&](size_t i, double found) { rows[i] = 0, values[i] = found; });
+    return block;
+}
+
+std::vector<int32_t> NearestSourceOperation::run(int32_t index, bool) {
+    if (blocks().count() == 1) return {};
+    const Block block = sourcesOf(index);
+    const int32_t* rows = block.cells<int32_t>(rowsBelow);
+    const double* values = block.cells<double>(sourceValue);
+    Edges edges{std::vector<Edge>(static_cast<size_t>(block.own.width)), {}};
+    edges.below = edges.above;
+    for (int32_t row = block.own.row; row < block.own.endRow(); ++row)
+        for (size_t column = 0; column < edges.above.size(); ++column, ++rows, ++values) {
+            if (*rows != 0) continue;
+            edges.above[column] = {row, *values};
+            if (edges.below[column].row == unreached) edges.below[column] = {row, *values};
+        }
+    edges_[static_cast<size_t>(index)] = std::move(edges);
+    return {};
+}
+
+// Each block has told its last sources, which those below it hear of, and its first ones.
+bool NearestSourceOperation::nextStage() {
+    const auto pass = [](std::vector<Edge>& passed, std::vector<Edge>& edge) {
+        passed.resize(edge.size());
+        for (size_t column = 0; column < edge.size(); ++column) {
+            const Edge own = std::exchange(edge[column], passed[column]);
+            if (own.row != unreached) passed[column] = own;
         }
     };
-    for (int32_t row = block.own.row; row < block.own.endRow(); ++row) sweep(row, row - 1);
-    for (int32_t row = block.own.endRow() - 1; row >= block.own.row; --row) sweep(row, row + 1);
+    std::vector<Edge> above, below;
+    for (Edges& edges : edges_) pass(above, edges.above);
+    for (auto edges = edges_.rbegin(); edges != edges_.rend(); ++edges) pass(below, edges->below);
+    return false;
+}
+
+void NearestSourceOperation::save(int32_t index) {
+    Block block = sourcesOf(index);
+    lookUpAndDown(block, std::exchange(edges_[static_cast<size_t>(index)], {}));
+    writeResults(block);
+}
+
+void NearestSourceOperation::lookUpAndDown(Block& block, const Edges& edges) const {
+    const auto most = static_cast<int32_t>(std::min(reach / cellLength, double{unreached - 1}));
+    const auto pass = [&](std::vector<Edge> sources, int32_t first, int32_t end) {
+        sources.resize(static_cast<size_t>(block.own.width));
+        for (int32_t row = first; row != end; row += first < end ? 1 : -1) {
+            int32_t* const rows = block.cells<int32_t>(rowsBelow) + block.at(block.own.column, row);
+            double* const values = block.cells<double>(sourceValue) + block.at(block.own.column, row);
+            for (size_t i = 0; i < sources.size(); ++i) {
+                Edge& source = sources[i];
+                if (rows[i] == 0) source = {row, values[i]};
+                if (rows[i] == 0 || source.row == unreached) continue;
+                const int32_t there = source.row - row, far = std::abs(there), now = std::abs(rows[i]);
+                if (far > most || far > now || (far == now && values[i] <= source.value)) continue;
+                rows[i] = there;
+                values[i] = source.value;
+            }
+        }
+    };
+    pass(edges.above, block.own.row, block.own.endRow());
+    pass(edges.below, block.own.endRow() - 1, block.own.row - 1);
 }
 
 void NearestSourceOperation::findNearest(const Block& block, int32_t row, std::span<Source> nearest) const {
     const size_t first = block.at(block.own.column, row);
-    const int32_t* const rows = block.cells<int32_t>(below) + first;
-    const double* const values = block.cells<double>(value) + first;
+    const int32_t* const rows = block.cells<int32_t>(rowsBelow) + first;
+    const double* const values = block.cells<double>(sourceValue) + first;
     const double rowSquare = cellLength * cellLength;  // whole numbers stay exact, and so do their ties
     const auto upDown = [&](const Source& source) { return rowSquare * source.rows * source.rows; };
 

@@ -1,19 +1,22 @@
 // Operations that give cells what is known of the nearest source cell, by straight lines between centres. The answer is
 // exact: first each cell looks up and down its column, then along its row for the column that knows best. A block
-// is therefore as wide as the raster, and only what is above and below crosses its edges.
+// is therefore as wide as the raster. All of them tell their first and last source in each column; then each has all that
+// it needs, and looks at its sources once more: that takes less time and memory than to keep them.
 #pragma once
 
 #include "operation/engine/operation.h"
 
 namespace vexa {
 
-class NearestSourceOperation : public StateOperation {
+class NearestSourceOperation : public Operation {
 public:
     BlockGrid grid(const Box2* extent = nullptr) const override;
+    void prepare(const BlockGrid& grid) override;
+    std::vector<int32_t> run(int32_t block, bool first) override;
+    bool nextStage() override;
+    void save(int32_t block) override;
 
 protected:
-    NearestSourceOperation() { shared = 2; }
-
     // What NoData counts as where it spreads; less than every other value.
     static constexpr double noValue = -std::numeric_limits<double>::infinity();
 
@@ -30,20 +33,30 @@ protected:
     double cellLength = 1;                                   // from a row to the next one
     double reach = std::numeric_limits<double>::infinity();  // cells farther away have no source
 
-    // addSource(column, row, value) for the cells of the block.
+    // addSource(cell, value) for the cells of the block. It is asked twice.
     virtual void findSources(const Block& block, const std::function<void(size_t cell, double value)>& addSource) = 0;
-    // `nearest`, over the block's own cells: the value of each one's source, where it has one.
+    // `nearest`: the value of each cell's source, where it has one.
     virtual void writeNearest(const Block&, const Plane& /*nearest*/) {}
     // Who wants to know more than the values overrides this, and asks for the sources of each row's cells.
-    void writeResults(const Block& block) override;
+    virtual void writeResults(const Block& block);
     void findNearest(const Block& block, int32_t row, std::span<Source> nearest) const;
 
-    std::vector<rstPixelType> layout() const override { return {PT_S32, PT_F64}; }
-    void create(Block& block) override;
-    void relax(Block& block) override;
+    // What a block's planes hold: how many rows the source in the same column lies below, and its value. In `sourcesOf` only
+    // the sources themselves have one.
+    enum : size_t { rowsBelow, sourceValue };
+    Block sourcesOf(int32_t index);
 
 private:
-    enum : size_t { below, value };  // how many rows the source in the same column lies below
+    struct Edge {
+        int32_t row = unreached;
+        double value = 0;
+    };
+    struct Edges {
+        std::vector<Edge> above, below;  // of each column: the nearest source on either side of the block
+    };
+    void lookUpAndDown(Block& block, const Edges& edges) const;
+
+    std::vector<Edges> edges_;
 };
 
 }  // namespace vexa

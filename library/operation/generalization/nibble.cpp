@@ -18,7 +18,6 @@ class Nibble final : public NearestSourceOperation {
         spreadNoData_ = argument("UseNoData", true);
         replaceNoData_ = argument("NibbleNoData", false);
         fewestStepsFirst = true;
-        shared = zones_ ? 0 : 2;
         chosen_ = chosenValues(*raster_, argument("Raster.QueryFilter"));
         output("Nibble",
                {.type = raster_->info().type, .noData = raster_->info().noData, .histogram = binsLike(*raster_)});
@@ -30,19 +29,14 @@ class Nibble final : public NearestSourceOperation {
         return {area, std::max(1, area.width), std::max(1, area.height)};
     }
 
-    std::vector<rstPixelType> layout() const override {
-        return zones_ ? std::vector<rstPixelType>() : NearestSourceOperation::layout();
+    std::vector<int32_t> run(int32_t index, bool first) override {
+        return zones_ ? std::vector<int32_t>() : NearestSourceOperation::run(index, first);
     }
-    void create(Block& block) override {
-        if (!zones_) NearestSourceOperation::create(block);
-    }
-    void relax(Block& block) override {
-        if (!zones_) NearestSourceOperation::relax(block);
-    }
-    void writeResults(const Block& block) override {
-        if (!zones_) return NearestSourceOperation::writeResults(block);
-        const OwnedPlane nearest(block.own.width, block.own.height, PT_F64);
-        writeNearest(block, nearest.plane());
+    void save(int32_t index) override {
+        if (!zones_) return NearestSourceOperation::save(index);
+        const Box own = blocks().block(index);
+        const OwnedPlane nearest(own.width, own.height, PT_F64);
+        writeNearest({index, own, own, true, {}}, nearest.plane());
     }
 
     void findSources(const Block& block, const std::function<void(size_t, double)>& addSource) override {
