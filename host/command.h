@@ -37,6 +37,7 @@ void runOperation(const Arguments&);
 void fillMosaic(const Arguments&);
 void adjustMosaic(const Arguments&);
 void findTiePoints(const Arguments&);
+void findControlPoints(const Arguments&);
 
 std::string helpOnOperations(const std::vector<std::string>& words);
 std::string helpOnBatches(const std::vector<std::string>& words);

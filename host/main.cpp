@@ -22,6 +22,14 @@ const host::Command commands[] = {
      "\"compressionType\": \"LZW\"}\n",
      &host::helpOnBatches},
     {"classes", "", "list the classes that can be created", &host::listClasses},
+    {"control", "CATALOG.qmd POINTS.json",
+     "find points that were measured once in all images of a mosaic dataset, for its adjustment",
+     &host::findControlPoints,
+     "  POINTS.json                   [{\"pointID\": 1, \"x\": 412010.5, \"y\": 5200031.2, \"z\": 301.7,\n"
+     "                                  \"spatialReference\": {\"code\": 32633},\n"
+     "                                  \"imagePoints\": [{\"imageID\": 3, \"u\": 210.5, \"v\": -97.25}]}, ...]\n"
+     "u and v count pixels from the centre of the first one, to the right and up. Without a reference x and y are "
+     "degrees. \"gCPType\": 3 makes a check point.\n"},
     {"copy", "SOURCE TARGET [KEY=VALUE ...]", "save a raster in another form: format, place, cells, type",
      &host::copyRaster,
      "  format=NAME                   TIFF, COG, IMAGINE Image, CRF, PNG, JPEG, JP2, ...; else by the target's "

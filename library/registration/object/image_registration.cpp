@@ -16,6 +16,7 @@
 #include "registration/base/job.h"
 #include "registration/base/registration_tables.h"
 #include "registration/orientation/operations.h"
+#include "registration/pairs/operations.h"
 #include "registration/tie_points/operations.h"
 
 #include <strings.h>
@@ -175,11 +176,24 @@ public:
     HRESULT RemoveBlunders(IPointCollection*, IPointCollection*, int32_t, double, IPointCollection**) override {
         return E_NOTIMPL;
     }
-    HRESULT LocateTiePoints(IArray*, ILongArray*, IPoint*, IArray**) override { return E_NOTIMPL; }
-    HRESULT LocateAnchorPoint(IArray*, ILongArray*, ILongArray*, IPoint*, IPoint*, IArray**) override {
-        return E_NOTIMPL;
+    HRESULT LocateTiePoints(IArray* images, ILongArray* ids, IPoint* anchor, IArray** tiePoints) override {
+        if (!tiePoints) return E_POINTER;
+        return guarded([&] {
+            return give(tiePoints, locateTiePoints(job(), objectsOf<IUnknown>(images), valuesOf(ids), anchor));
+        });
     }
-    HRESULT LocateAllTiePoints(IUnknown*, IQueryFilter*, IGCPSets*, IUnknown*) override { return E_NOTIMPL; }
+    HRESULT LocateAnchorPoint(IArray* images, ILongArray* ids, ILongArray* pattern, IPoint* anchor, IPoint* checkPoint,
+                              IArray** records) override {
+        if (!records) return E_POINTER;
+        return guarded([&] {
+            return give(records, locateAnchorPoint(job(), objectsOf<IUnknown>(images), valuesOf(ids), valuesOf(pattern),
+                                                   anchor, checkPoint));
+        });
+    }
+    HRESULT LocateAllTiePoints(IUnknown* catalog, IQueryFilter* filter, IGCPSets* points,
+                               IUnknown* tiePoints) override {
+        return guarded([&] { locateAllTiePoints(job(), catalog, filter, points, tiePoints); });
+    }
     HRESULT AlignMultispectralCamera(IUnknown*, IQueryFilter*, ITrackCancel*, IArray**) override { return E_NOTIMPL; }
     HRESULT ComputeAllImageSimilarity(IUnknown*, IQueryFilter*, ITrackCancel*, IPropertySet**) override {
         return E_NOTIMPL;

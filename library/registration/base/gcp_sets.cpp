@@ -1,0 +1,187 @@
+// Points that were measured on the ground, together with what images show of them: in memory, as JSON and as rows of a table of
+// tie points.
+#include <vexa/image_points.h>
+
+#include "platform/core/collection.h"
+#include "platform/core/file.h"
+#include "platform/geometry/objects.h"
+#include "platform/geometry/projection.h"
+#include "registration/base/point_table.h"
+
+#include <cfloat>
+#include <map>
+#include <set>
+
+namespace vexa {
+namespace {
+
+struct GroundRow : PointRow {
+    GroundRow() { type = controlPoint; }
+};
+
+WKSPointZ placeOf(IPoint* point, const SpatialReference& map) {
+    VARIANT_BOOL isEmpty = VARIANT_TRUE;
+    if (point) check(point->get_IsEmpty(&isEmpty));
+    if (isEmpty) return {NAN, NAN, NAN};
+    const Shape shape = shapeIn(queryAs<IGeometry>(point).get(), map);
+    return {shape.points.at(0).x, shape.points.at(0).y, shape.hasZ() ? shape.z[0] : NAN};
+}
+
+class GCPSets final : public Object<GCPSets, Collection<GCPSets, IGCPSets, IGCPSet>> {
+public:
+    static constexpr Guid clsid = classes::GCPSets;
+    static constexpr auto className = "GCPSets";
+    static constexpr auto elementName = "GCPSet";
+    static constexpr auto typeName = "ArrayOfGCPSet";
+    static constexpr Versions versions = Versions::from(9);
+
+    HRESULT FromJSON(BSTR source) override {
+        if (!source || !*source) return E_INVALIDARG;
+        return guarded([&] {
+            const std::string given = bstrToUtf8(source);
+            Json list = parseJson(fileExists(given) ? readFile(given) : given);
+            if (!list.is_array()) fail(E_INVALIDARG, "Control points are a JSON array.");
+            return DeserializeJSONArray(nullptr, newJsonArray(std::move(list)).get());
+        });
+    }
+    HRESULT ToJSON(BSTR* text) override {
+        if (!text) return E_POINTER;
+        return guarded([&] { return give(text, json()); });
+    }
+    HRESULT ToJSONFile(BSTR path) override {
+        if (!path || !*path) return E_INVALIDARG;
+        return guarded([&] { replaceFile(bstrToUtf8(path), json()); });
+    }
+    HRESULT LoadFromTable(IUnknown* table, IUnknown* filter) override {
+        return table ? guarded([&] { load(table, queryAs<IQueryFilter>(filter).get()); }) : E_INVALIDARG;
+    }
+    HRESULT SaveToTable(ITable* table) override {
+        if (!table) return E_INVALIDARG;
+        return guarded([&] { return save(table); });
+    }
+
+private:
+    std::string json() {
+        const Ref<IJSONArray> list = newJsonArray(Json::array());
+        check(SerializeJSONArray(nullptr, list.get()));
+        return jsonOf(list.get()).dump();
+    }
+    void load(IUnknown* table, IQueryFilter* filter);
+    HRESULT save(ITable* table);
+};
+REGISTER_CLASS(GCPSets);
+
+void GCPSets::load(IUnknown* table, IQueryFilter* filter) {
+    const Records<GroundRow> ground(table, {"PointID", "ImageID", "V1", "V2"});
+    const TableSchema& schema = ground.table().schema();
+    if (schema.shape == ShapeKind::none) fail(E_INVALIDARG, ground.table().name() + " has no places.");
+    const Query all = queryOf(filter, schema);
+    const auto only = [&](const char* rows) {
+        Query query = all;
+        query.where = all.where.empty() ? rows : "( " + all.where + " ) AND ( " + rows + " )";
+        return query;
+    };
+    const Ref<ISpatialReference> reference = newReference(schema.reference);
+    const auto pointAt = [&](const WKSPointZ& place) {
+        if (std::isnan(place.x)) return Ref<IPoint>();
+        return newPoint({place.x, place.y}, place.z, reference.get());
+    };
+    std::vector<Ref<IGCPSet>> sets;
+    std::multimap<int32_t, Ref<IArray>> photos;
+    for (const GroundRow& row : ground.all(only("ImageID = 0"))) {
+        const auto set = create<IGCPSet>(classes::GCPSet);
+        check(set->put_PointID(row.point));
+        check(set->putref_GCP(pointAt(row.place).get()));
+        check(set->put_GCPType(row.status == 0 ? 0 : row.type));
+        if (!std::isnan(row.v1 + row.v2)) check(set->put_Accuracy(row.v1, row.v2));
+        check(set->put_Tag(Bstr(row.tag)));
+        check(set->putref_ImagePointSpatialReference(reference.get()));
+        check(set->putref_ImagePoints(photos.emplace(row.point, newArray())->second.get()));
+        sets.push_back(set);
+    }
+    PointRow row;
+    for (auto rows = PointTable(ground.table()).search(only("ImageID > 0")); rows.next(row);) {
+        const auto [first, last] = photos.equal_range(row.point);
+        if (first == last || row.status == 0) continue;
+        const auto photo = create<ITiePoint3>(classes::TiePoint);
+        check(photo->put_ImageID(row.image));
+        check(photo->put_PointID(row.point));
+        check(photo->putref_Location(pointAt(row.place).get()));
+        if (!std::isnan(row.score)) check(photo->put_Score(row.score));
+        if (!std::isnan(row.v1 + row.v2)) check(photo->PutImageCoords(row.v1, row.v2));
+        for (auto point = first; point != last; ++point) check(point->second->Add(photo.get()));
+    }
+    state.items = std::move(sets);
+    changed = true;
+}
+
+// A point takes the place of a control point that is in the table within half a metre, with all its rows and its id; others get
+// ids above all that are there. No two ever share one.
+HRESULT GCPSets::save(ITable* table) {
+    if (state.items.empty()) return S_FALSE;
+    PointTable rows(table, {"ImageID", "PointID", "Rays", "Type", "Status"});
+    const SpatialReference& map = rows.table().schema().reference;
+    const std::vector<PointRow> known = rows.all({.where = "ImageID = 0 AND Type IN (2, 3)"});
+    const int64_t base = nextPointID(rows.table()) - 1;
+    int64_t highest = base;
+    std::set<int64_t> taken;
+
+    TableChange change(rows);
+    std::vector<std::vector<PointRow>> all;
+    for (const Ref<IGCPSet>& set : state.items) {
+        if (!set) continue;
+        PointRow ground;
+        Ref<IPoint> place;
+        Ref<IArray> photos;
+        Bstr tag;
+        check(set->get_PointID(&ground.point));
+        check(set->get_GCPType(&ground.type));
+        check(set->get_GCP(place.out()));
+        check(set->get_Accuracy(&ground.v1, &ground.v2));
+        check(set->get_Tag(tag.out()));
+        check(set->get_ImagePoints(photos.out()));
+        if (!(ground.v1 < DBL_MAX && ground.v2 < DBL_MAX)) ground.v1 = ground.v2 = NAN;
+        ground.place = placeOf(place.get(), map), ground.tag = tag.str();
+        if (!ground.tag.empty() && !rows.has("Tag")) fail(E_INVALIDARG, rows.table().name() + " has no field Tag.");
+
+        const PointRow* nearest = nullptr;
+        double least = 0.5;
+        for (const PointRow& one : known) {
+            const double off = distanceIn(map, {one.place.x, one.place.y}, {ground.place.x, ground.place.y});
+            if (off < least || (off == least && !nearest)) nearest = &one, least = off;
+        }
+        int64_t id = base + ground.point;
+        if (nearest && nearest->point > 0 && !taken.contains(nearest->point)) {
+            id = nearest->point;
+            rows.table().remove(ofPoint(id));
+        } else if (ground.point < 1 || taken.contains(id)) {
+            id = highest + 1;
+        }
+        taken.insert(id);
+        highest = std::max(highest, id);
+        ground.point = in32Bits(id, "point id");
+
+        std::vector<PointRow>& own = all.emplace_back(1, ground);
+        for (const auto& photo : objectsOf<ITiePoint3>(photos.get())) {
+            if (!photo) continue;
+            PointRow& row = own.emplace_back(PointRow{.point = ground.point});
+            Ref<IPoint> location;
+            check(photo->get_ImageID(&row.image));
+            check(photo->get_Location(location.out()));
+            check(photo->get_Score(&row.score));
+            check(photo->QueryImageCoords(&row.v1, &row.v2));
+            if (!(row.v1 < DBL_MAX && row.v2 < DBL_MAX)) row.v1 = row.v2 = NAN;
+            row.place = placeOf(location.get(), map);
+        }
+    }
+    for (std::vector<PointRow>& own : all)
+        for (PointRow& row : own) {
+            row.rays = static_cast<int32_t>(own.size());
+            rows.insert(row);
+        }
+    change.commit();
+    return S_OK;
+}
+
+}  // namespace
+}  // namespace vexa

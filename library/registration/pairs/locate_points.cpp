@@ -1,0 +1,365 @@
+// Points of one image, found in others.
+#include <vexa/raster_dataset.h>
+
+#include "command/commander.h"
+#include "command/new_command.h"
+#include "command/open_input.h"
+#include "platform/core/in_order.h"
+#include "platform/core/messages.h"
+#include "platform/core/progress.h"
+#include "platform/geometry/objects.h"
+#include "platform/geometry/projection.h"
+#include "registration/base/catalog_images.h"
+#include "registration/base/point_table.h"
+#include "registration/pairs/located_points.h"
+#include "registration/pairs/operations.h"
+#include "xform/through.h"
+
+#include <bit>
+#include <cfloat>
+
+namespace vexa {
+namespace {
+
+// As it goes between processes.
+struct Record {
+    int32_t image = 0, count = 0, index = 0;
+    int32_t scores[LocatedPoint::most]{};
+    WKSPointZ images[LocatedPoint::most]{}, ground[LocatedPoint::most]{};
+    int32_t nothing[8]{};
+};
+using RecordNumbers = std::array<int32_t, 50>;
+static_assert(sizeof(Record) == sizeof(RecordNumbers));
+
+Ref<ILongArray> recordOf(const LocatedPoint& point, size_t index) {
+    Record record{.image = point.image,
+                  .count = static_cast<int32_t>(point.candidates.size()),
+                  .index = static_cast<int32_t>(index)};
+    for (size_t i = 0; i < point.candidates.size(); ++i) {
+        const LocatedPoint::Candidate& one = point.candidates[i];
+        record.scores[i] = one.score, record.images[i] = one.image, record.ground[i] = one.ground;
+    }
+    return newLongArray(std::bit_cast<RecordNumbers>(record));
+}
+
+// An image tells how high its ground is where nobody else does.
+WKSPointZ onGround(const SensorView& view, const WKSPointZ& place) {
+    if (isHeight(place.z)) return place;
+    std::array<WKSPointZ, 1> at{{{place.x, place.y, noHeight}}};
+    view.toPixels(at);
+    at[0].z = noHeight;
+    view.toMap(at);
+    return at[0];
+}
+
+struct Anchor {
+    SpatialReference map;
+    WKSPointZ place{};
+
+    explicit Anchor(IPoint* point) {
+        Ref<ISpatialReference> reference;
+        if (!point) fail(E_INVALIDARG, "There is no point to be found.");
+        check(point->get_SpatialReference(reference.out()));
+        check(point->QueryCoords(&place.x, &place.y));
+        if (failed(point->get_Z(&place.z)) || std::isnan(place.z)) place.z = noHeight;
+        map = systemOf(reference.get());
+    }
+};
+
+// Those without a sensor's model are left out, but for the first.
+std::vector<LocatingImage> imagesOf(const std::vector<Ref<IUnknown>>& datasets, const std::vector<int32_t>& ids,
+                                    const SpatialReference& map) {
+    if (datasets.size() < 2 || ids.size() < datasets.size())
+        fail(E_INVALIDARG, "A point of one image is found in others: two images and their ids are needed at least.");
+    std::vector<LocatingImage> images;
+    for (size_t i = 0; i < datasets.size(); ++i) {
+        if (!datasets[i].query<IRasterDataset>())
+            fail(E_FAIL, messageText(1063, {numberText(i), numberText(datasets.size())}));
+        images.emplace_back(ids[i], datasets[i].get(), map);
+        if (images.back().view.model()) continue;
+        if (i == 0) fail(E_INVALIDARG, "The image that shows the point has no sensor model.");
+        images.pop_back();
+    }
+    return images;
+}
+
+std::vector<LocatedPoint> locateIn(const Job& job, const std::vector<LocatingImage>& images, const Pattern& pattern,
+                                   const WKSPointZ& anchor) {
+    RasterStatusHelper status(job.cancel);
+    std::vector<LocatedPoint> found{shownBy(images[0], anchor)};
+    inOrder(
+        images.size() - 1, static_cast<size_t>(std::max(job.threads, 1) - 1),
+        [&](size_t i) { return locate(images[0], images[i + 1], pattern, anchor); },
+        [&](size_t, LocatedPoint one) {
+            if (status.IsCancelled()) fail(E_ABORT);
+            found.push_back(std::move(one));
+        });
+    return found;
+}
+
+Ref<ITiePoint3> tiePointOf(const LocatedPoint& found, const SensorView& view, ISpatialReference* map) {
+    const LocatedPoint::Candidate& best = found.candidates.at(0);
+    const Coord pixel = view.pixelOf({best.image.x, best.image.y});
+    std::array<WKSPointZ, 1> place{{{pixel.x, pixel.y, best.image.z}}};
+    view.toMap(place);
+    const auto point = create<ITiePoint3>(classes::TiePoint);
+    check(point->put_ImageID(found.image));
+    check(point->putref_Location(newPoint({place[0].x, place[0].y}, place[0].z, map).get()));
+    check(point->PutImageCoords(best.image.x, best.image.y));
+    check(point->put_Score(std::min(0.99, best.score * 0.01)));
+    return point;
+}
+
+std::vector<Ref<ITiePoint3>> locatedIn(const Job& job, const std::vector<LocatingImage>& images,
+                                       const WKSPointZ& anchor, size_t most) {
+    std::vector<LocatedPoint> found = locateIn(job, images, patternOf(images[0], anchor), anchor);
+    ConsolidateLocatedPoints(found, most);
+    const Ref<ISpatialReference> map = newReference(images[0].view.map());
+    std::vector<Ref<ITiePoint3>> points;
+    for (const LocatedPoint& one : found) {
+        const auto image = std::ranges::find(images, one.image, &LocatingImage::id);
+        points.push_back(tiePointOf(one, image->view, map.get()));
+    }
+    return points;
+}
+
+HRESULT locateByCommand(const Args& args, Variant& result) {
+    args.required("ManualPoint").required("CheckPoint");
+    std::vector<Ref<IUnknown>> datasets;
+    std::vector<int32_t> ids;
+    for (const InputDataset& input : openDatasets(args)) datasets.emplace_back(input.dataset), ids.push_back(input.id);
+    const auto records = locateAnchorPoint(
+        Job({}, newPropertySet(), nullptr), datasets, ids, valuesOf(args.object<ILongArray>("PixelValues").get()),
+        args.object<IPoint>("ManualPoint").get(), args.object<IPoint>("CheckPoint").get());
+    const auto list = create<IVariantArray>(classes::VariantArray);
+    for (const auto& record : objectsOf<ILongArray>(records.get())) check(list->Add(Variant(record)));
+    result = Variant(list);
+    return S_OK;
+}
+CommandHandler locating{"LocateTiePoints", &locateByCommand,
+                        "PixelValues ManualPoint CheckPoint [Rasters Images ImageIDs Similarity]"};
+
+}  // namespace
+
+Ref<IArray> locateTiePoints(const Job& job, const std::vector<Ref<IUnknown>>& datasets, const std::vector<int32_t>& ids,
+                            IPoint* point) {
+    const Anchor anchor(point);
+    const std::vector<LocatingImage> images = imagesOf(datasets, ids, anchor.map);
+    const auto found = newArray();
+    for (const auto& one : locatedIn(job, images, onGround(images[0].view, anchor.place), 25))
+        check(found->Add(one.get()));
+    return found;
+}
+
+Ref<IArray> locateAnchorPoint(const Job& job, const std::vector<Ref<IUnknown>>& datasets,
+                              const std::vector<int32_t>& ids, const std::vector<int32_t>& numbers, IPoint* point,
+                              IPoint* checkPoint) {
+    const int64_t columns = numbers.size() < 2 ? 0 : numbers[0], rows = numbers.size() < 2 ? 0 : numbers[1];
+    if (columns < 1 || rows < 1 || columns > 4096 || rows > 4096 ||
+        static_cast<size_t>(columns * rows + 3) / 4 + 2 > numbers.size())
+        fail(E_INVALIDARG, "The pixels around the point are fewer than their columns and rows say.");
+    Anchor anchor(point);
+    const std::vector<LocatingImage> images = imagesOf(datasets, ids, anchor.map);
+    anchor.place = onGround(images[0].view, anchor.place);
+    Coord given{-9999, -9999};
+    double height = noHeight;
+    if (checkPoint) check(checkPoint->QueryCoords(&given.x, &given.y));
+    if (given.x > -9990 && given.y > -9990 && !failed(checkPoint->get_Z(&height)) && isHeight(height)) {
+        std::array<WKSPointZ, 1> at{anchor.place};
+        images[0].view.toPixels(at);
+        at[0].z = height;
+        images[0].view.toMap(at);
+        anchor.place = at[0];
+        check(checkPoint->PutCoords(at[0].x, at[0].y));
+    }
+    Pattern pattern;
+    measureCells(images[0].view, anchor.place, pattern);
+    GrayImage pixels(static_cast<int32_t>(columns), static_cast<int32_t>(rows));
+    const auto* bytes = reinterpret_cast<const uint8_t*>(numbers.data() + 2);
+    std::copy_n(bytes, pixels.pixels.size(), pixels.pixels.begin());
+    constexpr int32_t side = Pattern::side;
+    pattern.pixels = pixels.part({columns / 2 - side / 2, rows / 2 - side / 2, side, side});
+
+    const std::vector<LocatedPoint> found = locateIn(job, images, pattern, anchor.place);
+    const auto records = newArray();
+    for (const LocatedPoint& one : found)
+        if (!one.candidates.empty())
+            check(records->Add(
+                recordOf(one, static_cast<size_t>(std::ranges::find(ids, one.image) - ids.begin())).get()));
+    return records;
+}
+
+namespace {
+
+// Where an image shows a point that somebody measured in it, in pixels; not-a-number when that can't be told.
+Coord measuredIn(IGCPSet* set, ITiePoint3* photo, const CatalogImage& image, const SensorView& view) {
+    double u = DBL_MAX, v = DBL_MAX;
+    check(photo->QueryImageCoords(&u, &v));
+    if (u < DBL_MAX && v < DBL_MAX) return view.pixelOf({u, v});
+    Ref<IPoint> location;
+    Ref<ISpatialReference> space;
+    VARIANT_BOOL isEmpty = VARIANT_TRUE;
+    check(photo->get_Location(location.out()));
+    if (location) check(location->get_IsEmpty(&isEmpty));
+    if (isEmpty) return {NAN, NAN};
+    check(set->GetImagePointSpatialReference(image.dataset().get(), space.out()));
+    const auto place = copyOf(location);
+    const Ref<ISpatialReference> map = newReference(view.map());
+    check(place.query<IGeometry>()->putref_SpatialReference(space.get()));
+    check(place.query<IGeometry>()->Project(map.get()));
+    std::array<WKSPointZ, 1> at{{{0, 0, noHeight}}};
+    check(place->QueryCoords(&at[0].x, &at[0].y));
+    view.toPixels(at);
+    return {at[0].x, at[0].y};
+}
+
+// A copy of what was measured, with places on the map.
+class MeasuredPoint {
+public:
+    MeasuredPoint(IGCPSet* given, const CatalogImages& images, const SpatialReference& map)
+        : set_(create<IGCPSet>(classes::GCPSet)) {
+        int32_t type = 0;
+        double xy = 0, z = 0;
+        Bstr tag;
+        Ref<IPoint> ground;
+        Ref<IArray> measured;
+        check(given->get_PointID(&id_));
+        check(given->get_GCPType(&type));
+        check(given->get_Accuracy(&xy, &z));
+        check(given->get_Tag(tag.out()));
+        check(given->get_GCP(ground.out()));
+        check(given->get_ImagePoints(measured.out()));
+        const Ref<ISpatialReference> reference = newReference(map);
+        if (ground) placeOnGround(ground, map);
+        check(set_->put_PointID(id_));
+        check(set_->put_GCPType(type));
+        check(set_->put_Accuracy(xy, z));
+        check(set_->put_Tag(tag));
+        check(set_->putref_GCP(ground_.get()));
+        check(set_->putref_ImagePointSpatialReference(reference.get()));
+        check(set_->putref_ImagePoints(photos_.get()));
+        for (const auto& photo : objectsOf<ITiePoint3>(measured.get()))
+            if (photo) add(given, copyOf(photo), images, map);
+    }
+
+    struct Photo {
+        const CatalogImage* image;
+        SensorView view;
+        Coord pixel;
+    };
+    std::vector<Photo> photos;  // whose images are there
+    WKSPointZ ground{NAN, NAN, noHeight};
+
+    const Ref<IGCPSet>& set() const { return set_; }
+    void add(const Ref<ITiePoint3>& found) {
+        check(found->put_PointID(id_));
+        check(photos_->Add(found.get()));
+    }
+
+private:
+    void placeOnGround(const Ref<IPoint>& given, const SpatialReference& map) {
+        Ref<ISpatialReference> own;
+        VARIANT_BOOL isEmpty = VARIANT_TRUE;
+        check(given->get_IsEmpty(&isEmpty));
+        if (isEmpty) return;
+        check(given->get_SpatialReference(own.out()));
+        const Anchor place(given.get());
+        std::array<Coord, 1> at{{{place.place.x, place.place.y}}};
+        double z = isHeight(place.place.z) ? place.place.z : 0;
+        Projection(place.map.isKnown() ? place.map : SpatialReference::fromCode(4326), map).apply(at, &z);
+        if (!std::isfinite(at[0].x + at[0].y))
+            fail(E_INVALIDARG, "Point " + numberText(id_) +
+                                   " lies nowhere on the map. Without a spatial reference places are degrees.");
+        ground = {at[0].x, at[0].y, isHeight(place.place.z) ? z : noHeight};
+        ground_ = newPoint(at[0], ground.z, newReference(map).get());
+    }
+    void add(IGCPSet* given, const Ref<ITiePoint3>& photo, const CatalogImages& images, const SpatialReference& map) {
+        int32_t id = 0;
+        check(photo->get_ImageID(&id));
+        check(photos_->Add(photo.get()));
+        WKSPointZ place = ground;
+        if (const CatalogImage* image = images.find(id)) {
+            SensorView view(image->dataset().get(), map);
+            if (const Coord pixel = measuredIn(given, photo.get(), *image, view); std::isfinite(pixel.x + pixel.y)) {
+                const Coord coords = view.imageCoords(pixel);
+                check(photo->PutImageCoords(coords.x, coords.y));
+                std::array<WKSPointZ, 1> at{{{pixel.x, pixel.y, ground.z}}};
+                view.toMap(at);
+                place = at[0];
+                photos.push_back({image, std::move(view), pixel});
+            }
+        }
+        if (std::isfinite(place.x))
+            check(photo->putref_Location(newPoint({place.x, place.y}, place.z, newReference(map).get()).get()));
+    }
+
+    int32_t id_ = 0;
+    Ref<IGCPSet> set_;
+    Ref<IPoint> ground_;
+    Ref<IArray> photos_ = newArray();
+};
+
+}  // namespace
+
+void locateAllTiePoints(const Job& job, IUnknown* catalog, IQueryFilter* filter, IGCPSets* points,
+                        IUnknown* tiePoints) {
+    if (!points) fail(E_INVALIDARG, "There are no control points.");
+    const CatalogImages images(catalog, filter);
+    const auto table = queryAs<ITable>(tiePoints);
+    SpatialReference map = images.reference();
+    if (const TableSchema schema = table ? tableBehind(table.get()).schema() : TableSchema();
+        schema.shape != ShapeKind::none)
+        map = schema.reference;
+    if (!map.isKnown()) fail(E_INVALIDARG, "The images or the table of points lack a spatial reference.");
+    const auto limit = static_cast<size_t>(std::max(job.args().number("IPSLimit", 0), 0));
+    const Projection toCatalog(map, images.reference());
+
+    int32_t count = 0;
+    check(points->get_Count(&count));
+    const auto sets = create<IGCPSets>(classes::GCPSets);
+    RasterStatusHelper status(job.cancel);
+    status.FireStart(count);
+    for (int32_t i = 0; i < count; ++i) {
+        status.FirePosition(i);
+        Ref<IGCPSet> given;
+        check(points->get_Element(i, given.out()));
+        if (!given) continue;
+        MeasuredPoint point(given.get(), images, map);
+        check(sets->Add(point.set().get()));
+        if (point.photos.empty() || std::isnan(point.ground.x)) continue;
+
+        const MeasuredPoint::Photo& first = point.photos[0];
+        double height = point.ground.z;
+        if (!isHeight(height) && point.photos.size() > 1)
+            height = meetingOf(sightOf(first.view, first.pixel, 0),
+                               sightOf(point.photos[1].view, point.photos[1].pixel, 0), map)
+                         .z;
+        std::array<WKSPointZ, 1> anchor{{{first.pixel.x, first.pixel.y, height}}};
+        first.view.toMap(anchor);
+
+        // Those that look at it from above show it best.
+        const Coord there = toCatalog.apply(Coord{anchor[0].x, anchor[0].y});
+        std::vector<std::pair<double, const CatalogImage*>> others;
+        for (const CatalogImage& image : images) {
+            if (std::ranges::find(point.photos, &image, &MeasuredPoint::Photo::image) != point.photos.end() ||
+                !containsPoint(image.footprint, there))
+                continue;
+            const Coord middle = centroidOf(image.footprint);
+            others.emplace_back(std::hypot(middle.x - there.x, middle.y - there.y), &image);
+        }
+        std::ranges::stable_sort(others, {}, &std::pair<double, const CatalogImage*>::first);
+        if (limit > 0 && others.size() > limit + limit / 3) others.resize(limit + limit / 3);
+
+        std::vector<LocatingImage> chosen;
+        others.insert(others.begin(), {0, first.image});
+        for (const auto& [distance, image] : others)
+            if (const auto dataset = image->dataset(); dataset && SensorView(dataset.get(), map).model())
+                chosen.emplace_back(image->id, dataset.get(), map);
+        if (chosen.size() < 2 || chosen[0].id != first.image->id) continue;
+        const auto found = locatedIn(job, chosen, anchor[0], limit > 0 ? limit : chosen.size());
+        for (size_t k = 1; k < found.size(); ++k) point.add(found[k]);
+    }
+    if (table) check(sets->SaveToTable(table.get()));
+}
+
+}  // namespace vexa

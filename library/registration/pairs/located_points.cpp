@@ -1,0 +1,219 @@
+#include "registration/pairs/located_points.h"
+
+#include "matching/correlation.h"
+#include "matching/least_squares_match.h"
+#include "platform/com/error.h"
+#include "platform/geometry/projection.h"
+#include "platform/raster_core/owned_plane.h"
+#include "registration/base/gray_band.h"
+
+#include <Eigen/Dense>
+
+#include <algorithm>
+
+namespace vexa {
+namespace {
+
+constexpr int32_t searchSide = 511;
+constexpr double enough = 0.6, certain = 0.8;
+
+// How long a unit along each axis of the map is, in metres or in the map's own.
+Coord unitsAt(const SpatialReference& map, Coord place) {
+    constexpr double step = 1e-3;
+    return {distanceIn(map, place, {place.x + step, place.y}) / step,
+            distanceIn(map, place, {place.x, place.y + step}) / step};
+}
+
+// What an image shows of level ground. Its model is asked for some of the places; it is even enough between them.
+GrayImage levelView(const LocatingImage& image, const GridGeometry& grid, double height) {
+    constexpr int32_t step = 16;
+    const int32_t across = (grid.columns + step - 1) / step + 1, down = (grid.rows + step - 1) / step + 1;
+    std::vector<WKSPointZ> nodes;
+    for (int32_t row = 0; row < down; ++row)
+        for (int32_t column = 0; column < across; ++column) {
+            const Coord place = grid.centreOf(column * step, row * step);
+            nodes.push_back({place.x, place.y, height});
+        }
+    image.view.toPixels(nodes);
+    Box2 seen;
+    for (const WKSPointZ& p : nodes)
+        if (std::isfinite(p.x + p.y)) seen.add(Coord{p.x, p.y});
+    GrayImage view(grid.columns, grid.rows);
+    const Box2 inside{std::max(seen.xMin, 0.0) - 3, std::max(seen.yMin, 0.0) - 3,
+                      std::min(seen.xMax, image.view.columns() - 1.0) + 3,
+                      std::min(seen.yMax, image.view.rows() - 1.0) + 3};
+    if (seen.isEmpty() || !(inside.xMin < inside.xMax && inside.yMin < inside.yMax)) return view;
+
+    // Pixels that are finer than the cells are read coarser.
+    const WKSPointZ &a = nodes[0], &b = nodes[1], &c = nodes[static_cast<size_t>(across)];
+    const double pixels = std::sqrt(std::fabs((b.x - a.x) * (c.y - a.y) - (b.y - a.y) * (c.x - a.x))) / step;
+    const double factor = std::isfinite(pixels) ? std::max(pixels, 1.0) : 1;
+    const double left = std::floor(inside.xMin), top = std::floor(inside.yMin);
+    const double columns = std::ceil((inside.xMax - left) / factor), rows = std::ceil((inside.yMax - top) / factor);
+    if (columns > 4096 || rows > 4096) return view;  // seen from the side, or upside down
+    const OwnedPlane read(static_cast<int32_t>(columns), static_cast<int32_t>(rows), PT_F32);
+    image.gray->read(1, {left, top, columns * factor, rows * factor}, read.plane(), Resampling::bilinear);
+    const auto source = read.plane().as<float>();
+    source.fillInvalid(GrayImage::hole);
+
+    for (int32_t row = 0; row < grid.rows; ++row)
+        for (int32_t column = 0; column < grid.columns; ++column) {
+            const WKSPointZ* node = &nodes[static_cast<size_t>(row / step * across + column / step)];
+            const double u = column % step / double(step), v = row % step / double(step);
+            const auto between = [&](double WKSPointZ::*axis) {
+                const double upper = node[0].*axis + u * (node[1].*axis - node[0].*axis),
+                             lower = node[across].*axis + u * (node[across + 1].*axis - node[across].*axis);
+                return upper + v * (lower - upper);
+            };
+            const double x = (between(&WKSPointZ::x) + 0.5 - left) / factor - 0.5,
+                         y = (between(&WKSPointZ::y) + 0.5 - top) / factor - 0.5;
+            if (!(x >= 0 && y >= 0 && x < source.width - 1 && y < source.height - 1)) continue;
+            const auto c0 = static_cast<int32_t>(x), r0 = static_cast<int32_t>(y);
+            const auto dx = static_cast<float>(x - c0), dy = static_cast<float>(y - r0);
+            const float upper = source.at(c0, r0) + dx * (source.at(c0 + 1, r0) - source.at(c0, r0)),
+                        lower = source.at(c0, r0 + 1) + dx * (source.at(c0 + 1, r0 + 1) - source.at(c0, r0 + 1));
+            view.row(row)[column] = upper + dy * (lower - upper);
+        }
+    return view;
+}
+
+GridGeometry around(Coord place, const Pattern& pattern, int32_t side) {
+    return {place.x - side * pattern.cellWidth / 2,
+            place.y + side * pattern.cellHeight / 2,
+            pattern.cellWidth,
+            pattern.cellHeight,
+            side,
+            side};
+}
+
+}  // namespace
+
+LocatingImage::LocatingImage(int32_t id, IUnknown* dataset, const SpatialReference& map)
+    : id(id), view(dataset, map), gray(grayBand(Variant(Ref(dataset)), {.bytes = true})) {}
+
+void measureCells(const SensorView& view, const WKSPointZ& anchor, Pattern& pattern) {
+    std::array<WKSPointZ, 1> at{anchor};
+    view.toPixels(at);
+    std::array<WKSPointZ, 3> p{
+        {{at[0].x, at[0].y, anchor.z}, {at[0].x + 1, at[0].y, anchor.z}, {at[0].x, at[0].y + 1, anchor.z}}};
+    view.toMap(p);
+    const Coord unit = unitsAt(view.map(), {anchor.x, anchor.y});
+    const double size = std::sqrt(
+        std::fabs((p[1].x - p[0].x) * (p[2].y - p[0].y) - (p[1].y - p[0].y) * (p[2].x - p[0].x)) * unit.x * unit.y);
+    if (!(size > 0 && std::isfinite(size))) fail(E_INVALIDARG, "The image doesn't show the point.");
+    pattern.cellWidth = size / unit.x, pattern.cellHeight = size / unit.y;
+}
+
+Pattern patternOf(const LocatingImage& image, const WKSPointZ& anchor) {
+    Pattern pattern;
+    measureCells(image.view, anchor, pattern);
+    pattern.pixels = levelView(image, around({anchor.x, anchor.y}, pattern, Pattern::side), anchor.z);
+    return pattern;
+}
+
+Sight sightOf(const SensorView& view, Coord pixel, double height) {
+    Sight sight{{{pixel.x, pixel.y, height}, {pixel.x, pixel.y, height - 100}}};
+    view.toMap(sight);
+    return sight;
+}
+
+WKSPointZ meetingOf(const Sight& a, const Sight& b, const SpatialReference& map) {
+    const Coord unit = unitsAt(map, {a[0].x, a[0].y});
+    const auto vector = [&](const WKSPointZ& from, const WKSPointZ& to) {
+        return Eigen::Vector3d((to.x - from.x) * unit.x, (to.y - from.y) * unit.y, to.z - from.z);
+    };
+    const Eigen::Vector3d u = vector(a[0], a[1]).normalized(), v = vector(b[0], b[1]).normalized(),
+                          w = vector(a[0], b[0]);
+    const double cosine = u.dot(v), sine2 = 1 - cosine * cosine;
+    if (!(sine2 > 1e-12)) return a[0];
+    const double s = (w.dot(u) - cosine * w.dot(v)) / sine2, t = (cosine * w.dot(u) - w.dot(v)) / sine2;
+    const Eigen::Vector3d middle = (s * u + w + t * v) / 2;
+    return {a[0].x + middle.x() / unit.x, a[0].y + middle.y() / unit.y, a[0].z + middle.z()};
+}
+
+LocatedPoint shownBy(const LocatingImage& image, const WKSPointZ& anchor) {
+    std::array<WKSPointZ, 1> at{anchor};
+    image.view.toPixels(at);
+    const Coord place = image.view.imageCoords({at[0].x, at[0].y});
+    return {image.id, {{100, {place.x, place.y, anchor.z}, anchor}}};
+}
+
+LocatedPoint locate(const LocatingImage& from, const LocatingImage& in, const Pattern& pattern,
+                    const WKSPointZ& anchor) {
+    LocatedPoint found{in.id, {}};
+    const GridGeometry grid = around({anchor.x, anchor.y}, pattern, searchSide);
+    const GrayImage shown = levelView(in, grid, anchor.z);
+
+    // What is higher or lower than expected lies on a line: that of the first image's sight, as the other one sees it.
+    std::array<WKSPointZ, 1> pixel{anchor};
+    from.view.toPixels(pixel);
+    const Sight sight = sightOf(from.view, {pixel[0].x, pixel[0].y}, anchor.z);
+    std::array<WKSPointZ, 1> lower{sight[1]};
+    in.view.toPixels(lower);
+    lower[0].z = anchor.z;
+    in.view.toMap(lower);
+    Coord along{(lower[0].x - anchor.x) / grid.cellWidth, (lower[0].y - anchor.y) / grid.cellHeight};
+    const double length = std::hypot(along.x, along.y);
+    along = length > 1e-6 && std::isfinite(length) ? Coord{along.x / length, along.y / length} : Coord{1, 0};
+
+    const Coord middle{Pattern::side / 2, Pattern::side / 2}, start{searchSide / 2, searchSide / 2};
+    std::vector<Spot> spots = SearchAlongDirection(pattern.pixels, shown, start, along, LocatedPoint::most);
+    if (spots.empty() || spots[0].correlation < certain) {
+        std::vector<Spot> anywhere = SearchChipGlobal(pattern.pixels, shown, LocatedPoint::most);
+        if (!anywhere.empty() && (spots.empty() || anywhere[0].correlation > spots[0].correlation)) spots = anywhere;
+    }
+    std::vector<Spot> exact;
+    for (const Spot& spot : spots) {
+        const auto there = LeastSquaresMatch(pattern.pixels, middle, shown, {spot.column, spot.row});
+        if (!there || there->correlation <= enough) continue;
+        if (there->correlation < certain) {  // it must lead back, too
+            const auto back = LeastSquaresMatch(shown, {there->column, there->row}, pattern.pixels, middle);
+            if (!back || std::hypot(back->column - middle.x, back->row - middle.y) > 0.5) continue;
+        }
+        exact.push_back(*there);
+    }
+    std::ranges::stable_sort(exact, std::ranges::greater{}, &Spot::correlation);
+    for (const Spot& spot : exact) {
+        const Coord place{grid.left + (spot.column + 0.5) * grid.cellWidth,
+                          grid.top - (spot.row + 0.5) * grid.cellHeight};
+        std::array<WKSPointZ, 1> at{{{place.x, place.y, anchor.z}}};
+        in.view.toPixels(at);
+        const Coord image = in.view.imageCoords({at[0].x, at[0].y});
+        if (!std::isfinite(image.x + image.y)) continue;
+        found.candidates.push_back({static_cast<int32_t>(100 * spot.correlation + 0.5),
+                                    {image.x, image.y, anchor.z},
+                                    meetingOf(sight, sightOf(in.view, {at[0].x, at[0].y}, anchor.z), in.view.map())});
+    }
+    return found;
+}
+
+void ConsolidateLocatedPoints(std::vector<LocatedPoint>& points, size_t most) {
+    if (points.empty()) return;
+    const auto isNowhere = [](const LocatedPoint& one) { return one.candidates.empty(); };
+    std::erase_if(points, isNowhere);
+    const auto heightOf = [](const LocatedPoint::Candidate& one) { return one.ground.z; };
+    const std::span others = std::span(points).subspan(1);
+    const auto median = [](std::vector<double> values) {
+        const auto middle = values.begin() + static_cast<ptrdiff_t>(values.size() / 2);
+        std::nth_element(values.begin(), middle, values.end());
+        return *middle;
+    };
+    if (others.size() >= 3) {
+        std::vector<double> heights, off;
+        for (const LocatedPoint& one : others) heights.push_back(heightOf(one.candidates[0]));
+        const double level = median(heights);
+        for (const double height : heights) off.push_back(std::fabs(height - level));
+        // Images that were taken near to each other tell little of heights.
+        const double farthest = std::max(1.1, 4 * median(off));
+        for (LocatedPoint& one : others)
+            std::erase_if(one.candidates, [&](const auto& c) { return !(std::fabs(heightOf(c) - level) <= farthest); });
+        std::erase_if(points, isNowhere);
+    }
+    std::stable_sort(points.begin() + 1, points.end(), [](const LocatedPoint& a, const LocatedPoint& b) {
+        return a.candidates[0].score > b.candidates[0].score;
+    });
+    if (points.size() > std::max<size_t>(most, 1)) points.resize(std::max<size_t>(most, 1));
+    for (LocatedPoint& one : points) one.candidates.resize(1);
+}
+
+}  // namespace vexa
