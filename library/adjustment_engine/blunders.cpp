@@ -98,7 +98,7 @@ CleanFit adjustAndJudge(Block& block, BundleTerms terms) {
         for (size_t i = 0; i < before.size(); ++i) changed += before[i] != block.sights[i].used;
         const bool last = changed <= block.sights.size() / 5000 || round == 5;
         terms.accuracies = accuracies && last;
-        terms.sightDeviation = std::max(fit.judgement.deviation, 1e-3);
+        terms.sightDeviation = std::max(fit.judgement.deviation, 0.01);
         static_cast<BundleFit&>(fit) = adjust(block, terms);
         if (last) break;
     }

@@ -1,5 +1,6 @@
 #include "adjustment_engine/bundle.h"
 
+#include "adjustment_engine/inverse_blocks.h"
 #include "adjustment_engine/lens_slopes.h"
 #include "platform/com/error.h"
 
@@ -163,7 +164,7 @@ private:
         std::vector<double> all = squares();
         const auto middle = all.begin() + static_cast<ptrdiff_t>(all.size() / 2);
         std::ranges::nth_element(all, middle);
-        return std::max(6 * std::sqrt(*middle), 0.01 * unit_);
+        return std::max(6 * std::sqrt(*middle), 2 * unit_);
     }
     // Known from the sights that count, as if their errors were even in both directions.
     double deviation() const {
@@ -404,13 +405,12 @@ private:
                 }
         }
         fit.images.resize(block_.images.size());
-        Eigen::MatrixXd unit = Eigen::MatrixXd::Zero(solved.rows(), 6);
+        const InverseBlocks inverse(solver_);
         for (size_t i = 0; i < fit.images.size(); ++i) {
-            terms_.checkpoint();
             const auto at = static_cast<Eigen::Index>(6 * i);
-            unit.middleRows<6>(at).setIdentity();
-            Matrix6 spread = solver_.solve(unit).middleRows<6>(at);
-            unit.middleRows<6>(at).setZero();
+            Matrix6 spread;
+            for (int r = 0; r < 6; ++r)
+                for (int c = 0; c < 6; ++c) spread(r, c) = inverse(at + r, at + c);
             if (interiors_) {
                 const Eigen::MatrixXd along = solved.middleRows(at, 6).rightCols(solved.cols() - 1);
                 spread += along * interiors * along.transpose();

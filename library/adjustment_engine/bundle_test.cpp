@@ -1,6 +1,8 @@
 #include "adjustment_engine/blunders.h"
+#include "adjustment_engine/inverse_blocks.h"
 #include "adjustment_engine/test_views.h"
 
+#include <Eigen/LU>
 #include <gtest/gtest.h>
 
 namespace vexa {
@@ -48,6 +50,21 @@ TEST(Bundle, BringsCamerasBackAndFindsWrongPoints) {
         found += wrong[p] && fit.judgement.points[p], lost += !wrong[p] && fit.judgement.points[p];
     EXPECT_GE(found, 0.95 * wrongs);
     EXPECT_LE(lost, 0.01 * (wrong.size() - wrongs));
+}
+
+TEST(InverseBlocks, AreThoseOfTheInverse) {
+    Eigen::MatrixXd dense = Eigen::MatrixXd::Zero(12, 12);
+    for (int i = 0; i < 12; ++i) {
+        dense(i, i) = 5 + i;
+        for (const int k : {i + 1, i + 4, 11})
+            if (k < 12 && k != i) dense(i, k) = dense(k, i) = 0.3 + 0.1 * i;
+    }
+    const Eigen::SparseMatrix<double> sparse = dense.sparseView();
+    const InverseBlocks blocks{Eigen::SimplicialLDLT<Eigen::SparseMatrix<double>>(sparse)};
+    const Eigen::MatrixXd inverse = dense.inverse();
+    for (int i = 0; i < 12; ++i)
+        for (int k = 0; k < 12; ++k)
+            EXPECT_NEAR(blocks(i, k), dense(i, k) != 0 ? inverse(i, k) : blocks(i, k), 1e-12) << i << " " << k;
 }
 
 }  // namespace
