@@ -132,6 +132,7 @@ public:
         return guarded([&] {
             const FoundPoints found = computeMatchPoints(job(), objectsOf<IUnknown>(datasets), extent,
                                                          valuesOf(imageIDs), featurePoints != nullptr);
+            if (found.unreadable) fail(E_FAIL, "Some of the images can't be read.");
             if (featurePoints) check(give(featurePoints, found.features));
             return give(matchPoints, found.matches);
         });
@@ -140,14 +141,14 @@ public:
                                 ITable* featurePoints, ITable* tiePoints, ITrackCancel* cancel) override {
         return guarded([&] {
             Job own = job(cancel);
-            const auto failed = computeAllTiePoints(own, catalog, filter, mask, maskFilter, featurePoints, tiePoints);
-            setProperty(parameters_.get(), "ReturnValues", failed ? Variant(failed) : Variant());
+            leftOut(computeAllTiePoints(own, catalog, filter, mask, maskFilter, featurePoints, tiePoints));
         });
     }
     HRESULT ComputeControlPointMatches(IUnknown* catalog, IQueryFilter* filter, IUnknown* reference,
                                        ITable* featurePoints, ITable* tiePoints, ITrackCancel* cancel) override {
-        return guarded(
-            [&] { computeControlPointMatches(job(cancel), catalog, filter, reference, featurePoints, tiePoints); });
+        return guarded([&] {
+            leftOut(computeControlPointMatches(job(cancel), catalog, filter, reference, featurePoints, tiePoints));
+        });
     }
 
     HRESULT ComputeControlPoints(ITable*, IUnknown*, IUnknown*, BSTR, BSTR, IUnknown*) override { return E_NOTIMPL; }
@@ -371,6 +372,10 @@ private:
             return excluded.empty() ? none : S_OK;
         });
     }
+    void leftOut(const Ref<IPropertySet>& images) {
+        setProperty(parameters_.get(), "ReturnValues", images ? Variant(images) : Variant());
+    }
+
     // Some parameters are settings, too. One that makes no sense is kept among the parameters and changes nothing else.
     void follow(const std::string& name, const Variant& value) {
         const auto is = [&](const char* wanted) { return strcasecmp(name.c_str(), wanted) == 0; };

@@ -67,6 +67,7 @@ HRESULT compute(const Args& args, Variant& result) {
     const auto both = newArray();
     check(both->Add(found.matches.get()));
     if (found.features) check(both->Add(found.features.get()));
+    if (found.unreadable) check(both->Add(found.unreadable.get()));
     result = Variant(both);
     return S_OK;
 }

@@ -54,6 +54,7 @@ Ref<IImageFeaturePoints> extractFeaturePoints(const Job& job, IRaster* raster) {
 Ref<IPropertySet> extractNativeFeatures(const Job& job, IUnknown* dataset, int32_t id) {
     if (!job.usesNativeFeatures() || id < 0)
         fail(E_INVALIDARG, "Features of whole images are found by \"SIFT\", with one block an image.");
+    checkTerms(job.args());
     MatchedImage image(id, dataset, {}, job.args().number("ResolutionFactor", 1.0));
     image.extract(job.args());
     const Ref<IPropertySet> found = newPropertySet();
@@ -112,6 +113,7 @@ FoundPoints computeMatchPoints(const Job& job, const std::vector<Ref<IUnknown>>&
                ") and other " + std::to_string(datasets.size() - 1) + " images.";
     });
     const Args args = job.args();
+    checkTerms(args);
     const auto columns = args.number("nColumns", job.sampleBlockSize), rows = args.number("nRows", job.sampleBlockSize);
     if (columns < 1 || rows < 1 || rows > INT32_MAX / columns) fail(E_INVALIDARG, "A block needs columns and rows.");
     Ref<ISpatialReference> reference;
@@ -123,38 +125,39 @@ FoundPoints computeMatchPoints(const Job& job, const std::vector<Ref<IUnknown>>&
     if (const auto table = tableFrom(args.value("NativeFeaturePoints").object().get()); table && isNative)
         known.emplace(table.get());
 
-    const auto imageAt = [&](size_t i) {
+    FoundPoints found{newArray(), wantsFeatures ? newArray() : nullptr, nullptr};
+    const auto windowOf = [&](size_t i) {
+        if (i == 0 || job.sampleBlockCount > 1) return window;
+        Ref<IEnvelope> place;  // all of it, in cells of the same size
+        check(datasets[i].query<IGeoDataset>()->get_Extent(place.out()));
+        return GridGeometry::fitted(boxIn(place.get(), reference.get()), window.cellWidth, window.cellHeight);
+    };
+    const auto imageAt = [&](size_t i) -> std::optional<MatchedImage> {
         const int32_t id = ids.empty() ? -1 : ids[i];
-        if (isNative) {
-            MatchedImage image(id, datasets[i].get(), map, args.number("ResolutionFactor", 1.0));
-            if (!known) image.extract(args);
-            else readNative(*known, image);
+        try {
+            auto image = isNative ? MatchedImage(id, datasets[i].get(), map, args.number("ResolutionFactor", 1.0))
+                                  : MatchedImage(id, datasets[i].get(), map, windowOf(i));
+            if (known) readNative(*known, image);
+            else image.extract(args);
+            if (image.features.features.empty()) return std::nullopt;
+            if (found.features) check(found.features->Add(image.points().get()));
             return image;
+        } catch (const Failure& failure) {
+            if (failure.code() == E_CANCELLED || failure.code() == E_ABORT) throw;
+            if (!found.unreadable) found.unreadable = newPropertySet();
+            setProperty(found.unreadable.get(), numberText(id), failure.text());
+            return std::nullopt;
         }
-        GridGeometry own = window;
-        if (i > 0 && job.sampleBlockCount == 1) {  // all of it, in cells of the same size
-            Ref<IEnvelope> place;
-            check(datasets[i].query<IGeoDataset>()->get_Extent(place.out()));
-            own = GridGeometry::fitted(boxIn(place.get(), reference.get()), window.cellWidth, window.cellHeight);
-        }
-        MatchedImage image(id, datasets[i].get(), map, own);
-        image.extract(args);
-        return image;
     };
 
     RasterStatusHelper status;
-    FoundPoints found{newArray(), wantsFeatures ? newArray() : nullptr};
-    const auto keepFeatures = [&](const MatchedImage& image) {
-        if (found.features && !image.features.features.empty()) check(found.features->Add(image.points().get()));
-    };
-    const MatchedImage primary = imageAt(0);
-    keepFeatures(primary);
-    for (size_t i = 1; i < datasets.size() && !primary.features.features.empty(); ++i) {
+    const std::optional<MatchedImage> primary = imageAt(0);
+    for (size_t i = 1; i < datasets.size() && primary; ++i) {
         if (status.IsCancelled()) fail(E_CANCELLED);
-        const MatchedImage other = imageAt(i);
-        keepFeatures(other);
+        const std::optional<MatchedImage> other = imageAt(i);
+        if (!other) continue;
         // Of a reference, whose id is 0, matches tell the place on the ground: it comes second.
-        const PairMatches pair = primary.id == 0 ? matched(other, primary, args) : matched(primary, other, args);
+        const PairMatches pair = primary->id == 0 ? matched(*other, *primary, args) : matched(*primary, *other, args);
         check(found.matches->Add(newMatchPoints(pair, map).get()));
     }
     return found;

@@ -68,7 +68,6 @@ std::vector<FeatureMatch> matchesBy(const FeatureSet& from, const FeatureSet& to
 
 MatchedImage::MatchedImage(int32_t id, IUnknown* dataset, const SpatialReference& map, double factor)
     : id(id), dataset_(dataset), map_(map), view_(dataset, map) {
-    if (!(factor > 0)) fail(E_INVALIDARG, "\"ResolutionFactor\" must be above 0.");
     columns = fewer(view_.columns(), factor), rows = fewer(view_.rows(), factor);
 }
 
@@ -95,6 +94,11 @@ std::shared_ptr<const PixelSource> MatchedImage::pixels() const {
     check(props->put_Extent(newEnvelope(window_->extent(), reference.get()).get()));
     check(raster->put_ResampleMethod(ResampleBilinear));
     return grayBand(Variant(raster));
+}
+
+void checkTerms(const Args& terms) {
+    siftTerms(terms);
+    if (!(terms.number("ResolutionFactor", 1.0) > 0)) fail(E_INVALIDARG, "\"ResolutionFactor\" must be above 0.");
 }
 
 FeatureSet extractFeatures(const PixelSource& gray, const Args& terms, int32_t columns, int32_t rows) {

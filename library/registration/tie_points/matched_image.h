@@ -25,6 +25,7 @@ class PixelSource;
 
 // By the parameters that an extraction knows: "PeakThreshold", "ReduceMethod", "ReduceLimit" and so on. In fewer columns and
 // rows than the source has each stands for more of its pixels.
+void checkTerms(const Args& terms);  // raises E_INVALIDARG for those that make no sense
 FeatureSet extractFeatures(const PixelSource& gray, const Args& terms, int32_t columns = 0, int32_t rows = 0);
 
 class MatchedImage {

@@ -22,8 +22,9 @@ Ref<IPropertySet> extractNativeFeatures(const Job& job, IUnknown* dataset, int32
 
 // The first image is compared with all others, in a part of the map or as a whole.
 struct FoundPoints {
-    Ref<IArray> matches;   // an IImageMatchPoints for each pair
-    Ref<IArray> features;  // an IImageFeaturePoints for each image, when they are wanted
+    Ref<IArray> matches;           // an IImageMatchPoints for each pair
+    Ref<IArray> features;          // an IImageFeaturePoints for each image, when they are wanted
+    Ref<IPropertySet> unreadable;  // images that were left out, by their ids, and why; null when all could be read
 };
 FoundPoints computeMatchPoints(const Job& job, const std::vector<Ref<IUnknown>>& datasets, IEnvelope* extent,
                                const std::vector<int32_t>& ids, bool wantsFeatures);
@@ -36,7 +37,7 @@ void matchAllFeaturePoints(const Job& job, ITable* featurePoints, IQueryFilter* 
 // could.
 Ref<IPropertySet> computeAllTiePoints(Job& job, IUnknown* catalog, IQueryFilter* filter, ITable* mask,
                                       IQueryFilter* maskFilter, ITable* featurePoints, ITable* tiePoints);
-void computeControlPointMatches(const Job& job, IUnknown* catalog, IQueryFilter* filter, IUnknown* reference,
-                                ITable* featurePoints, ITable* tiePoints);
+Ref<IPropertySet> computeControlPointMatches(const Job& job, IUnknown* catalog, IQueryFilter* filter,
+                                             IUnknown* reference, ITable* featurePoints, ITable* tiePoints);
 
 }  // namespace vexa

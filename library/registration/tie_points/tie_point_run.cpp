@@ -124,6 +124,14 @@ int32_t savePoints(const Job& job, IArray* matches, ITiePointOperation4* points,
     return tracked;
 }
 
+Ref<IPropertySet> joined(const Ref<IPropertySet>& all, const Ref<IPropertySet>& more) {
+    if (!all) return more;
+    Variant names, values;
+    check(more->GetAllProperties(names.out(), values.out()));
+    if (countOf(names) > 0) check(all->SetProperties(names, values));
+    return all;
+}
+
 class Run {
 public:
     explicit Run(const Job& job) : job_(job), pattern_(newPropertySet()) {
@@ -143,13 +151,18 @@ public:
     }
     int32_t enoughBlocks() const { return job_.args().number("MinimumMatchBlocks", 0); }
 
-    // Runs them, and saves what they find as tie points and as features.
-    template<class I> void save(const Ref<I>& commands, ITiePointOperation4* points, ITable* featurePoints) const {
+    // Runs them, and saves what they find as tie points and as features. Images that can't be read come into `unreadable`.
+    template<class I>
+    void save(const Ref<I>& commands, ITiePointOperation4* points, ITable* featurePoints,
+              Ref<IPropertySet>& unreadable) const {
         std::optional<Records<FeatureRow>> features;
         if (featurePoints) features.emplace(featurePoints, std::initializer_list<const char*>{"ImageID", "Data"});
         const auto steady = make<SteadyCommands>(commands, enoughBlocks() > 0);
         runCommands(steady.get(), job_.terms(), [&](CommandResult& result) {
-            const std::vector<Ref<IArray>> found = objectsOf<IArray>(result.value.object<IArray>().get());
+            const auto whole = result.value.object<IArray>();
+            const std::vector<Ref<IArray>> found = objectsOf<IArray>(whole.get());
+            for (const auto& reasons : objectsOf<IPropertySet>(whole.get()))
+                if (reasons) unreadable = joined(unreadable, reasons);
             int32_t id = 0;
             check(result.command->get_ID(&id));
             int32_t tracked = 0;
@@ -157,7 +170,7 @@ public:
                 tracked = savePoints(job_, found[0].get(), points, result.args().object<IEnvelope>("Extent").get());
             steady->hear(tracked > 2 ? std::function([commands, id] { check(commands->AddMatchedBlock(id)); })
                                      : nullptr);
-            if (features && found.size() > 1)
+            if (features && found.size() > 1 && found[1])
                 for (const auto& set : objectsOf<IImageFeaturePoints>(found[1].get())) {
                     int32_t image = -1;
                     check(set->get_ImageID(&image));
@@ -305,15 +318,15 @@ Ref<IPropertySet> computeAllTiePoints(Job& job, IUnknown* catalog, IQueryFilter*
     std::optional<TableChange> features;
     if (featurePoints) features.emplace(tableBehind(featurePoints));
     TableChange all(tableBehind(tiePoints));
-    run.save(commands, points.get(), featurePoints);
+    run.save(commands, points.get(), featurePoints, failed);
     check(points->Finish());
     all.commit();
     if (features) features->commit();
     return failed;
 }
 
-void computeControlPointMatches(const Job& job, IUnknown* catalog, IQueryFilter* filter, IUnknown* reference,
-                                ITable* featurePoints, ITable* tiePoints) {
+Ref<IPropertySet> computeControlPointMatches(const Job& job, IUnknown* catalog, IQueryFilter* filter,
+                                             IUnknown* reference, ITable* featurePoints, ITable* tiePoints) {
     const Ref<IFeatureClass> images = neededCatalog(catalog);
     if (!tiePoints || !reference) fail(E_INVALIDARG, "A reference and a table of tie points are needed.");
     const Run run(job);
@@ -326,9 +339,11 @@ void computeControlPointMatches(const Job& job, IUnknown* catalog, IQueryFilter*
     std::optional<TableChange> features;
     if (featurePoints) features.emplace(tableBehind(featurePoints));
     TableChange all(tableBehind(tiePoints));
-    run.save(commands, points.get(), featurePoints);
+    Ref<IPropertySet> unreadable;
+    run.save(commands, points.get(), featurePoints, unreadable);
     all.commit();
     if (features) features->commit();
+    return unreadable;
 }
 
 }  // namespace vexa

@@ -135,11 +135,13 @@ TEST_F(TiePointRun, IsTheSameWithAnyWorkersAndLeavesNothingHalf) {
 
 // In parts of the map that several images show, at most so many points in each.
 TEST_F(TiePointRun, ComparesBlocksOfTheMap) {
-    const auto city = writeTestCatalog(path(""), 4);
+    const auto city = writeTestCatalog(path(""), 5);
+    std::filesystem::resize_file(path("frame5.tif"), 200000);  // it opens, but lacks its last rows
     const auto table = newTiePoints();
     Job own({.threads = 4, .sampleBlockSize = 200}, newPropertySet(), nullptr);
     setProperty(own.parameters.get(), "MatchPointDensity", 6);
-    computeAllTiePoints(own, city.get(), nullptr, nullptr, nullptr, nullptr, table.get());
+    const auto failed = computeAllTiePoints(own, city.get(), nullptr, nullptr, nullptr, nullptr, table.get());
+    EXPECT_FALSE(property(failed.get(), "5").empty());
     std::map<int32_t, std::vector<PointRow>> points;
     for (const PointRow& row : PointTable(table.get()).all()) points[row.point].push_back(row);
     size_t seen = 0, close = 0;
