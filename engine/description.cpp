@@ -62,6 +62,8 @@ Description::Image imageOf(const Json& json) {
                                  deviationIn(model, {"APrioriAccuracyPhi", "APrioriAccuracyOmegaPhi"}),
                                  deviationIn(model, {"APrioriAccuracyKappa"})};
     }
+    if (std::array<double, 90> numbers; textIn(model, "type") == "RPC" && numbersIn(model, "parameters", numbers))
+        image.rational.assign(numbers.begin(), numbers.end());
     for (const Json& point : listIn(json, "tiepoints"))
         if (point.is_object())
             image.points.push_back(

@@ -25,6 +25,7 @@ struct Description {
         // As far as the measuring devices tell; infinite otherwise. Map units, and degrees.
         Vector3 centreDeviations{INFINITY, INFINITY, INFINITY}, angleDeviations{INFINITY, INFINITY, INFINITY};
         bool rollingShutter = false;
+        std::vector<double> rational;  // the 90 numbers of a satellite image's model instead
         std::vector<Measurement> points;
 
         double pixelSize() const { return (std::hypot(film[1], film[4]) + std::hypot(film[2], film[5])) / 2; }

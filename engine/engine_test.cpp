@@ -149,6 +149,51 @@ TEST(Engine, AdjustsFrames) {
     }
 }
 
+// Three looks at one piece of land, from the north, from above and from the south; their models are some pixels off.
+TEST(Engine, AdjustsSatelliteImages) {
+    std::mt19937 random(9);
+    const auto some = [&](double most) { return (random() / 4294967296.0 * 2 - 1) * most; };
+    Json all = {
+        {"options", Json::object()}, {"adjustmentType", "RPC"}, {"images", Json::array()}, {"GCPs", Json::array()}};
+    constexpr double offsets[3][2]{{12, -7}, {-5, 9}, {3, 4}}, lean[]{0.4, 0, -0.35};
+    for (int i = 0; i < 3; ++i) {
+        // Line and sample are even in latitude, longitude and height.
+        std::vector<double> model(90);
+        const double head[]{5000, 5000, 47, 12, 500, 5000, 5000, 0.05, 0.07, 500};
+        std::copy(std::begin(head), std::end(head), model.begin());
+        model[10 + 2] = -1, model[10 + 3] = 0.1 * lean[i], model[30] = 1, model[50 + 1] = 1, model[70] = 1;
+        all["images"].push_back(
+            {{"imageId", i + 1}, {"XF", {{"type", "RPC"}, {"parameters", model}}}, {"tiepoints", Json::array()}});
+    }
+    for (int point = 1; point <= 120; ++point) {
+        const double x = some(0.9), y = some(0.9), z = some(0.5);
+        for (int i = 0; i < 3; ++i) {
+            const double line = 5000 + 5000 * (-y + 0.1 * lean[i] * z), sample = 5000 + 5000 * x;
+            all["images"][static_cast<size_t>(i)]["tiepoints"].push_back({{"pointId", point},
+                                                                          {"x", sample + offsets[i][0] + some(0.3)},
+                                                                          {"y", -(line + offsets[i][1] + some(0.3))}});
+        }
+        if (point % 20 == 0)
+            all["GCPs"].push_back({{"pointId", point},
+                                   {"type", 2},
+                                   {"x", 12 + 0.07 * x},
+                                   {"y", 47 + 0.05 * y},
+                                   {"z", 500 + 500 * z},
+                                   {"ds", 0.1},
+                                   {"dz", 0.1}});
+    }
+    std::string points;
+    const Json solution = solutionOf(all, points);
+    ASSERT_EQ(solution["adjustments"].size(), 3u);
+    for (const Json& image : solution["adjustments"]) {
+        const Json& p = image["XF"]["parameters"];
+        const double* offset = offsets[image["imageId"].get<int>() - 1];
+        EXPECT_NEAR(p[0].get<double>() + 5000 * (p[1].get<double>() + p[2].get<double>()), offset[0], 0.5);
+        EXPECT_NEAR(p[3].get<double>() + 5000 * (p[4].get<double>() + p[5].get<double>()), offset[1], 0.5);
+        EXPECT_LT(image["RMS"].get<double>(), 0.4);
+    }
+}
+
 TEST(Engine, ReadsAndWritesPointsBesideItsDocuments) {
     Json description = descriptionOf({.options = {{"bpf", "true"}, {"verbose", "true"}}});
     std::map<int, std::vector<std::pair<int, Coord>>> seen;

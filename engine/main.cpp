@@ -15,9 +15,10 @@ int main(int count, char** words) {
     try {
         const vexa::Description asked = vexa::Description::read(words[1]);
         const std::string kind = asked.type.substr(asked.type.rfind('/') + 1);
-        if (!kind.starts_with("Frame"))
+        const bool isRational = kind.starts_with("RPC");
+        if (!isRational && !kind.starts_with("Frame"))
             vexa::fail(vexa::E_INVALIDARG, "Blocks of the type \"" + asked.type + "\" aren't adjusted here.");
-        vexa::adjustFrames(asked).write(words[2], asked);
+        (isRational ? vexa::adjustScenes(asked) : vexa::adjustFrames(asked)).write(words[2], asked);
         return 0;
     } catch (const std::exception& error) {
         std::fprintf(stderr, "vexaengine: %s\n", error.what());

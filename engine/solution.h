@@ -32,5 +32,6 @@ struct Solution {
 };
 
 Solution adjustFrames(const Description& asked);
+Solution adjustScenes(const Description& asked);
 
 }  // namespace vexa

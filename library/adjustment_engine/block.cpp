@@ -33,6 +33,10 @@ Coord BlockCamera::directionOf(Coord pixel) const {
 
 std::optional<Coord> Block::missedBy(const Sight& sight, const Vector3& place) const {
     const BlockImage& image = images[static_cast<size_t>(sight.image)];
+    if (image.sensor) {
+        const SightSlopes slopes(*this, sight, place);
+        return slopes.seen ? std::optional(Coord{slopes.missed[0], slopes.missed[1]}) : std::nullopt;
+    }
     const Rotation& m = image.rotation;
     const double x = place[0] - image.centre[0], y = place[1] - image.centre[1], z = place[2] - image.centre[2];
     const double depth = m[6] * x + m[7] * y + m[8] * z;
@@ -46,12 +50,15 @@ std::optional<Vector3> meetingOf(const Block& block, std::span<const Sight* cons
     if (squares) *squares = 0;
     if (sights.size() < 2) return std::nullopt;
     // The place closest to all rays, counted from the first camera.
-    const Vector3& from = block.images[static_cast<size_t>(sights[0]->image)].centre;
+    const OtherSensor* sensor = block.images[static_cast<size_t>(sights[0]->image)].sensor;
+    const Vector3 from =
+        sensor ? sensor->placeOf(sights[0]->pixel) : block.images[static_cast<size_t>(sights[0]->image)].centre;
     Eigen::Matrix3d sums = Eigen::Matrix3d::Zero();
     Eigen::Vector3d values = Eigen::Vector3d::Zero();
     double narrowest = 1;
     Eigen::Vector3d first = Eigen::Vector3d::Zero();
     for (const Sight* sight : sights) {
+        if (sensor) break;
         const BlockImage& image = block.images[static_cast<size_t>(sight->image)];
         const Coord d = block.cameraOf(*sight).directionOf(sight->pixel);
         const Eigen::Map<const Eigen::Matrix<double, 3, 3, Eigen::RowMajor>> rotation(image.rotation.data());
@@ -64,8 +71,8 @@ std::optional<Vector3> meetingOf(const Block& block, std::span<const Sight* cons
         values +=
             across * Eigen::Vector3d(image.centre[0] - from[0], image.centre[1] - from[1], image.centre[2] - from[2]);
     }
-    if (narrowest > 1 - 1e-7) return std::nullopt;  // they meet at less than 0.03 degrees
-    Eigen::Vector3d at = sums.llt().solve(values);
+    if (!sensor && narrowest > 1 - 1e-7) return std::nullopt;  // they meet at less than 0.03 degrees
+    Eigen::Vector3d at = sensor ? Eigen::Vector3d::Zero() : Eigen::Vector3d(sums.llt().solve(values));
 
     // Then the one that comes closest to the pixels.
     double left = 0;

@@ -25,11 +25,23 @@ struct BlockCamera {
     Coord directionOf(Coord pixel) const;  // not-a-number where the lens shows nothing
 };
 
+// How a sensor that is no camera shows places, before its corrections.
+struct OtherSensor {
+    virtual ~OtherSensor() = default;
+    virtual Coord pixelOf(const Vector3& place) const = 0;
+    virtual Vector3 placeOf(Coord pixel) const = 0;  // at about the height of the ground
+    Coord middle{}, half{1, 1};                      // of the image; what its corrections count by
+};
+
 struct BlockImage {
     int32_t camera = 0;
     Vector3 centre{};
     Rotation rotation{1, 0, 0, 0, 1, 0, 0, 0, 1};  // from differences of places to the camera's axes
     bool placed = true;                            // else its centre and rotation say nothing, and it takes no part
+
+    const OtherSensor* sensor = nullptr;  // in place of a camera
+    // What is added to its pixels: to x a constant and parts that grow to the right and down, then to y.
+    std::array<double, 6> correction{};
 };
 
 struct Sight {

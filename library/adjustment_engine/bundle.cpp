@@ -196,6 +196,9 @@ private:
         for (const KnownTurn& known : terms_.turns)
             add(known.deviations,
                 turnBetween(known.rotation, block_.images[static_cast<size_t>(known.image)].rotation));
+        for (const BlockImage& image : block_.images)
+            for (size_t k = 0; k < 6 && image.sensor; ++k)
+                sum += std::pow(unit_ * image.correction[k] / terms_.corrections[k], 2);
         if (interiors_)
             for (size_t c = 0; c < block_.cameras.size(); ++c) {
                 const auto now = interiorOf(block_.cameras[c]), start = interiorOf(startingInteriors_[c]);
@@ -227,10 +230,8 @@ private:
                 continue;
             }
             const double weight = 1 / (1 + slopes.missed.squaredNorm() / (scale * scale));
-            Eigen::Matrix<double, 2, 6> byImage;
-            byImage << -slopes.byPlace, slopes.byTurn;
-            const Eigen::Matrix<double, 6, 2> heavy = byImage.transpose() * weight;
-            imageSums_[image].noalias() += heavy * byImage;
+            const Eigen::Matrix<double, 6, 2> heavy = slopes.byImage.transpose() * weight;
+            imageSums_[image].noalias() += heavy * slopes.byImage;
             imageValues_[image].noalias() += heavy * slopes.missed;
             between_[s].noalias() = heavy * slopes.byPlace;
             pointSums_[point].noalias() += weight * slopes.byPlace.transpose() * slopes.byPlace;
@@ -254,6 +255,13 @@ private:
             imageValues_[i].head<3>() +=
                 weights.cwiseProduct(vectorOf(block_.images[i].centre) - vectorOf(known.place));
         }
+        for (size_t i = 0; i < images; ++i)
+            for (size_t k = 0; k < 6 && block_.images[i].sensor; ++k) {
+                const double d = terms_.corrections[k], weight = unit_ * unit_ / (d * d);
+                const auto at = static_cast<Eigen::Index>(k);
+                imageSums_[i](at, at) += weight;
+                imageValues_[i][at] += weight * block_.images[i].correction[k];
+            }
         for (const KnownTurn& known : terms_.turns) {
             const auto i = static_cast<size_t>(known.image);
             const Eigen::Vector3d weights = weightsOf(known.deviations, unit_);
@@ -376,6 +384,10 @@ private:
         }
         for (size_t i = 0; i < block_.images.size(); ++i) {
             const Vector6 by = images.segment<6>(static_cast<Eigen::Index>(6 * i));
+            if (block_.images[i].sensor) {
+                for (size_t k = 0; k < 6; ++k) block_.images[i].correction[k] -= by[static_cast<Eigen::Index>(k)];
+                continue;
+            }
             for (size_t k = 0; k < 3; ++k) block_.images[i].centre[k] -= by[static_cast<Eigen::Index>(k)];
             turnBy(block_.images[i].rotation, -by.tail<3>());
         }

@@ -31,6 +31,8 @@ struct BundleTerms {
     using Freedom = std::array<double, interiorCount>;
     std::vector<Freedom> cameras;
 
+    std::array<double, 6> corrections{50, 2, 2, 50, 2, 2};  // how far other sensors are usually off, in pixels
+
     double sightDeviation = 0.5;  // pixels
     bool accuracies = false;      // wanted, too
     int rounds = 50;

@@ -27,12 +27,16 @@ struct SightSlopes {
     bool seen = false;  // the point lies before the camera
     Eigen::Vector2d missed;
     Eigen::Matrix<double, 2, 3> byPlace;  // of the point; the camera's own is the opposite
-    Eigen::Matrix<double, 2, 3> byTurn;   // of the camera, about its axes
+    Eigen::Matrix<double, 2, 6> byImage;  // by the camera's centre, and its turn about its own axes; or by corrections
     Coord direction;                      // x / z, y / z
     Coord bent;                           // by the lens
 
     SightSlopes(const Block& block, const Sight& sight, const Vector3& place) {
         const BlockImage& image = block.images[static_cast<size_t>(sight.image)];
+        if (image.sensor) {
+            throughSensor(image, sight, place);
+            return;
+        }
         const BlockCamera& camera = block.cameras[static_cast<size_t>(image.camera)];
         const Eigen::Map<const Eigen::Matrix<double, 3, 3, Eigen::RowMajor>> rotation(image.rotation.data());
         const Eigen::Vector3d p = rotation * Eigen::Vector3d(place[0] - image.centre[0], place[1] - image.centre[1],
@@ -51,7 +55,27 @@ struct SightSlopes {
         byPlace.noalias() = byPoint * rotation;
         Eigen::Matrix3d turn;  // a small turn t moves p by t x p
         turn << 0, p.z(), -p.y(), -p.z(), 0, p.x(), p.y(), -p.x(), 0;
-        byTurn.noalias() = byPoint * turn;
+        byImage << -byPlace, byPoint * turn;
+    }
+
+private:
+    void throughSensor(const BlockImage& image, const Sight& sight, const Vector3& place) {
+        const OtherSensor& sensor = *image.sensor;
+        const Coord at = sensor.pixelOf(place);
+        seen = std::isfinite(at.x + at.y);
+        if (!seen) return;
+        const double right = (at.x - sensor.middle.x) / sensor.half.x, down = (at.y - sensor.middle.y) / sensor.half.y;
+        const auto& c = image.correction;
+        missed << at.x + c[0] + c[1] * right + c[2] * down - sight.pixel.x,
+            at.y + c[3] + c[4] * right + c[5] * down - sight.pixel.y;
+        byImage << 1, right, down, 0, 0, 0, 0, 0, 0, 1, right, down;
+        for (size_t k = 0; k < 3; ++k) {  // over 10 m, where such sensors are as good as even
+            Vector3 other = place;
+            other[k] += 10;
+            const Coord moved = sensor.pixelOf(other);
+            byPlace.col(static_cast<Eigen::Index>(k)) << (moved.x - at.x) / 10, (moved.y - at.y) / 10;
+        }
+        seen = byPlace.allFinite();
     }
 };
 
