@@ -115,6 +115,11 @@ bool HandlePool::seemsOutdated() {
     return lastLook_.exchange(hundredths, std::memory_order_relaxed) != hundredths && isOutdated();
 }
 
+bool HandlePool::hasSeveralReaders() const {
+    const std::lock_guard lock(mutex_);
+    return inUse_ > 1;
+}
+
 void HandlePool::waitForReaders() {
     std::unique_lock lock(mutex_);
     resting_.wait_for(lock, std::chrono::seconds(5), [this] { return inUse_ == 0; });

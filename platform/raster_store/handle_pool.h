@@ -42,7 +42,8 @@ public:
     Use take() { return take(false); }
     void forget();            // the file has changed: handles from before aren't used again
     bool isOutdated() const;  // it has, and nobody told
-    bool seemsOutdated();   // the same, but it looks only every hundredth of a second: a look takes longer than a read
+    bool seemsOutdated();  // the same, but it looks only every hundredth of a second: a look takes longer than a read
+    bool hasSeveralReaders() const;
     void waitForReaders();  // until no handle is in use, but not for ever: a reader may wait for the caller
 
     const std::string& path() const { return path_; }

@@ -13,6 +13,7 @@
 #include "platform/raster_store/path_tests.h"
 #include "platform/raster_store/raster_describe.h"
 #include "platform/raster_store/save_folder.h"
+#include "platform/raster_store/shared_tiles.h"
 #include "platform/raster_store/variable_path.h"
 #include "platform/raster_store/window_read.h"
 #include "platform/raster_store/write_claim.h"
@@ -155,6 +156,7 @@ struct RasterSource::State {
     }
     void renew() {
         handles.forget();
+        forgetSharedTiles(revision);
         revision = newRevision();
         describe(*handles.take());
     }
@@ -167,6 +169,7 @@ struct RasterSource::State {
         isWriting = true;
         try {
             handles.waitForReaders();
+            forgetSharedTiles(revision);
             for (claim.emplace(handles.path()); handles.isOutdated(); claim.emplace(handles.path())) {
                 claim.reset();  // or we would wait for ourselves
                 if (!lookAgain())
@@ -200,6 +203,7 @@ RasterSource::RasterSource(std::unique_ptr<State> state) : state_(std::move(stat
 RasterSource::~RasterSource() {
     const GdalErrors errors(path());
     if (state_->writer) state_->endWriting();
+    forgetSharedTiles(state_->revision);
     const std::lock_guard lock(livingMutex);
     if (const auto entry = living.find(state_->identity); entry != living.end() && entry->second.expired())
         living.erase(entry);
@@ -294,6 +298,21 @@ bool isReadOnce(const RasterInfo& info, const CellArea& area, const Plane& plane
            takesMost(area.row, area.rows, info.bands[0].blockHeight, info.rows);
 }
 
+// In which parts several threads share what one of them unpacks: whole blocks, and no less than pays. None where there is
+// nothing to unpack, or where blocks are as large as rasters.
+std::optional<std::pair<int32_t, int32_t>> sharedTile(const RasterInfo& info, const CellArea& area,
+                                                      const Plane& plane) {
+    constexpr int32_t side = 256;
+    const int64_t blockWidth = info.bands[0].blockWidth, blockHeight = info.bands[0].blockHeight;
+    const bool cellForCell = area.columns == plane.width && area.rows == plane.height &&
+                             area.column == std::floor(area.column) && area.row == std::floor(area.row);
+    if (info.compression.empty() || !cellForCell || blockWidth < 1 || blockHeight < 1) return std::nullopt;
+    const auto blocks = [](int64_t block, int64_t least) { return (least + block - 1) / block * block; };
+    const int64_t width = blocks(blockWidth, side), height = blocks(blockHeight, (side * side + width - 1) / width);
+    if (width * height > 1 << 22) return std::nullopt;
+    return std::pair(static_cast<int32_t>(width), static_cast<int32_t>(height));
+}
+
 // Of more than 127 bands GDAL unpacks those of a pixel anew for each of them. Here each block is unpacked once, and its bands
 // wait in GDAL's memory until they are read.
 void unpackTogether(GDALDataset& dataset, const CellArea& area, int32_t first, std::span<const Plane> planes) {
@@ -320,17 +339,40 @@ void RasterSource::readInside(int32_t first, const CellArea& area, std::span<con
     if (const auto computed = state_->computedPixels()) return computed->read(first, area, planes, resampling);
     const std::shared_ptr<const RasterInfo> info = this->info();
     state_->checkIsThere(first + static_cast<int32_t>(planes.size()) - 1, area);
+    const uint64_t revision = state_->revision;  // asked before the handle: no later one may get these pixels
     use([&](GDALDataset& dataset) {
         const GdalErrors errors(path());
-        if (planes.size() > 1 && dataset.GetRasterCount() > 127 && area.columns == planes[0].width &&
-            area.rows == planes[0].height)
-            unpackTogether(dataset, area, first, planes);
-        for (size_t i = 0; i < planes.size(); ++i)
-            readWindow(*dataset.GetRasterBand(first + static_cast<int32_t>(i)),
-                       info->bands.at(static_cast<size_t>(first - 1) + i), area, planes[i], resampling, errors);
-        if (!planes.empty() && dataset.GetAccess() == GA_ReadOnly && isReadOnce(*info, area, planes[0]))
+        const auto readBands = [&](const CellArea& part, std::span<const Plane> into) {
+            if (into.size() > 1 && dataset.GetRasterCount() > 127 && part.columns == into[0].width &&
+                part.rows == into[0].height)
+                unpackTogether(dataset, part, first, into);
+            for (size_t i = 0; i < into.size(); ++i)
+                readWindow(*dataset.GetRasterBand(first + static_cast<int32_t>(i)),
+                           info->bands.at(static_cast<size_t>(first - 1) + i), part, into[i], resampling, errors);
+        };
+        const auto forget = [&] {
             for (size_t i = 0; i < planes.size(); ++i)
                 dataset.GetRasterBand(first + static_cast<int32_t>(i))->FlushCache(false);
+        };
+        const bool lasts = !planes.empty() && dataset.GetAccess() == GA_ReadOnly;
+        if (lasts && isReadOnce(*info, area, planes[0])) return readBands(area, planes), forget();
+        const auto tile =
+            lasts && state_->handles.hasSeveralReaders() ? sharedTile(*info, area, planes[0]) : std::nullopt;
+        if (!tile) return readBands(area, planes);
+        const auto readTile = [&](const CellWindow& part, std::span<const Plane> into) {
+            readBands({static_cast<double>(part.column), static_cast<double>(part.row),
+                       static_cast<double>(part.columns), static_cast<double>(part.rows)},
+                      into);
+            forget();
+        };
+        try {
+            readSharedTiles(
+                revision, first,
+                {static_cast<int64_t>(area.column), static_cast<int64_t>(area.row), planes[0].width, planes[0].height},
+                planes, info->grid(), tile->first, tile->second, readTile);
+        } catch (const Failure&) {  // the damage may lie beside these pixels
+            readBands(area, planes);
+        }
     });
 }
 

@@ -321,14 +321,16 @@ TEST_F(RasterSourceTest, showsNewPixelsWhileItFlushes) {
     const auto source = RasterSource::open(path("counter.tif"));
     std::atomic<int> written = 0, older = 0;
     std::atomic<bool> done = false;
-    std::thread reader([&] {
+    const auto look = [&] {
         const OwnedPlane read(1, 1, PT_U16);
         while (!done) {
             const int least = written;
             source->read(1, {0, 0, 1, 1}, read.plane());
             older += valueOf(read.plane(), 0, 0) < least;
         }
-    });
+    };
+    std::array<std::thread, 3> readers;  // who also share what they unpack
+    for (std::thread& reader : readers) reader = std::thread(look);
     const OwnedPlane all(width, height, PT_U16);
     all.plane().valid.setAll();
     for (int value = 1; value <= 300; ++value) {
@@ -338,7 +340,7 @@ TEST_F(RasterSourceTest, showsNewPixelsWhileItFlushes) {
         source->flush();
     }
     done = true;
-    reader.join();
+    for (std::thread& reader : readers) reader.join();
     EXPECT_EQ(older, 0);
 }
 

@@ -1,0 +1,103 @@
+#include "platform/raster_store/shared_tiles.h"
+
+#include "platform/raster_store/gdal.h"
+
+#include <future>
+#include <list>
+#include <map>
+#include <mutex>
+#include <tuple>
+
+namespace vexa {
+namespace {
+
+// Revision, process, bands, corner. A forked process would wait for threads that only its parent has.
+using Key = std::tuple<uint64_t, int, int32_t, size_t, int64_t, int64_t>;
+using Pixels = std::shared_ptr<const std::vector<OwnedPlane>>;
+
+struct Tile {
+    Key key;
+    size_t bytes;
+    std::shared_future<Pixels> pixels;
+};
+
+// Never destroyed: sources may outlive the end of main.
+std::mutex& tilesMutex = *new std::mutex;
+auto& tiles = *new std::list<Tile>;  // the last used first
+auto& places = *new std::map<Key, std::list<Tile>::iterator>;
+size_t used = 0;
+
+void drop(std::map<Key, std::list<Tile>::iterator>::iterator place) {
+    used -= place->second->bytes;
+    tiles.erase(place->second);
+    places.erase(place);
+}
+
+Pixels tileOf(const Key& key, size_t bytes, const std::function<Pixels()>& read) {
+    std::promise<Pixels> made;
+    {
+        std::unique_lock lock(tilesMutex);
+        if (const auto found = places.find(key); found != places.end()) {
+            tiles.splice(tiles.begin(), tiles, found->second);
+            const std::shared_future<Pixels> pixels = found->second->pixels;
+            lock.unlock();
+            return pixels.get();
+        }
+        tiles.push_front({key, bytes, made.get_future().share()});
+        places.emplace(key, tiles.begin());
+        used += bytes;
+        while (used > static_cast<size_t>(GDALGetCacheMax64() / 2) && tiles.size() > 1)
+            drop(places.find(tiles.back().key));
+    }
+    try {
+        const Pixels pixels = read();
+        made.set_value(pixels);
+        return pixels;
+    } catch (...) {
+        made.set_exception(std::current_exception());
+        const std::lock_guard lock(tilesMutex);
+        if (const auto found = places.find(key); found != places.end()) drop(found);
+        throw;
+    }
+}
+
+}  // namespace
+
+void readSharedTiles(uint64_t revision, int32_t first, const CellWindow& window, std::span<const Plane> planes,
+                     const GridGeometry& grid, int32_t tileWidth, int32_t tileHeight,
+                     const std::function<void(const CellWindow& tile, std::span<const Plane> planes)>& read) {
+    for (int64_t row = window.row / tileHeight * tileHeight; row < window.row + window.rows; row += tileHeight)
+        for (int64_t column = window.column / tileWidth * tileWidth; column < window.column + window.columns;
+             column += tileWidth) {
+            const CellWindow tile =
+                CellWindow{column, row, tileWidth, tileHeight}.common({0, 0, grid.columns, grid.rows});
+            const auto width = static_cast<int32_t>(tile.columns), height = static_cast<int32_t>(tile.rows);
+            size_t bytes = 0;
+            for (const Plane& plane : planes)
+                bytes += static_cast<size_t>(width) * static_cast<size_t>(height) *
+                         static_cast<size_t>(bytesPerPixel(plane.type));
+            const Pixels pixels = tileOf({revision, processNumber(), first, planes.size(), column, row}, bytes, [&] {
+                auto owned = std::make_shared<std::vector<OwnedPlane>>();
+                std::vector<Plane> views;
+                for (const Plane& plane : planes)
+                    views.push_back(owned->emplace_back(width, height, plane.type).plane());
+                read(tile, views);
+                return owned;
+            });
+            const CellWindow part = tile.common(window);
+            for (size_t i = 0; i < planes.size(); ++i)
+                copyPart((*pixels)[i].plane(), static_cast<int32_t>(part.column - column),
+                         static_cast<int32_t>(part.row - row), planes[i],
+                         static_cast<int32_t>(part.column - window.column), static_cast<int32_t>(part.row - window.row),
+                         static_cast<int32_t>(part.columns), static_cast<int32_t>(part.rows));
+        }
+}
+
+void forgetSharedTiles(uint64_t revision) {
+    const std::lock_guard lock(tilesMutex);
+    for (auto place = places.lower_bound({revision, 0, 0, 0, 0, 0});
+         place != places.end() && std::get<0>(place->first) == revision;)
+        drop(place++);
+}
+
+}  // namespace vexa
