@@ -32,6 +32,18 @@ Ref<IRasterDataset> CatalogImage::dataset() const {
     return dataset;
 }
 
+Ref<IName> CatalogImage::datasetName() const {
+    int32_t field = -1;
+    Ref<IRow> row;
+    Variant value;
+    Ref<IName> name;
+    check(table_->object.query<IRasterCatalog>()->get_RasterFieldIndex(&field));
+    check(table_->object->GetRow(id, row.out()));
+    check(row->get_Value(field, value.out()));
+    if (const auto raster = value.object<IRasterValue>()) check(raster->get_DatasetName(name.out()));
+    return name;
+}
+
 SensorView CatalogImage::view() const {
     const auto image = dataset();
     return image ? SensorView(image.get(), table_->table.schema().reference) : SensorView();

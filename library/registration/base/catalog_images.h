@@ -23,6 +23,7 @@ struct CatalogImage {
     Shape footprint;  // in the catalog's reference
 
     Ref<IRasterDataset> dataset() const;        // null when the row has none
+    Ref<IName> datasetName() const;             // the same for other threads, which open it themselves
     SensorView view() const;                    // of places in the catalog's reference; empty without a dataset
     Value value(std::string_view field) const;  // any other of the row; nothing where the catalog has no such field
 

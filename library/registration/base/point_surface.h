@@ -1,17 +1,24 @@
-// A surface between scattered points in the space of an image, 512 cells wide whatever the image's size: how far away the camera's
-// ground is, or anything else that is known at some pixels.
+// Surfaces between scattered points.
 #pragma once
 
 #include <vexa/geometry.h>
 #include <vexa/function_raster.h>
 #include <vexa/ref.h>
 
+#include "platform/geometry/spatial_reference.h"
+#include "platform/raster_core/grid_geometry.h"
+
 #include <span>
 #include <vector>
 
 namespace vexa {
 
-// x goes right by columns, y up from the centre of the first pixel. A near-distance surface has holes where no point lies
+// Heights between points, which have such, in any grid. Distances count as far as `reach`; a mask keeps what lies in it.
+Ref<IFunctionRasterDataset> surfaceThrough(const Shape& points, const GridGeometry& grid, const SpatialReference& map,
+                                           vexaSurfaceMethod method, double reach = 0, const Shape& mask = {});
+
+// In the space of an image, 512 cells wide whatever the image's size: how far away the camera's ground is, or anything else that is
+// known at some pixels. x goes right by columns, y up from the centre of the first pixel. A near-distance surface has holes where no point lies
 // within 16 cells.
 Ref<IFunctionRasterDataset> pointSurface(std::span<const WKSPointZ> points, int32_t columns, int32_t rows,
                                          vexaSurfaceMethod method);

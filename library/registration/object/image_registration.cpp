@@ -17,6 +17,7 @@
 #include "registration/base/registration_tables.h"
 #include "registration/orientation/operations.h"
 #include "registration/pairs/operations.h"
+#include "registration/surfaces/operations.h"
 #include "registration/tie_points/operations.h"
 
 #include <strings.h>
@@ -312,45 +313,114 @@ public:
     }
 
     // Stereo pairs, surfaces and shapes
-    HRESULT ComputeStereoPairs(IUnknown*, IQueryFilter*, double, double, double, double, double, double, BSTR,
-                               VARIANT_BOOL, ITrackCancel*) override {
-        return E_NOTIMPL;
+    HRESULT ComputeStereoPairs(IUnknown* mosaic, IQueryFilter* filter, double minimumAngle, double maximumAngle,
+                               double minimumOverlap, double minimumQuality, double maximumDiffGSD,
+                               double maximumDiffOP, BSTR groupField, VARIANT_BOOL sameDirection,
+                               ITrackCancel* cancel) override {
+        return guarded([&] {
+            computeStereoPairs(job(cancel), mosaic, filter,
+                               {minimumAngle, maximumAngle, minimumOverlap, minimumQuality, maximumDiffGSD,
+                                maximumDiffOP, text(groupField), sameDirection != 0});
+        });
     }
-    HRESULT GenerateDSM(IUnknown*, IQueryFilter*, BSTR, BSTR, ISpatialReference*, double, BSTR, double, double, double,
-                        double, double, BSTR, ITrackCancel*) override {
-        return E_NOTIMPL;
+    HRESULT GenerateDSM(IUnknown* mosaic, IQueryFilter* filter, BSTR folder, BSTR name, ISpatialReference* reference,
+                        double cellSize, BSTR method, double coverage, double minimumArea, double minimumQuality,
+                        double maximumDiffGSD, double maximumDiffOP, BSTR options, ITrackCancel* cancel) override {
+        return surfaceStage("GenerateDSM", cancel,
+                            {mosaic,
+                             filter,
+                             text(folder),
+                             text(name),
+                             reference,
+                             cellSize,
+                             optional(options),
+                             0,
+                             0,
+                             text(method),
+                             {},
+                             coverage,
+                             minimumArea,
+                             minimumQuality,
+                             maximumDiffGSD,
+                             maximumDiffOP});
     }
-    HRESULT FuseDSM(IUnknown*, IQueryFilter*, BSTR, BSTR, ISpatialReference*, double, double, double, BSTR,
-                    ITrackCancel*) override {
-        return E_NOTIMPL;
+    HRESULT FuseDSM(IUnknown* mosaic, IQueryFilter* filter, BSTR folder, BSTR name, ISpatialReference* reference,
+                    double cellSize, double width, double height, BSTR options, ITrackCancel* cancel) override {
+        return surfaceStage(
+            "FuseDSM", cancel,
+            {mosaic, filter, text(folder), text(name), reference, cellSize, optional(options), width, height});
     }
-    HRESULT FilterDSM(IUnknown*, IQueryFilter*, BSTR, BSTR, ISpatialReference*, double, double, double, double, BSTR,
-                      ITrackCancel*) override {
-        return E_NOTIMPL;
+    HRESULT FilterDSM(IUnknown* mosaic, IQueryFilter* filter, BSTR folder, BSTR name, ISpatialReference* reference,
+                      double cellSize, double objectSize, double width, double height, BSTR options,
+                      ITrackCancel* cancel) override {
+        return surfaceStage("FilterDSM", cancel,
+                            {mosaic, filter, text(folder), text(name), reference, cellSize, optional(options), width,
+                             height, "", objectSize});
     }
-    HRESULT InterpolateDSM(BSTR, IWorkspace*, IUnknown*, double, double, double, double, double, IEnvelope*, IUnknown*,
-                           VARIANT_BOOL, BSTR, int32_t, ITrackCancel*, IDataset**) override {
-        return E_NOTIMPL;
+    HRESULT InterpolateDSM(BSTR name, IWorkspace* workspace, IUnknown* points, double cellWidth, double cellHeight,
+                           double minimumZ, double maximumZ, double maximumResidual, IEnvelope* extent, IUnknown* fill,
+                           VARIANT_BOOL terrain, BSTR interpolation, int32_t filter, ITrackCancel* cancel,
+                           IDataset** result) override {
+        return InterpolateDSMWithMask(name, workspace, points, cellWidth, cellHeight, minimumZ, maximumZ,
+                                      maximumResidual, extent, fill, terrain, interpolation, filter, nullptr, cancel,
+                                      result);
     }
-    HRESULT InterpolateDSMWithMask(BSTR, IWorkspace*, IUnknown*, double, double, double, double, double, IEnvelope*,
-                                   IUnknown*, VARIANT_BOOL, BSTR, int32_t, IUnknown*, ITrackCancel*,
-                                   IDataset**) override {
-        return E_NOTIMPL;
+    HRESULT InterpolateDSMWithMask(BSTR name, IWorkspace* workspace, IUnknown* points, double cellWidth,
+                                   double cellHeight, double minimumZ, double maximumZ, double maximumResidual,
+                                   IEnvelope* extent, IUnknown* fill, VARIANT_BOOL terrain, BSTR interpolation,
+                                   int32_t filter, IUnknown* mask, ITrackCancel* cancel, IDataset** result) override {
+        if (!result) return E_POINTER;
+        *result = nullptr;
+        return guarded([&] {
+            return give(result, interpolateSurface(job(cancel), {text(name), workspace, points, cellWidth, cellHeight,
+                                                                 minimumZ, maximumZ, maximumResidual, extent, fill,
+                                                                 terrain != 0, text(interpolation), filter, mask}));
+        });
     }
-    HRESULT ComputeZOffset(ITable*, double, double*, double*) override { return E_NOTIMPL; }
-    HRESULT TextureDSM(IUnknown*, IQueryFilter*, BSTR, BSTR, ISpatialReference*, double, double, double, BSTR,
-                       ITrackCancel*) override {
-        return E_NOTIMPL;
+    HRESULT ComputeZOffset(ITable* solutionPoints, double height, double* offset, double* residual) override {
+        return guarded([&] { return computeZOffset(solutionPoints, height, offset, residual); });
     }
-    HRESULT GenerateMesh(IUnknown*, IQueryFilter*, BSTR, BSTR, ISpatialReference*, double, double, double, double,
-                         double, double, double, double, BSTR, ITrackCancel*) override {
-        return E_NOTIMPL;
+    HRESULT TextureDSM(IUnknown* mosaic, IQueryFilter* filter, BSTR folder, BSTR name, ISpatialReference* reference,
+                       double cellSize, double width, double height, BSTR options, ITrackCancel* cancel) override {
+        return surfaceStage(
+            "TextureDSM", cancel,
+            {mosaic, filter, text(folder), text(name), reference, cellSize, optional(options), width, height});
     }
-    HRESULT ComputeDepthMaps(IUnknown*, IQueryFilter*, ITable*, ITable*, BSTR, ITrackCancel*) override {
-        return E_NOTIMPL;
+    HRESULT GenerateMesh(IUnknown* mosaic, IQueryFilter* filter, BSTR folder, BSTR name, ISpatialReference* reference,
+                         double cellSize, double width, double height, double coverage, double minimumArea,
+                         double minimumQuality, double maximumDiffGSD, double maximumDiffOP, BSTR options,
+                         ITrackCancel* cancel) override {
+        return surfaceStage("GenerateMesh", cancel,
+                            {mosaic,
+                             filter,
+                             text(folder),
+                             text(name),
+                             reference,
+                             cellSize,
+                             optional(options),
+                             width,
+                             height,
+                             "",
+                             {},
+                             coverage,
+                             minimumArea,
+                             minimumQuality,
+                             maximumDiffGSD,
+                             maximumDiffOP});
     }
-    HRESULT RemoveDepthMaps(IUnknown*, IQueryFilter*, BSTR, ITrackCancel*) override { return E_NOTIMPL; }
-    HRESULT ProjectImageShapes(IUnknown*, IQueryFilter*, VARIANT*, IUnknown*, IUnknown*) override { return E_NOTIMPL; }
+    HRESULT ComputeDepthMaps(IUnknown* source, IQueryFilter* filter, ITable* tiePoints, ITable* solutionPoints,
+                             BSTR options, ITrackCancel* cancel) override {
+        return guarded(
+            [&] { computeDepthMaps(job(cancel), source, filter, tiePoints, solutionPoints, text(options)); });
+    }
+    HRESULT RemoveDepthMaps(IUnknown* source, IQueryFilter* filter, BSTR, ITrackCancel* cancel) override {
+        return guarded([&] { removeDepthMaps(job(cancel), source, filter); });
+    }
+    HRESULT ProjectImageShapes(IUnknown* shapes, IQueryFilter* filter, VARIANT* images, IUnknown* elevation,
+                               IUnknown* output) override {
+        if (!images) return E_INVALIDARG;
+        return guarded([&] { projectImageShapes(shapes, filter, Variant(*images), elevation, output); });
+    }
 
     // Texts for other programs
     HRESULT OutputEOIOParameters(IUnknown*, IQueryFilter*, BSTR, ITrackCancel*, VARIANT, VARIANT, VARIANT,
@@ -363,6 +433,11 @@ public:
 
 private:
     Job job(ITrackCancel* cancel = nullptr) const { return {settings_, parameters_, cancel}; }
+    static std::string text(BSTR value) { return value ? bstrToUtf8(value) : ""; }
+    static std::optional<std::string> optional(BSTR value) { return value ? std::optional(text(value)) : std::nullopt; }
+    HRESULT surfaceStage(const char* stage, ITrackCancel* cancel, const SurfaceTerms& terms) {
+        return guarded([&] { return runSurfaceStage(job(cancel), stage, terms); });
+    }
 
     // `none` is what no image at all answers.
     template<class Exclude> HRESULT tellExcluded(IStringArray** names, HRESULT none, Exclude&& exclude) {

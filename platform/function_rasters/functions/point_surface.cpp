@@ -3,6 +3,7 @@
 
 #include "platform/function_rasters/function_arguments.h"
 #include "platform/function_rasters/raster_function.h"
+#include "platform/geometry/inverse_distances.h"
 #include "platform/geometry/objects.h"
 #include "platform/geometry/triangulation.h"
 #include "platform/raster_store/own_key_properties.h"
@@ -25,20 +26,6 @@ public:
     ARGUMENT_OBJECT(IGeometry, Mask);
 };
 REGISTER_CLASS(PointSurfaceFunctionArguments);
-
-// The nearer a point is the more it counts, by the square of its distance.
-double byDistance(const Shape& points, Coord place, double reach) {
-    double weights = 0, sum = 0;
-    for (size_t i = 0; i < points.points.size(); ++i) {
-        const double dx = points.points[i].x - place.x, dy = points.points[i].y - place.y;
-        const double square = dx * dx + dy * dy;
-        if (square == 0) return points.z[i];
-        if (square > reach * reach) continue;
-        weights += 1 / square;
-        sum += points.z[i] / square;
-    }
-    return sum / weights;  // not-a-number without any point
-}
 
 // How much of a triangle lies above a height, by the places where its sides meet that.
 double shareAbove(std::array<double, 3> z, double height) {
@@ -83,6 +70,7 @@ public:
                   double reach, std::optional<Shape> mask)
         : DerivedSource(std::move(shape), {}),
           points_(std::move(points)),
+          near_(net ? Shape() : points_),
           method_(method),
           reach_(method == SurfaceNearDistance ? reach : INFINITY),
           mask_(std::move(mask)),
@@ -106,12 +94,13 @@ private:
         for (const Plane& plane : planes.subspan(1)) copyPart(planes[0], 0, 0, plane, 0, 0, plane.width, plane.height);
     }
     double heightAt(Coord place, Triangulation::Shares& shares) const {
-        if (!net_) return byDistance(points_, place, reach_);
+        if (!net_) return near_.at(place, reach_);
         method_ == SurfaceTriangles ? net_->linear(place, shares) : net_->natural(place, shares);
         return valueOf(shares, points_.z);
     }
 
     const Shape points_;
+    const InverseDistances near_;  // where there is no net
     const int32_t method_;
     const double reach_;
     const std::optional<Shape> mask_;

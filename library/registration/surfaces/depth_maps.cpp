@@ -1,0 +1,154 @@
+#include "command/images_below.h"
+#include "platform/com/activation.h"
+#include "platform/core/messages.h"
+#include "platform/core/path.h"
+#include "platform/core/progress.h"
+#include "platform/core/scratch.h"
+#include "platform/geometry/projection.h"
+#include "platform/raster_core/pixel_source_object.h"
+#include "platform/raster_store/computed_raster.h"
+#include "platform/raster_store/files.h"
+#include "platform/raster_store/path_tests.h"
+#include "platform/raster_store/save_raster.h"
+#include "registration/base/adjustment_options.h"
+#include "registration/base/catalog_images.h"
+#include "registration/base/point_surface.h"
+#include "registration/base/point_table.h"
+#include "registration/surfaces/operations.h"
+#include "store/copy_file.h"
+
+#include <unordered_map>
+#include <unordered_set>
+
+namespace vexa {
+namespace {
+
+std::string depthMapOf(const CatalogImage& image) {
+    const Ref<IRasterDataset> dataset = image.dataset(), file = dataset ? imageBelow(dataset.get()) : nullptr;
+    if (!file) return "";
+    Bstr path;
+    check(file->get_CompleteName(path.out()));
+    return path.str().empty() ? "" : path.str() + ".dm";
+}
+
+// Metres, whatever the map counts in.
+double distanceBetween(const SpatialReference& map, const Vector3& camera, const WKSPointZ& ground) {
+    const double along =
+        distanceIn(map, {camera[0], camera[1]}, {ground.x, ground.y}) * (map.isGeographic() ? 1 : map.unitFactor());
+    return std::hypot(along, (camera[2] - ground.z) * map.verticalUnitFactor());
+}
+
+// Between the two groups into which the depths fall best: each belongs to the nearer mean.
+double borderOfGroups(const std::vector<WKSPointZ>& samples) {
+    const auto [nearest, farthest] = std::ranges::minmax(samples, {}, &WKSPointZ::z);
+    double border = (nearest.z + farthest.z) / 2;
+    for (int round = 0; round < 100; ++round) {
+        double sums[2]{}, counts[2]{};
+        for (const WKSPointZ& sample : samples) sums[sample.z > border] += sample.z, ++counts[sample.z > border];
+        if (counts[0] == 0 || counts[1] == 0) break;  // all are alike
+        const double next = (sums[0] / counts[0] + sums[1] / counts[1]) / 2;
+        if (next == border) break;
+        border = next;
+    }
+    return border;
+}
+
+void save(const std::vector<WKSPointZ>& samples, const SensorView& view, bool isLevel, const std::string& path,
+          const Progress& progress) {
+    const int32_t columns = view.columns(), rows = view.rows();
+    const double border = borderOfGroups(samples);
+    std::vector<WKSPointZ> first, all = samples;
+    for (const WKSPointZ& sample : samples)
+        if (sample.z <= border) first.push_back(sample);
+    const std::vector<WKSPointZ> corners = cornersLike(samples, columns, rows);
+    all.insert(all.end(), corners.begin(), corners.end());
+    const auto surfaces = newArray();
+    check(surfaces->Add(pointSurface(first, columns, rows, isLevel ? SurfaceNearDistance : SurfaceTriangles).get()));
+    check(surfaces->Add(pointSurface(all, columns, rows, SurfaceTriangles).get()));
+    const auto arguments = create<IBandCompositeFunctionArguments>(classes::BandCompositeFunctionArguments);
+    check(arguments->putref_Rasters(surfaces.get()));
+    const auto both = create<IFunctionRasterDataset>(classes::FunctionRasterDataset);
+    check(both->Init(create<IUnknown>(classes::BandCompositeFunction).get(), arguments.get()));
+
+    ScratchFileHelper scratch;
+    const bool isRemote = IsCloudStorage(path);
+    const std::string local = isRemote ? scratch.makeFolder() + "/" + splitPath(path).name : path;
+    const std::shared_ptr<const PixelSource> pixels = pixelsOf(both.get()).source;
+    saveRaster(*RasterSource::open(nameOf(pixels)), local, formatNamed("TIFF"),
+               {.replace = true, .progress = progress});
+    if (isRemote) transferFile(local, path, true);
+}
+
+}  // namespace
+
+void computeDepthMaps(const Job& job, IUnknown* source, IQueryFilter* filter, ITable* tiePoints, ITable* solutionPoints,
+                      const std::string& text) {
+    if (!tiePoints && !solutionPoints) return removeDepthMaps(job, source, filter);
+    if (!tiePoints || !solutionPoints) fail(E_INVALIDARG, "Depths need the tie points and what became of them.");
+    const CatalogImages images(source, filter);
+    const PointTable seen(tiePoints, {"PointID", "V1", "V2"});
+    const SolutionPointTable adjusted(solutionPoints, {"ImageID", "PointID"});
+    const SpatialReference& map = adjusted.table().schema().reference;
+    const AdjustmentOptions options(text);
+    double most = options.number("maxResidual", 5);
+    if (!(most >= 3)) most = 999;
+
+    std::unordered_map<int32_t, WKSPointZ> ground;
+    SolutionPointRow point;
+    for (auto rows = adjusted.search(
+             {.where = "ImageID = 0 AND PointID > 0 AND Status > 0 AND Residual < " + numberText(most)});
+         rows.next(point);)
+        ground.emplace(point.point, point.place);
+
+    cancellable([&] {
+        RasterStatusHelper status(job.cancel);
+        status.FireStart(static_cast<int64_t>(images.size()), messageText(745));
+        for (const CatalogImage& image : images) {
+            status.FireSteps();
+            const std::string path = depthMapOf(image);
+            if (path.empty() || (options.is("skipExisting", "true") && files::exists(path))) continue;
+            const SensorView view(image.dataset().get(), map);
+            const auto pose = view.pose();
+            if (!pose) continue;
+            std::unordered_set<int32_t> rejected;
+            for (const SolutionPointRow& row :
+                 adjusted.all({.where = ofImage(image.id).where + " AND PointID > 0 AND Status = 0"}))
+                rejected.insert(row.point);
+            std::vector<WKSPointZ> samples;
+            for (const PointRow& row : seen.all({.where = ofImage(image.id).where + " AND Status > 0"}))
+                if (const auto place = ground.find(row.point); place != ground.end() && !rejected.contains(row.point))
+                    if (const double depth = distanceBetween(map, pose->centre, place->second);
+                        std::isfinite(depth + row.v1 + row.v2))
+                        samples.push_back({row.v1, row.v2, depth});
+            if (samples.size() < 4) continue;
+            save(samples, view, pose->tilt() > 85, path, [&](double) { return !status.IsCancelled(); });
+        }
+    });
+}
+
+void removeDepthMaps(const Job& job, IUnknown* source, IQueryFilter* filter) {
+    constexpr int32_t enough = 9;  // failures: the others will fail, too
+    const CatalogImages images(source, filter);
+    std::string failures;
+    int32_t count = 0;
+    cancellable([&] {
+        RasterStatusHelper status(job.cancel);
+        status.FireStart(static_cast<int64_t>(images.size()), messageText(746));
+        for (const CatalogImage& image : images) {
+            status.FireSteps();
+            const std::string path = depthMapOf(image);
+            if (path.empty() || !files::exists(path)) continue;
+            try {
+                const auto old = create<IRasterDataset>(classes::RasterDataset);
+                check(old->OpenFromFile(Bstr(path)));
+                check(old.query<IDataset>()->Delete());
+            } catch (const Failure& failure) {
+                failures += "Failed to remove: " + path + " " + failure.text() + "\n";
+                if (++count == enough) fail(failure.code(), failures);
+            }
+        }
+    });
+    if (count > 0) fail(E_FAIL, failures);
+}
+
+}  // namespace vexa

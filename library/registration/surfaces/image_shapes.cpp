@@ -1,0 +1,178 @@
+#include <vexa/mosaic_raster.h>
+
+#include "platform/com/text.h"
+#include "platform/core/path.h"
+#include "platform/geometry/objects.h"
+#include "platform/geometry/shape_json.h"
+#include "platform/raster_store/raster_input.h"
+#include "registration/base/catalog_images.h"
+#include "registration/base/records.h"
+#include "registration/surfaces/operations.h"
+#include "xform/ground.h"
+
+#include <nlohmann/json.hpp>
+
+namespace vexa {
+namespace {
+
+// How many names both paths end with, from the last one on.
+int32_t commonEnd(std::string a, std::string b) {
+    int32_t count = 0;
+    while (!a.empty() && !b.empty()) {
+        const PathParts first = splitPath(a), second = splitPath(b);
+        if (first.name.empty() || !equalNoCase(first.name, second.name)) break;
+        ++count;
+        a = first.folder, b = second.folder;
+    }
+    return count;
+}
+
+bool isAt(const CatalogImage& image, const std::string& place) {
+    const auto files = image.dataset().query<IDatasetFiles>();
+    Ref<IStringArray> paths;
+    if (files) check(files->get_Files(paths.out()));
+    return std::ranges::any_of(valuesOf(paths.get()),
+                               [&](const std::string& path) { return commonEnd(place, path) >= 2; });
+}
+
+class Photos {
+public:
+    Photos(const Variant& images, bool byID, SpatialReference map) : map_(std::move(map)) {
+        if (byID) list_ = images.object<IImageCatalog>();
+        if (!list_) catalog_.emplace(images.object().get(), nullptr);
+        if (catalog_ && catalog_->table().schema().find("Name") < 0)
+            fail(E_INVALIDARG, "Image Collection Missing required fields: Raster and Name");
+    }
+
+    // None when there is no such photo.
+    const SensorView* find(int32_t id, const std::string& name, const std::string& place) {
+        const auto [found, isNew] = views_.try_emplace(id > 0 && list_ ? numberText(id) : "|" + name + "|" + place);
+        if (!isNew) return found->second ? &*found->second : nullptr;
+        Ref<IUnknown> dataset;
+        if (id > 0 && list_) {
+            Variant item;
+            list_->GetItemDataset(id, item.out());  // stays empty for one that isn't there
+            if (!item.empty()) dataset = openedInput(item);
+        } else if (const CatalogImage* image = named(name, place)) {
+            dataset = image->dataset();
+        }
+        if (!dataset) return nullptr;
+        return &found->second.emplace(dataset.get(), map_);
+    }
+
+private:
+    // The first that lies there, else the last that is called so.
+    const CatalogImage* named(const std::string& name, const std::string& place) const {
+        const CatalogImage* last = nullptr;
+        if (!catalog_ || name.empty()) return last;
+        for (const CatalogImage& image : *catalog_) {
+            if (!equalNoCase(image.name, name)) continue;
+            last = &image;
+            if (!place.empty() && isAt(image, place)) break;
+        }
+        return last;
+    }
+
+    const SpatialReference map_;
+    Ref<IImageCatalog> list_;
+    std::optional<CatalogImages> catalog_;
+    std::map<std::string, std::optional<SensorView>> views_;
+};
+
+Box2 boxOf(std::span<const WKSPointZ> points) {
+    Box2 box;
+    for (const WKSPointZ& p : points)
+        if (std::isfinite(p.x + p.y)) box.add(Coord{p.x, p.y});
+    return box;
+}
+
+// Empty where the photo doesn't show the ground.
+Shape onMap(const SensorView& view, const Shape& drawn, IRaster* elevation) {
+    constexpr double lastTry = 8;  // a height for photos that know none
+    std::vector<WKSPointZ> pixels, places;
+    for (const Coord p : drawn.points) pixels.push_back({p.x - 0.5, p.y - 0.5, noHeight});
+    const auto isSeen = [&] { return std::ranges::all_of(places, [](auto& p) { return std::isfinite(p.x + p.y); }); };
+    const auto move = [&](double height) {
+        places = pixels;
+        for (WKSPointZ& p : places) p.z = height;
+        view.toMap(places);
+    };
+    move(noHeight);
+    if (!isSeen()) move(lastTry);
+    if (!isSeen()) return {};
+    if (elevation) {
+        const Ref<ISpatialReference> map = newReference(view.map());
+        Box2 area = boxOf(places);
+        for (int round = 0; round < 4; ++round) {
+            const double beyond = std::max(area.width(), area.height());
+            const auto ground = Ground::read(elevation, area.grown(beyond, beyond), {}, map.get(), {});
+            std::vector<WKSPointZ> met = pixels;
+            const Box2 missed = followToGround(met, *ground, [&](std::span<WKSPointZ> rays) { view.toMap(rays); });
+            if (std::ranges::all_of(met, [](auto& p) { return std::isfinite(p.x + p.y); })) places = met;
+            if (missed.isEmpty()) break;
+            area.add(missed);
+        }
+    }
+    Shape shape = drawn;
+    shape.z.clear();
+    for (size_t i = 0; i < places.size(); ++i) {
+        shape.points[i] = {places[i].x, places[i].y};
+        shape.z.push_back(places[i].z);
+    }
+    return shape;
+}
+
+}  // namespace
+
+void projectImageShapes(IUnknown* shapes, IQueryFilter* filter, const Variant& images, IUnknown* elevation,
+                        IUnknown* output) {
+    if (!queryAs<IFeatureClass>(shapes) || !queryAs<IFeatureClass>(output) || !images.object())
+        fail(E_INVALIDARG, "Shapes go from one feature class, by images, to another one.");
+    const Table drawn = tableBehind(shapes);
+    Table made = tableBehind(output);
+    const TableSchema &from = drawn.schema(), &to = made.schema();
+    const int shape = from.find("IShape"), id = from.find("ImageID"), name = from.find("Name"),
+              uri = from.find("ImageURI");
+    if (id < 0 && name < 0) fail(E_INVALIDARG, "Missing required ishape fields: ImageID or Name");
+    if (shape < 0) fail(E_INVALIDARG, "Missing required ishape field: IShape");
+    Photos photos(images, id >= 0, to.reference);
+    const Ref<IRaster> ground = elevation ? rasterBehind(Variant(Ref(elevation))) : nullptr;
+
+    const auto valueAt = [](const Row& row, int field) {
+        return field < 0 ? Value() : row.values[static_cast<size_t>(field)];
+    };
+    const auto add = [&](const Row& row) {
+        const Value bytes = valueAt(row, shape), image = valueAt(row, id);
+        const Blob* const json = std::get_if<Blob>(&bytes);
+        if (!json) return;
+        Shape outline;
+        try {
+            outline = shapeFromPlainJson(parseJson({reinterpret_cast<const char*>(json->data()), json->size()}),
+                                         ShapeKind::polygon);
+        } catch (const Failure&) {
+            return;  // no shape that anybody could read
+        }
+        const SensorView* const view = photos.find(isNumber(image) ? static_cast<int32_t>(numberOf(image)) : -1,
+                                                   textOf(valueAt(row, name)), textOf(valueAt(row, uri)));
+        if (!view || outline.isEmpty()) return;
+        Row feature = made.newRow();
+        feature.shape = onMap(*view, outline, ground.get());
+        if (feature.shape.isEmpty()) return;
+        if (!to.hasZ) feature.shape.z.clear();
+        for (size_t i = 0; i < from.fields.size(); ++i)
+            if (const int field = to.find(from.fields[i].name); field >= 0)
+                feature.values[static_cast<size_t>(field)] = row.values[i];
+        made.insert(feature);
+    };
+    TableChange change(made);
+    try {
+        Row row;
+        for (Cursor rows = drawn.search(queryOf(filter, from)); rows.next(row);) add(row);
+    } catch (...) {
+        change.commit();
+        throw;
+    }
+    change.commit();
+}
+
+}  // namespace vexa

@@ -1,0 +1,103 @@
+#include "registration/surfaces/las_file.h"
+
+#include "platform/com/error.h"
+#include "platform/com/numbers.h"
+#include "platform/raster_store/files.h"
+
+#include <algorithm>
+#include <bit>
+#include <cstring>
+
+namespace vexa {
+namespace {
+
+static_assert(std::endian::native == std::endian::little, "the files are");
+
+template<class T> T at(std::string_view bytes, size_t place) {
+    if (place > bytes.size() || bytes.size() - place < sizeof(T)) fail(E_FAIL, "The file of points ends too early.");
+    T value;
+    std::memcpy(&value, bytes.data() + place, sizeof value);
+    return value;
+}
+
+constexpr size_t recordHeader = 54;
+constexpr uint16_t textRecord = 2112, keyRecord = 34735;
+
+// As TIFF files tell it: a list of keys, the codes of systems among them.
+SpatialReference referenceOfKeys(std::string_view keys) {
+    constexpr uint16_t geographic = 2048, projected = 3072, vertical = 4096, own = 32767;
+    int code = 0, heights = 0;
+    for (size_t i = 1; i <= at<uint16_t>(keys, 6) && i * 8 + 8 <= keys.size(); ++i) {
+        const auto key = at<uint16_t>(keys, i * 8), value = at<uint16_t>(keys, i * 8 + 6);
+        if (at<uint16_t>(keys, i * 8 + 2) != 0 || value == own) continue;
+        if (key == projected || (key == geographic && code == 0)) code = value;
+        if (key == vertical) heights = value;
+    }
+    try {
+        return code ? SpatialReference::fromCode(code, heights) : SpatialReference();
+    } catch (const Failure&) {
+        return {};  // heights in old codes, or a code that nobody knows
+    }
+}
+
+}  // namespace
+
+LasFile::LasFile(const std::string& path) : path_(path) {
+    const std::string head = files::read(path, 0, 375);
+    if (!head.starts_with("LASF") || at<uint8_t>(head, 24) != 1) fail(E_FAIL, path + " holds no laser points.");
+    const auto kind = at<uint8_t>(head, 104);
+    if (kind & 0xC0) fail(E_NOTIMPL, path + " is packed: points are read from plain LAS files.");
+    format_ = kind;
+    start_ = at<uint32_t>(head, 96);
+    length_ = at<uint16_t>(head, 105);
+    count_ = at<uint32_t>(head, 107);
+    if (at<uint8_t>(head, 25) >= 4) count_ = std::max(count_, at<uint64_t>(head, 247));
+    for (size_t i = 0; i < 3; ++i) {
+        scale_[i] = at<double>(head, 131 + i * 8);
+        offset_[i] = at<double>(head, 155 + i * 8);
+    }
+    extent_ = {at<double>(head, 187), at<double>(head, 203), at<double>(head, 179), at<double>(head, 195)};
+    const auto facts = files::facts(path);
+    if (format_ > 10 || length_ < (format_ < 6 ? 20u : 30u)) fail(E_FAIL, path + " has points of an unknown kind.");
+    if (!facts || start_ > facts->size || count_ > (facts->size - start_) / length_)
+        fail(E_FAIL, path + " ends before its last point.");
+
+    const auto headerSize = at<uint16_t>(head, 94);
+    const auto records = at<uint32_t>(head, 100);
+    if (headerSize >= start_) return;
+    const std::string all = files::read(path, headerSize, std::min<uint64_t>(start_ - headerSize, 16 << 20));
+    std::string_view rest = all;
+    for (uint32_t i = 0; i < records && rest.size() >= recordHeader; ++i) {
+        const auto id = at<uint16_t>(rest, 18);
+        const size_t length = at<uint16_t>(rest, 20);
+        const bool isPlace = rest.substr(2, 15) == "LASF_Projection";
+        rest.remove_prefix(recordHeader);
+        const std::string_view content = rest.substr(0, length);
+        rest.remove_prefix(content.size());
+        if (isPlace && id == textRecord) reference_ = SpatialReference::fromText(content.substr(0, content.find('\0')));
+        if (isPlace && id == keyRecord && !reference_.isKnown()) reference_ = referenceOfKeys(content);
+    }
+}
+
+void LasFile::read(const std::function<void(const LasPoint& point)>& take) const {
+    const uint64_t most = std::max<uint64_t>((16 << 20) / length_, 1);
+    const bool isLong = format_ > 5;
+    for (uint64_t done = 0; done < count_;) {
+        const uint64_t count = std::min(most, count_ - done);
+        const std::string bytes = files::read(path_, start_ + done * length_, static_cast<size_t>(count) * length_);
+        if (bytes.size() < count * length_) fail(E_FAIL, path_ + " ends before its last point.");
+        for (size_t i = 0; i < count; ++i) {
+            const char* point = bytes.data() + i * length_;
+            std::array<int32_t, 3> whole;
+            std::memcpy(whole.data(), point, sizeof whole);
+            const auto flags = static_cast<uint8_t>(point[15]);
+            if (flags & (isLong ? 0x04 : 0x80)) continue;
+            take({{whole[0] * scale_[0] + offset_[0], whole[1] * scale_[1] + offset_[1],
+                   whole[2] * scale_[2] + offset_[2]},
+                  isLong ? static_cast<uint8_t>(point[16]) : flags & 0x1F});
+        }
+        done += count;
+    }
+}
+
+}  // namespace vexa

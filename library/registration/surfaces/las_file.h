@@ -1,0 +1,43 @@
+// Laser points in files of the versions 1.0 to 1.4, as they are; packed ones raise E_NOTIMPL.
+//
+//     const LasFile file(path);
+//     file.read([&](const LasPoint& point) { if (point.kind == LasPoint::ground) use(point.place); });
+#pragma once
+
+#include <vexa/geometry.h>
+
+#include "platform/geometry/spatial_reference.h"
+
+#include <array>
+#include <functional>
+#include <string>
+
+namespace vexa {
+
+struct LasPoint {
+    enum : int32_t { ground = 2, lowNoise = 7, keyPoint = 8, highNoise = 18 };
+    WKSPointZ place;
+    int32_t kind;
+};
+
+class LasFile {
+public:
+    // Raises E_FAIL for what is no such file, or ends too early.
+    explicit LasFile(const std::string& path);
+
+    const Box2& extent() const { return extent_; }
+    const SpatialReference& reference() const { return reference_; }  // unknown when the file doesn't tell
+    uint64_t size() const { return count_; }
+    void read(const std::function<void(const LasPoint& point)>& take) const;  // all that weren't withdrawn
+
+private:
+    const std::string path_;
+    uint64_t start_ = 0, count_ = 0;
+    size_t length_ = 0;  // of a point
+    int32_t format_ = 0;
+    std::array<double, 3> scale_{}, offset_{};
+    Box2 extent_;
+    SpatialReference reference_;
+};
+
+}  // namespace vexa

@@ -1,0 +1,85 @@
+// The command that lets an outside engine work off one task of a reconstruction. What goes wrong with that is the command's answer,
+// a text, as its callers tell it from a success by the kind of the value.
+#include "command/commander.h"
+#include "platform/com/module.h"
+#include "platform/com/numbers.h"
+#include "platform/core/path.h"
+#include "platform/core/progress.h"
+#include "platform/core/trace.h"
+#include "platform/geometry/spatial_reference.h"
+#include "registration/surfaces/reconstruction_engine.h"
+
+#include <proj.h>
+
+#include <cstdlib>
+#include <filesystem>
+#include <future>
+
+namespace vexa {
+namespace {
+
+void tell(int level, const std::string& text) {
+    if (traces(level)) writeTrace("KELDA", text);
+}
+
+std::vector<std::string> projectionFolders() {
+    std::vector<std::string> there;
+    int index = 0;
+    const char* const all = proj_info().searchpath;
+    for (const std::string& folder : splitList(all ? all : "", ":")) {
+        const std::string name = "ZERIDDATA_HOME[" + numberText(index++) + "]";
+        const bool exists = std::filesystem::is_directory(folder);
+        tell(200, name + (exists ? ": " : " not found: ") + folder);
+        if (exists) there.push_back(folder);
+    }
+    return there;
+}
+
+void reconstruct(const std::string& task, const std::string& folder, IPropertySet* credentials) {
+    RasterStatusHelper status;
+    zn::Engine engine;
+    engine.SetProjectionEngineDataHomes(projectionFolders());
+    try {
+        const char* const learning = std::getenv("QRN_DL_ENV_PATH");
+        tell(200, std::string("Set deep learning environment: ") + (learning ? learning : ""));
+        engine.SetDeepLearningEnvironment(learning ? learning : "");
+    } catch (const Failure&) {
+        tell(2, "Failed to set deep learning environment.");
+    }
+    engine.ApplyVsiCredentials(credentials);
+    engine.SetProcessingDirectory(folder);
+
+    std::future<void> work = std::async(std::launch::async, [&, path = zn::ResolveVsiPath(task)] {
+        const LiveThread alive;
+        engine.Process(path);
+    });
+    while (work.wait_for(std::chrono::milliseconds(100)) != std::future_status::ready)
+        if (status.IsCancelled()) {
+            engine.Cancel();
+            break;
+        }
+    work.get();
+}
+
+HRESULT kelda(const Args& args, Variant& result) {
+    const std::string task = args.required("TaskPath").text("TaskPath");
+    if (task.empty()) fail(E_INVALIDARG, "The task has no path.");
+    const auto options = args.object<IPropertySet>("ReconOptions");
+    std::string folder = property(options.get(), "ProcessingFolder").text();
+    if (folder.empty()) folder = (std::filesystem::temp_directory_path() / "MorvikProc").string();
+    const auto credentials = property(options.get(), "Credentials").object<IPropertySet>();
+    try {
+        reconstruct(task, folder, credentials.get());
+        result = Variant(int32_t{0});
+    } catch (const zn::ProcessingCancelled&) {
+        throw;
+    } catch (const std::exception& failure) {
+        const std::string text = failure.what();
+        result = Variant(text.empty() ? "An unknown runtime error occurred." : text);
+    }
+    return S_OK;
+}
+CommandHandler reconstructing{"KELDA", &kelda, "TaskPath:text [ReconOptions]"};
+
+}  // namespace
+}  // namespace vexa

@@ -1,0 +1,439 @@
+// Commands for the programs that make surfaces of images: one for each stereo pair or tile of images, and later ones for each tile of
+// the point clouds that came of that. Files are found by what they are called:
+//
+//     City_pair_7_9.las    the points that the images 7 and 9 both see
+//     City_3_1_f.las       those of the tile in column 3 and row 1, of whatever pairs
+//     City_3_1.las         the same, told apart into ground and all else
+//     City_3_1.i3s         a scene
+#include <vexa/image_registration.h>
+
+#include "command/args.h"
+#include "command/batcher.h"
+#include "platform/com/class_entry.h"
+#include "platform/com/text.h"
+#include "platform/core/messages.h"
+#include "platform/core/path.h"
+#include "platform/core/progress.h"
+#include "platform/core/trace.h"
+#include "platform/geometry/objects.h"
+#include "platform/geometry/projection.h"
+#include "platform/raster_store/files.h"
+#include "registration/base/adjustment_options.h"
+#include "registration/base/catalog_images.h"
+#include "registration/base/overlaps.h"
+#include "registration/surfaces/stereo_pairs.h"
+#include "registration/surfaces/tile_grid.h"
+
+#include <chrono>
+#include <map>
+
+namespace vexa {
+namespace {
+
+std::string nameFor(const std::string& path, int32_t a, int32_t b, const char* ending) {
+    return path + "_" + numberText(a) + "_" + numberText(b) + ending;
+}
+
+// What both kinds of commands share. `Init` makes it anew, so that nothing of an earlier mosaic dataset is left.
+class SurfaceRun {
+public:
+    SurfaceRun(BSTR name, IUnknown* catalog, IQueryFilter* filter, ITable* stereoPairs, BSTR path,
+               IPropertySet* parameters)
+        : name_(bstrToUtf8(name)),
+          path_(path ? bstrToUtf8(path) : ""),
+          images_(catalog, filter),
+          pairs_(stereoPairs, {"ImageID1", "ImageID2"}),
+          parameters_(copyOf(Ref(parameters))),
+          inner_(property(parameters, "Parameters").object<IPropertySet>()) {
+        if (!parameters) fail(E_INVALIDARG, "The commands need parameters.");
+    }
+    virtual ~SurfaceRun() = default;
+
+    HRESULT next(IRasterCommand** command) {
+        int32_t gathered = 0;
+        const HRESULT result = Batcher(name_, isBatched() ? parameters_.get() : nullptr)
+                                   .next(
+                                       [&](Batcher::Item& item) {
+                                           if (late_) std::rethrow_exception(std::exchange(late_, nullptr));
+                                           try {
+                                               return take(item) && ++gathered;
+                                           } catch (...) {
+                                               if (gathered == 0) throw;
+                                               late_ = std::current_exception();  // first what is there already
+                                               return false;
+                                           }
+                                       },
+                                       command);
+        if (result == S_FALSE) finish();
+        return result;
+    }
+
+protected:
+    virtual bool take(Batcher::Item& item) = 0;
+    virtual bool isBatched() const { return true; }
+    virtual void finish() { status_.Reset(); }
+
+    bool is(const char* name) const { return equalNoCase(name_, name); }
+    std::optional<double> inner(const char* name) const {
+        const Variant value = property(inner_.get(), name);
+        return value.isNumber() ? std::optional(value.as<double>()) : std::nullopt;
+    }
+    // The area that the caller drew, else that of the catalog.
+    void setArea(const SpatialReference& map) {
+        map_ = map;
+        if (const auto drawn = property(inner_.get(), "aoi").object<IGeometry>()) area_ = shapeIn(drawn.get(), map);
+        if (!area_.isEmpty()) return;
+        writeTraceAt(100, "AOI was empty. The full extent of the catalog would be used as AOI.");
+        area_ = inMap(images_.table().extent(), images_.reference(), map);
+    }
+    static Shape inMap(const Box2& box, const SpatialReference& from, const SpatialReference& to) {
+        if (box.isEmpty()) return {};
+        const Shape shape = polygonOf(box);
+        return from.isKnown() && to.isKnown() ? projected(shape, Projection(from, to)) : shape;
+    }
+    // The part of the next tile that is needed; false after the last one.
+    bool nextTile(Box2& needed) {
+        while (tile_ < grid_.count()) {
+            status_.FirePosition(tile_ + 1);
+            const Box2 whole = grid_.tile(tile_++);
+            const Shape common = intersectionOf(area_, polygonOf(whole));
+            if (!(areaOf(common) > 0)) continue;
+            needed = grid_.fitted(whole, extentOf(common));
+            return true;
+        }
+        return false;
+    }
+    int32_t column() const { return (tile_ - 1) % grid_.columns; }
+    int32_t row() const { return (tile_ - 1) / grid_.columns; }
+
+    Ref<IPropertySet> argument() const { return copyOfValues(parameters_.get()); }
+    Variant envelope(const Box2& box) const { return Variant(newEnvelope(box, newReference(map_).get())); }
+    static void writeTraceAt(int level, const std::string& text) {
+        if (traces(level)) writeTrace("StereoPairCommands", text);
+    }
+
+    const std::string name_, path_;
+    const CatalogImages images_;
+    Records<RatedPair> pairs_;
+    const Ref<IPropertySet> parameters_, inner_;
+    SpatialReference map_;
+    Shape area_;
+    TileGrid grid_;
+    int32_t tile_ = 0;  // the next one
+    RasterStatusHelper status_;
+
+private:
+    std::exception_ptr late_;
+};
+
+// ---- images
+
+class ImageRun final : public SurfaceRun {
+public:
+    ImageRun(BSTR name, IUnknown* catalog, IQueryFilter* filter, ITable* stereoPairs, BSTR path, double coverage,
+             const StereoPairSort& sort, IPropertySet* parameters)
+        : SurfaceRun(name, catalog, filter, stereoPairs, path, parameters), coverage_(coverage), sort_(sort) {
+        for (const char* field : {"Overlap", "Angle", "DiffGSD", "DiffOP"})
+            if (!pairs_.has(field)) fail(E_INVALIDARG, "The stereo pairs have no field " + std::string(field) + ".");
+        const auto drawn = property(inner_.get(), "aoi").object<IGeometry>();
+        Ref<ISpatialReference> reference;
+        if (drawn) check(drawn->get_SpatialReference(reference.out()));
+        setArea(drawn ? systemOf(reference.get()) : images_.reference());
+        if (!map_.isProjected()) fail(E_INVALIDARG, "Surfaces are made in maps of lengths.");
+
+        const Args args{Variant(parameters_)};
+        const std::string method = args.text("Method");
+        std::string policy = AdjustmentOptions(args.text("Options")).text("launchPolicy");
+        const bool isMesh = equalNoCase(method, "MVM"),
+                   isKnown = isMesh || equalNoCase(method, "ETM") || equalNoCase(method, "SGM");
+        if (isKnown && policy.empty()) policy = isMesh ? "Tilewise" : "Pairwise";
+        isTilewise_ = equalNoCase(policy, "Tilewise");
+        isPairwise_ = equalNoCase(policy, "Pairwise");
+        if (isKnown && !isTilewise_ && (isMesh || !isPairwise_))
+            fail(E_INVALIDARG, "The method " + method + " can't be launched as \"" + policy + "\".");
+
+        if (isTilewise_) {
+            const double cell = args.number("GSD", 0.0);
+            const auto size = [&](const char* key) { return inner(key).value_or(args.number(key, cell * 1000)); };
+            grid_ = TileGrid(extentOf(area_),
+                             {cell, size("tdx"), size("tdy"), inner("tox"), inner("toy"), is("GenerateMesh")});
+        } else if (isPairwise_) {
+            chosen_ = pairsIn(extentOf(area_));
+        }
+        status_.FireStart(isTilewise_ ? grid_.count() : static_cast<int64_t>(chosen_.size()),
+                          messageText(is("GenerateDSM") ? 736 : 737));
+    }
+
+private:
+    bool isBatched() const override { return !is("GenerateStereoPairs"); }
+
+    // The best first, but for those that somebody selected: they go as they are, wherever they lie.
+    std::vector<RatedPair> pairsIn(const Box2& area) const {
+        std::vector<RatedPair> found;
+        const auto read = [&](const Query& query) {
+            auto rows = pairs_.search(query);
+            if (rows.size() > INT32_MAX) fail(E_FAIL, "The stereo pair limit was reached.");
+            found.reserve(rows.size());
+            for (RatedPair pair; rows.next(pair);) pair.id = rows.id(), found.push_back(pair);
+        };
+        if (pairs_.has("Selected")) read({.where = "Selected = 1"});
+        if (!found.empty()) return found;
+        read({.area = inMap(area, map_, pairs_.table().schema().reference)});
+        sort_(found);
+        return found;
+    }
+    // Both images take part once more; false when one of them has done so often enough.
+    bool use(const RatedPair& pair) {
+        if (pair.isOblique() || !images_.find(pair.first) || !images_.find(pair.second)) return false;
+        const int32_t first = ++uses_[pair.first], second = ++uses_[pair.second];
+        return (first == 1 || first <= coverage_) && (second == 1 || second <= coverage_);
+    }
+    Ref<IName> nameOf(int32_t image) {
+        const auto [found, isNew] = names_.try_emplace(image);
+        if (isNew) found->second = images_.find(image)->datasetName();
+        return found->second;
+    }
+
+    bool take(Batcher::Item& item) override {
+        if (!isTilewise_ && !isPairwise_) fail(E_FAIL, "Neither pairs nor tiles were asked for.");
+        return isTilewise_ ? takeTile(item) : takePair(item);
+    }
+    bool takePair(Batcher::Item& item) {
+        while (next_ < chosen_.size()) {
+            const RatedPair& pair = chosen_[next_++];
+            status_.FirePosition(static_cast<int64_t>(next_));
+            if (!use(pair)) continue;
+            item = {in32Bits(pair.id), argument()};
+            const auto put = [&](const char* key, const Variant& value) {
+                setProperty(item.argument.get(), key, value);
+            };
+            if (is("GenerateStereoPairs")) {
+                put("pair", Variant(newLongArray(std::array{pair.first, pair.second})));
+            } else {
+                const Ref<IName> first = nameOf(pair.first), second = nameOf(pair.second);
+                if (!first || !second) continue;
+                put("Path", nameFor(path_ + "_pair", pair.first, pair.second, ".las"));
+                put("Image", PackObject(first.get()));
+                put("Image2", PackObject(second.get()));
+                put("ImageID", pair.first);
+                put("ImageID2", pair.second);
+                put("Extent", envelope(extentOf(area_)));
+            }
+            numbers_.emplace(pair.id, static_cast<int32_t>(numbers_.size()) + 1);
+            return true;
+        }
+        return false;
+    }
+    bool takeTile(Batcher::Item& item) {
+        for (Box2 needed; nextTile(needed);) {
+            uses_.clear();
+            const auto pairs = newArray();
+            for (const RatedPair& pair : pairsIn(needed)) {
+                if (!use(pair)) continue;
+                const auto told = newPropertySet();
+                setProperty(told.get(), "ImageID1", pair.first);
+                setProperty(told.get(), "ImageID2", pair.second);
+                setProperty(told.get(), "Overlap", std::isnan(pair.overlap) ? Variant() : Variant(pair.overlap));
+                setProperty(told.get(), "Angle", std::isnan(pair.angle) ? Variant() : Variant(pair.angle));
+                check(pairs->Add(told.get()));
+            }
+            const auto names = newArray();
+            std::vector<int32_t> ids;
+            for (const auto& [image, count] : uses_)
+                if (const Ref<IName> name = nameOf(image)) ids.push_back(image), check(names->Add(name.get()));
+            if (ids.size() < 2) continue;
+            item = {tile_, argument()};
+            const auto put = [&](const char* key, const Variant& value) {
+                setProperty(item.argument.get(), key, value);
+            };
+            put("Path", nameFor(path_, column(), row(), is("GenerateDSM") ? "_f.las" : ".i3s"));
+            put("Images", Variant(names));
+            put("ImageIDs", Variant(newLongArray(ids)));
+            put("StereoPairs", Variant(pairs));
+            put("Extent", envelope(needed.grown(8 * grid_.cell, 8 * grid_.cell)));
+            return true;
+        }
+        return false;
+    }
+
+    // Tells in the table which pairs were used, and in which order.
+    void finish() override {
+        SurfaceRun::finish();
+        if (!isPairwise_ || !pairs_.has("Used")) return;
+        Table table = pairs_.table();
+        const int place = table.schema().find("Used");
+        TableChange all(table);
+        Row row;
+        for (Cursor rows = table.search({.fields = "Used"}); rows.next(row);) {
+            const auto found = numbers_.find(row.id);
+            row.values[static_cast<size_t>(place)] = int64_t{found == numbers_.end() ? 0 : found->second};
+            table.update(row, {place});
+        }
+        all.commit();
+    }
+
+    const double coverage_;
+    const StereoPairSort sort_;
+    bool isTilewise_ = false, isPairwise_ = false;
+    std::vector<RatedPair> chosen_;  // of a run pair by pair
+    size_t next_ = 0;
+    std::map<int32_t, int32_t> uses_;
+    std::map<int32_t, Ref<IName>> names_;
+    std::map<int64_t, int32_t> numbers_;  // of pairs that got a command
+};
+
+// ---- tiles of points
+
+class TileRun final : public SurfaceRun {
+public:
+    TileRun(BSTR name, IUnknown* catalog, IQueryFilter* filter, ITable* stereoPairs, BSTR path,
+            ISpatialReference* reference, const TileGrid::Terms& terms, IPropertySet* parameters)
+        : SurfaceRun(name, catalog, filter, stereoPairs, path, parameters), isFiltered_(filter != nullptr) {
+        if (!reference) fail(E_INVALIDARG, "The tiles need a map.");
+        setArea(systemOf(reference));
+        grid_ = TileGrid(extentOf(area_), {terms.cell, terms.width, terms.height, inner("tox"), inner("toy")});
+        writeTraceAt(100, "LAS tile count: " + numberText(grid_.count()) + " (" + numberText(grid_.columns) + " x " +
+                              numberText(grid_.rows) + ").");
+        status_.FireStart(grid_.count(), messageText(is("FuseDSM") ? 735 : is("FilterDSM") ? 734 : 737));
+        if (!is("TextureDSM")) return;
+        std::vector<Shape> footprints;
+        for (const CatalogImage& image : images_) footprints.push_back(image.footprint);
+        footprints_.emplace(std::move(footprints));
+    }
+    // Tiles that others were made of go, but only when all of those are there: whoever starts again needs them.
+    ~TileRun() override {
+        if (!isFinished_) return;
+        try {
+            for (const auto& [input, output] : usedUp_)
+                if (const auto made = files::facts(output); !made || made->time < started_) return;
+            for (const auto& [input, output] : usedUp_)
+                for (const char* ending : {".las", ".zlas", ".prj", ".lasx"})
+                    files::remove(withExtension(input, ending));
+        } catch (const Failure& failure) {
+            writeTraceAt(2, failure.text());
+        }
+    }
+
+private:
+    static bool hasPoints(const std::string& las) {
+        return files::exists(las) || files::exists(withExtension(las, ".zlas"));
+    }
+    std::vector<std::string> cloudsOfPairs(const Box2& area) const {
+        std::vector<std::string> found;
+        for (const RatedPair& pair : pairs_.all({.area = inMap(area, map_, pairs_.table().schema().reference)})) {
+            if (isFiltered_ && !(images_.find(pair.first) && images_.find(pair.second))) continue;
+            const std::string las = nameFor(path_ + "_pair", pair.first, pair.second, ".las");
+            if (hasPoints(las)) found.push_back(las);
+        }
+        return found;
+    }
+    // The tile and those around it; none without its own.
+    std::vector<std::string> cloudsAround() const {
+        const std::string own = nameFor(path_, column(), row(), "_f.las");
+        if (!hasPoints(own)) return {};
+        std::vector<std::string> found{own};
+        for (int32_t y = row() - 1; y <= row() + 1; ++y)
+            for (int32_t x = column() - 1; x <= column() + 1; ++x)
+                if (const std::string las = nameFor(path_, x, y, "_f.las"); las != own && hasPoints(las))
+                    found.push_back(las);
+        return found;
+    }
+
+    bool take(Batcher::Item& item) override {
+        for (Box2 needed; nextTile(needed);) {
+            const std::vector<std::string> clouds = is("FuseDSM") ? cloudsOfPairs(needed) : cloudsAround();
+            if (clouds.empty()) {  // perhaps an earlier run has used them up
+                writeTraceAt(100, "Skipped current tile. No input las files.");
+                continue;
+            }
+            const std::string output = nameFor(path_, column(), row(),
+                                               is("FuseDSM")     ? "_f.las"
+                                               : is("FilterDSM") ? ".las"
+                                                                 : ".i3s");
+            if (!is("FuseDSM")) usedUp_.emplace_back(clouds[0], output);
+            item = {tile_, argument()};
+            const auto put = [&](const char* key, const Variant& value) {
+                setProperty(item.argument.get(), key, value);
+            };
+            put("LasFiles", Variant(newStringArray(clouds)));
+            put("Extent", envelope(needed));
+            put(is("TextureDSM") ? "i3s" : "Las", output);
+            if (footprints_) {
+                const auto names = create<IVariantArray>(classes::VariantArray);
+                std::vector<int32_t> ids;
+                for (const Overlaps::Common& seen : footprints_->of(inMap(needed, map_, images_.reference())))
+                    if (const Ref<IName> name = images_[seen.index].datasetName())
+                        ids.push_back(images_[seen.index].id), check(names->Add(PackObject(name.get())));
+                put("Images", Variant(names));
+                put("ImageIDs", Variant(newLongArray(ids)));
+            }
+            return true;
+        }
+        return false;
+    }
+    void finish() override {
+        SurfaceRun::finish();
+        isFinished_ = true;
+    }
+
+    const bool isFiltered_;
+    std::optional<Overlaps> footprints_;
+    std::vector<std::pair<std::string, std::string>> usedUp_;  // tiles, and what was to be made of them
+    const int64_t started_ = std::chrono::system_clock::to_time_t(std::chrono::system_clock::now());
+    bool isFinished_ = false;
+};
+
+// ----
+
+template<class Self, class Interface> class Commands : public Object<Self, Interface> {
+public:
+    static constexpr bool raisesErrors = true;
+
+    HRESULT Next(IRasterCommand** command) override {
+        if (!command) return E_POINTER;
+        *command = nullptr;
+        if (!run_) return E_FAIL;
+        return guarded([&] { return run_->next(command); });
+    }
+
+protected:
+    std::unique_ptr<SurfaceRun> run_;
+};
+
+class StereoPairCommands final : public Commands<StereoPairCommands, IStereoPairCommands> {
+public:
+    static constexpr Guid clsid = classes::StereoPairCommands;
+    static constexpr auto className = "StereoPairCommands";
+
+    HRESULT Init(BSTR name, IUnknown* catalog, IQueryFilter* filter, ITable* stereoPairs, BSTR path, double coverage,
+                 double minimumArea, double minimumQuality, double maximumDiffGSD, double maximumDiffOP,
+                 IPropertySet* parameters) override {
+        run_ = nullptr;
+        return guarded([&] {
+            run_ = std::make_unique<ImageRun>(
+                name, catalog, filter, stereoPairs, path, coverage,
+                StereoPairSort{minimumArea, minimumQuality, maximumDiffGSD, maximumDiffOP}, parameters);
+        });
+    }
+};
+REGISTER_CLASS(StereoPairCommands);
+
+class StereoPairTileCommands final : public Commands<StereoPairTileCommands, IStereoPairTileCommands> {
+public:
+    static constexpr Guid clsid = classes::StereoPairTileCommands;
+    static constexpr auto className = "StereoPairTileCommands";
+
+    HRESULT Init(BSTR name, IUnknown* catalog, IQueryFilter* filter, ITable* stereoPairs, BSTR path,
+                 ISpatialReference* reference, double cell, double width, double height,
+                 IPropertySet* parameters) override {
+        run_ = nullptr;
+        return guarded([&] {
+            run_ = std::make_unique<TileRun>(name, catalog, filter, stereoPairs, path, reference,
+                                             TileGrid::Terms{cell, width, height, {}, {}}, parameters);
+        });
+    }
+};
+REGISTER_CLASS(StereoPairTileCommands);
+
+}  // namespace
+}  // namespace vexa

@@ -1,0 +1,198 @@
+#include "registration/surfaces/stereo_pairs.h"
+
+#include <vexa/raster.h>
+#include <vexa/satellite.h>
+
+#include "platform/com/text.h"
+#include "platform/core/progress.h"
+#include "registration/base/overlaps.h"
+#include "registration/base/registration_tables.h"
+#include "registration/base/stereo_angle.h"
+#include "registration/surfaces/operations.h"
+
+#include <algorithm>
+#include <tuple>
+
+namespace vexa {
+namespace {
+
+constexpr size_t longestName = 50;
+
+std::string shortName(const CatalogImage& image) {
+    const std::string name = image.name.empty() ? numberText(image.id) : image.name;
+    size_t count = 0;
+    for (size_t i = 0; i < name.size(); ++i)
+        if ((name[i] & 0xC0) != 0x80 && ++count > longestName) return name.substr(0, i);  // whole characters
+    return name;
+}
+
+// What is asked of an image for all of its pairs.
+struct Seen {
+    SensorView view;
+    std::optional<SensorView::Pose> pose;
+    double quality = NAN;
+    Coord cell{NAN, NAN};
+    bool isThere = false;
+
+    explicit Seen(const CatalogImage& image) {
+        const Ref<IRasterDataset> dataset = image.dataset();
+        if (!dataset) return;
+        isThere = true;
+        view = image.view();
+        pose = view.pose();
+        if (const auto properties = dataset.query<IRasterKeyProperties>()) {
+            Variant value;  // stays empty when there is none
+            properties->GetProperty(Bstr("AdjustmentQuality"), value.out());
+            if (value.isNumber()) quality = value.as<double>();
+        }
+        Ref<IRasterInfo> info;
+        Ref<IPnt> size;
+        check(dataset.query<IRawBlocks>()->get_RasterInfo(info.out()));
+        check(info->get_CellSize(size.out()));
+        check(size->get_X(&cell.x));
+        check(size->get_Y(&cell.y));
+    }
+};
+
+double ratio(double a, double b) {
+    const double times = std::fabs(a / b);
+    return times < 1 ? 1 / times : times;
+}
+
+double parameterOf(IADSXform& line, const char* name) {
+    Variant value;
+    check(line.GetProperty(Bstr(name), value.out()));
+    return value.as<double>();
+}
+
+// Lines of one flight, whose scanner looked at this ground at about the same time.
+bool areLinesOfOneFlight(const Seen& a, const Seen& b) {
+    const auto first = a.view.model().query<IADSXform>(), second = b.view.model().query<IADSXform>();
+    if (!first || !second) return true;
+    for (const char* corner : {"L0", "B0"})
+        if (std::fabs(parameterOf(*first, corner) - parameterOf(*second, corner)) > 0.00005) return false;
+    const double offset = std::fabs(parameterOf(*first, "YOFFSET") - parameterOf(*second, "YOFFSET"));
+    return std::fabs(offset - std::abs(a.view.rows() - b.view.rows()) * 0.5) <= 2000;
+}
+
+// Names the western or southern one first, whichever way the two lie apart.
+bool isTurnedRound(const SensorView::Pose& a, const SensorView::Pose& b) {
+    const double x = a.centre[0] - b.centre[0], y = a.centre[1] - b.centre[1];
+    return std::fabs(x) > std::fabs(y) ? x > 0 : y > 0;
+}
+
+std::optional<StereoPair> pairOf(const Seen& a, const Seen& b, const StereoPairTerms& terms, const Shape& common) {
+    if (a.pose.has_value() != b.pose.has_value()) return std::nullopt;  // a camera and something else
+    StereoPair pair;
+    pair.angle = stereoAngle(a.view, b.view, centroidOf(common)).value_or(-1);
+    if (!(pair.angle >= terms.minimumAngle && pair.angle <= terms.maximumAngle)) return std::nullopt;
+    pair.diffGSD = std::max(ratio(b.cell.x, a.cell.x), ratio(b.cell.y, a.cell.y));
+    if (terms.maximumDiffGSD > 0 && pair.diffGSD > terms.maximumDiffGSD) return std::nullopt;
+    pair.obliqueness = 0;
+    if (a.pose) {
+        const OrientationAngles first = a.pose->angles(), second = b.pose->angles();
+        pair.diffOP = std::max(std::fabs(first.omega - second.omega), std::fabs(first.phi - second.phi));
+        if (terms.maximumDiffOP > 0 && pair.diffOP > terms.maximumDiffOP) return std::nullopt;
+        if (terms.sameDirection && std::fabs(std::remainder(first.kappa - second.kappa, 360)) > 15) return std::nullopt;
+        pair.obliqueness = (a.pose->tilt() + b.pose->tilt()) / 2;
+    }
+    if (!areLinesOfOneFlight(a, b)) return std::nullopt;
+    pair.quality = std::fmin(a.quality, b.quality);  // of one alone where the other tells none
+    if (!(pair.quality > 0)) pair.quality = NAN;
+    return pair;
+}
+
+}  // namespace
+
+void computeStereoPairs(const Job& job, IUnknown* mosaic, IQueryFilter* filter, const StereoPairTerms& terms) {
+    const auto city = queryAs<IMosaicDataset>(mosaic);
+    if (!city) fail(E_INVALIDARG, "Stereo pairs belong to a mosaic dataset.");
+    Ref<ITable> table;
+    check(city->get_StereoTable(table.out()));
+    if (!table) fail(E_INVALIDARG, "The mosaic dataset has no table of stereo pairs.");
+    if (tableBehind(table.get()).schema().find("ObliquenessAngle") < 0)
+        addField(table.get(), {"ObliquenessAngle", FieldType::real});
+    Records<StereoPair> pairs(table.get(), {"ImageID1", "ImageID2", "StereoID1", "StereoID2", "Overlap", "Angle"});
+
+    const CatalogImages images(mosaic, filter);
+    std::vector<const CatalogImage*> order;  // by id, whatever the filter says
+    for (const CatalogImage& image : images) order.push_back(&image);
+    std::ranges::sort(order, {}, &CatalogImage::id);
+    std::vector<Shape> footprints;
+    for (const CatalogImage* image : order) footprints.push_back(image->footprint);
+    const Overlaps overlaps(std::move(footprints));
+    std::vector<std::unique_ptr<Seen>> views(order.size());
+    const auto seen = [&](size_t i) -> const Seen& {
+        if (!views[i]) views[i] = std::make_unique<Seen>(*order[i]);
+        return *views[i];
+    };
+    const auto fits = [&](const Seen& image) { return image.isThere && !(image.quality < terms.minimumQuality); };
+
+    RasterStatusHelper status(job.cancel);
+    status.FireStart(static_cast<int64_t>(order.size()));
+    TableChange change(pairs);
+    const auto find = [&](size_t i) {
+        status.FirePosition(static_cast<int64_t>(i));
+        const double area = areaOf(overlaps[i]);
+        if (!(area > 0) || !fits(seen(i))) return;
+        const std::string sensor = textOf(order[i]->value("SensorID"));
+        const bool isLine = equalNoCase(sensor, "FWD") || equalNoCase(sensor, "BWD");  // whose others look the same way
+        const Value group = order[i]->value(terms.groupField);
+        for (const Overlaps::Common& common : overlaps.of(overlaps[i], i + 1)) {
+            status.FireSteps(0);
+            const CatalogImage& other = *order[common.index];
+            const double overlap = common.area / area;
+            if (overlap < terms.minimumOverlap || !(other.value(terms.groupField) == group) ||
+                (isLine && equalNoCase(sensor, textOf(other.value("SensorID")))) || !fits(seen(common.index)))
+                continue;
+            const Seen &a = seen(i), &b = seen(common.index);
+            auto pair = pairOf(a, b, terms, common.shape);
+            if (!pair) continue;
+            const CatalogImage *first = order[i], *second = &other;
+            if (a.pose && isTurnedRound(*a.pose, *b.pose)) std::swap(first, second);
+            pair->first = first->id, pair->second = second->id;
+            pair->firstName = shortName(*first), pair->secondName = shortName(*second);
+            pair->overlap = overlap;
+            pair->common = common.shape;
+            pairs.insert(*pair);
+        }
+        views[i].reset();  // nobody asks for it again
+    };
+    try {
+        for (size_t i = 0; i < order.size(); ++i) find(i);
+    } catch (...) {
+        change.commit();
+        throw;
+    }
+    change.commit();
+}
+
+void StereoPairSort::operator()(std::vector<RatedPair>& pairs) const {
+    struct Rank {
+        int32_t chosen, passed;
+        double overlapClass, angle, overlap;
+        size_t place;
+        auto key() const { return std::tie(chosen, passed, overlapClass, angle, overlap); }
+    };
+    const auto known = [](double value) { return std::isnan(value) ? -INFINITY : value; };
+    std::vector<Rank> ranks;
+    ranks.reserve(pairs.size());
+    for (const RatedPair& pair : pairs) {
+        const int32_t passed = (minimumQuality > 0 && pair.quality >= minimumQuality) +
+                               (maximumDiffGSD > 0 && pair.diffGSD <= maximumDiffGSD) +
+                               (maximumDiffOP > 0 && pair.diffOP <= maximumDiffOP) + (pair.obliqueness <= 30);
+        const double overlap = known(pair.overlap);
+        ranks.push_back({pair.selected.value_or(pair.preferred.value_or(0)), passed,
+                         overlap < minimumArea ? std::floor(overlap * 10 + 0.5) : INFINITY,
+                         std::floor(known(pair.angle) + 0.5), overlap, ranks.size()});
+    }
+    std::ranges::sort(ranks, [](const Rank& a, const Rank& b) {
+        return a.key() > b.key() || (a.key() == b.key() && a.place < b.place);
+    });
+    std::vector<RatedPair> sorted;
+    sorted.reserve(pairs.size());
+    for (const Rank& rank : ranks) sorted.push_back(pairs[rank.place]);
+    pairs = std::move(sorted);
+}
+
+}  // namespace vexa

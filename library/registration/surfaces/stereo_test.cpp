@@ -1,0 +1,172 @@
+#include <vexa/image_registration.h>
+
+#include "command/new_command.h"
+#include "platform/com/attach.h"
+#include "platform/core/file.h"
+#include "platform/raster_store/test_folder.h"
+#include "registration/base/test_photos.h"
+#include "registration/surfaces/operations.h"
+#include "registration/surfaces/stereo_pairs.h"
+#include "registration/surfaces/tile_grid.h"
+
+#include <numbers>
+
+namespace vexa {
+namespace {
+
+const Attached attached;
+
+class StereoTest : public TestFolder {
+protected:
+    static constexpr int images = 10;  // a strip, and two of the next one
+
+    void SetUp() override {
+        TestFolder::SetUp();
+        city = writeTestCatalog(path(""), images);
+        check(city->get_Catalog(catalog.out()));
+        check(city->get_StereoTable(pairs.out()));
+    }
+    static Ref<IPropertySet> parameters(const char* method, int32_t batchSize = 1, double cell = 0.25) {
+        const auto set = newPropertySet(), options = newPropertySet();
+        setProperty(options.get(), "BatchSize", batchSize);
+        setProperty(set.get(), "MTCOptions", Variant(options));
+        setProperty(set.get(), "Method", method);
+        setProperty(set.get(), "GSD", cell);
+        setProperty(set.get(), "tdx", 100.0);
+        setProperty(set.get(), "tdy", 100.0);
+        return set;
+    }
+    // Each command's own arguments, those of batches one by one.
+    static std::vector<Ref<IPropertySet>> argumentsOf(IRasterCommands* commands, size_t* calls = nullptr) {
+        std::vector<Ref<IPropertySet>> all;
+        Ref<IRasterCommand> command;
+        while (check(commands->Next(command.out())) == S_OK) {
+            if (calls) ++*calls;
+            Variant argument;
+            check(command->get_Argument(argument.out()));
+            const auto set = argument.object<IPropertySet>();
+            const auto batch = property(set.get(), "Subcommands").object<IVariantArray>();
+            if (!batch) all.push_back(set);
+            else
+                for (const Variant& one : elementsOf(batch.get()))
+                    all.push_back(property(one.object<IPropertySet>().get(), "Argument").object<IPropertySet>());
+        }
+        return all;
+    }
+    static std::string text(const Ref<IPropertySet>& set, const char* name) { return property(set.get(), name).text(); }
+
+    Ref<IMosaicDataset> city;
+    Ref<IFeatureClass> catalog;
+    Ref<ITable> pairs;
+};
+
+TEST_F(StereoTest, PairsAreFoundAndHandedOut) {
+    const Job job({}, newPropertySet(), nullptr);
+    computeStereoPairs(job, city.get(), nullptr, {.minimumAngle = 5, .maximumAngle = 20, .sameDirection = true});
+    Records<StereoPair> rows(pairs.get());
+    const std::vector<StereoPair> found = rows.all();
+    ASSERT_EQ(found.size(), 8u);  // neighbours of one strip; the other one is flown the other way
+    for (const StereoPair& pair : found) {
+        const auto a = TestBlock::cameraOf(pair.first - 1).centre, b = TestBlock::cameraOf(pair.second - 1).centre;
+        EXPECT_LT(a[1], b[1]);  // the southern one first
+        EXPECT_EQ(pair.firstName, TestBlock::nameOf(pair.first - 1));
+        const double base = std::hypot(a[0] - b[0], a[1] - b[1]), height = (a[2] + b[2]) / 2 - TestBlock::level;
+        EXPECT_NEAR(pair.angle, std::atan(base / height) * 180 / std::numbers::pi, 1.5);
+        EXPECT_NEAR(pair.overlap, 1 - base / (TestBlock::rows * height / TestBlock::focalLength), 0.15);  // they tilt
+        EXPECT_NEAR(pair.diffGSD, 1, 0.1);
+        EXPECT_LT(pair.obliqueness, 4);
+        EXPECT_GT(areaOf(pair.common), 0);
+    }
+
+    // One command a pair; then the table tells which were used. Each image takes part twice.
+    const auto commands = create<IStereoPairCommands>(classes::StereoPairCommands);
+    const auto start = [&](const Ref<IPropertySet>& set, double coverage) {
+        return commands->Init(Bstr("GenerateDSM"), catalog.get(), nullptr, pairs.get(), Bstr("P"), coverage, 0, 0, 0, 0,
+                              set.get());
+    };
+    ASSERT_EQ(start(parameters("ETM", 3), 2), S_OK);
+    size_t calls = 0;
+    const auto pairwise = argumentsOf(commands.get(), &calls);
+    ASSERT_EQ(pairwise.size(), 8u);
+    EXPECT_EQ(calls, 3u);
+    EXPECT_EQ(text(pairwise[0], "Path"),
+              "P_pair_" + text(pairwise[0], "ImageID") + "_" + text(pairwise[0], "ImageID2") + ".las");
+    EXPECT_EQ(UnpackObject(property(pairwise[0].get(), "Image")).query<IItemName>() != nullptr, true);
+    EXPECT_EQ(rows.table().count({.where = "Used > 0"}), 8);
+
+    ASSERT_EQ(start(parameters("ETM"), 1), S_OK);  // the second run begins from nothing
+    EXPECT_LT(argumentsOf(commands.get()).size(), 6u);
+
+    EXPECT_EQ(start(parameters("MVM", 1, 0), 2), E_INVALIDARG);
+    ASSERT_EQ(start(parameters("MVM"), 2), S_OK);
+    const auto tilewise = argumentsOf(commands.get());
+    ASSERT_GT(tilewise.size(), 3u);
+    for (const auto& tile : tilewise) {
+        EXPECT_TRUE(text(tile, "Path").ends_with("_f.las"));
+        EXPECT_GE(objectsOf<IPropertySet>(property(tile.get(), "StereoPairs").object<IArray>().get()).size(), 1u);
+        EXPECT_EQ(valuesOf(property(tile.get(), "ImageIDs").object<ILongArray>().get()).size(),
+                  objectsOf<IName>(property(tile.get(), "Images").object<IArray>().get()).size());
+    }
+
+    // What the pairs gave is fused by tiles, and these are used up when all that was made of them is there.
+    const std::string prefix = path("P");
+    for (const StereoPair& pair : found)
+        replaceFile(prefix + "_pair_" + numberText(pair.first) + "_" + numberText(pair.second) + ".las", "");
+    const auto stage = [&](const char* name, IQueryFilter* filter = nullptr) {
+        auto tiles = create<IStereoPairTileCommands>(classes::StereoPairTileCommands);
+        check(tiles->Init(Bstr(name), catalog.get(), filter, pairs.get(), Bstr(prefix), newReference(testMap()).get(),
+                          0.25, 100, 100, parameters("").get()));
+        return tiles;
+    };
+    const auto fused = argumentsOf(stage("FuseDSM").get());
+    ASSERT_GT(fused.size(), 3u);
+    for (const auto& tile : fused) replaceFile(text(tile, "Las"), "");
+    EXPECT_TRUE(argumentsOf(stage("FuseDSM", newQueryFilter("Name = 'nobody'").get()).get()).empty());
+
+    auto filtering = stage("FilterDSM");
+    const auto filtered = argumentsOf(filtering.get());
+    ASSERT_EQ(filtered.size(), fused.size());
+    EXPECT_GT(valuesOf(property(filtered[0].get(), "LasFiles").object<IStringArray>().get()).size(), 1u);
+    for (size_t i = 1; i < filtered.size(); ++i) replaceFile(text(filtered[i], "Las"), "");
+    filtering = nullptr;  // one is missing
+    for (const auto& tile : fused) EXPECT_TRUE(fileExists(text(tile, "Las")));
+
+    auto texturing = stage("TextureDSM");
+    const auto textured = argumentsOf(texturing.get());
+    ASSERT_EQ(textured.size(), fused.size());
+    EXPECT_GT(elementsOf(property(textured[0].get(), "Images").object<IVariantArray>().get()).size(), 0u);
+    for (const auto& tile : textured) replaceFile(text(tile, "i3s"), "");
+    texturing = nullptr;
+    for (const auto& tile : fused) EXPECT_FALSE(fileExists(text(tile, "Las")));
+}
+
+TEST(StereoPairSort, PutsTheBestFirst) {
+    const auto order = [](std::vector<RatedPair> pairs, const StereoPairSort& sort = {}) {
+        for (size_t i = 0; i < pairs.size(); ++i) pairs[i].id = static_cast<int64_t>(i);
+        sort(pairs);
+        std::string ids;
+        for (const RatedPair& pair : pairs) ids += numberText(pair.id);
+        return ids;
+    };
+    const auto pair = [](double overlap, double angle, double diffGSD = 1, std::optional<int32_t> selected = {}) {
+        return RatedPair{.overlap = overlap, .angle = angle, .diffGSD = diffGSD, .selected = selected};
+    };
+    EXPECT_EQ(order({pair(0.6, 10), pair(0.6, 20.4), pair(0.7, 20), pair(0.6, 10)}), "2103");
+    EXPECT_EQ(order({pair(0.44, 30), pair(0.46, 10), pair(0.9, 5)}, {.minimumArea = 0.5}), "210");
+    EXPECT_EQ(order({pair(0.6, 30, 3), pair(0.6, 10, 1), pair(0.6, 5, 3, 1)}, {.maximumDiffGSD = 2}), "210");
+    EXPECT_EQ(order({pair(NAN, NAN), pair(0.6, 10)}, {.minimumArea = 0.5}), "10");
+}
+
+TEST(TileGrid, StartsAtWholeTiles) {
+    const TileGrid grid({12345, 0, 14100, 900}, {.cell = 1, .width = 1000, .height = 1000});
+    EXPECT_EQ(grid.left, 12000);
+    EXPECT_EQ(grid.columns, 3);
+    EXPECT_EQ(grid.tile(1), (Box2{13000, 0, 14000, 1000}));
+    EXPECT_EQ(grid.fitted({0, 0, 100, 100}, {10.95, 10.85, 50.5, 100}), (Box2{11, 10, 51, 100}));
+    const TileGrid cells({1234.5, 0, 2100, 900}, {.cell = 0.5, .width = 500, .height = 500, .fromCells = true});
+    EXPECT_EQ(cells.left, 1234.5);
+    EXPECT_EQ(cells.columns, 2);
+}
+
+}  // namespace
+}  // namespace vexa

@@ -1,0 +1,287 @@
+// Heights between the points that an adjustment or a laser scanner left, as a raster.
+#include <vexa/data_elements.h>
+#include <vexa/pixel_filters.h>
+
+#include "platform/com/activation.h"
+#include "platform/com/text.h"
+#include "platform/core/path.h"
+#include "platform/core/progress.h"
+#include "platform/core/trace.h"
+#include "platform/geometry/objects.h"
+#include "platform/geometry/projection.h"
+#include "platform/geometry/shape_algebra.h"
+#include "platform/raster_core/cell_source.h"
+#include "platform/raster_core/owned_plane.h"
+#include "platform/raster_store/computed_raster.h"
+#include "platform/raster_store/files.h"
+#include "platform/raster_store/raster_input.h"
+#include "platform/raster_store/save_raster.h"
+#include "registration/base/point_surface.h"
+#include "registration/base/point_table.h"
+#include "registration/surfaces/las_file.h"
+#include "registration/surfaces/operations.h"
+#include "xform/ground.h"
+
+#include <unordered_map>
+
+namespace vexa {
+namespace {
+
+using Pixels = std::shared_ptr<const PixelSource>;
+
+struct Cloud {
+    SpatialReference map;
+    Shape points{.kind = ShapeKind::multipoint};
+    Box2 extent;
+
+    void add(const WKSPointZ& p) {
+        points.points.push_back({p.x, p.y});
+        points.z.push_back(p.z);
+    }
+};
+
+struct Accepted {
+    double lowest = -INFINITY, highest = INFINITY;
+    explicit Accepted(const SurfaceToMake& asked) {
+        if (asked.maximumZ > asked.minimumZ) lowest = asked.minimumZ, highest = asked.maximumZ;
+    }
+    bool operator()(const WKSPointZ& p) const { return p.z >= lowest && p.z <= highest && std::isfinite(p.x + p.y); }
+};
+
+struct GroundPlace {
+    WKSPointZ place{NAN, NAN, NAN};
+    void fields(auto& a) { a("Shape", place); }
+};
+
+Cloud adjustedPoints(const SurfaceToMake& asked) {
+    const Records<GroundPlace> rows(asked.points);
+    Query query;
+    if (rows.has("ImageID") && rows.has("Status")) {
+        query.where = "ImageID = 0 AND Status > 0";
+        if (asked.maximumResidual > 0 && rows.has("Residual"))
+            query.where += " AND Residual < " + numberText(asked.maximumResidual);
+    }
+    Cloud cloud{rows.table().schema().reference};
+    const Accepted accepted(asked);
+    GroundPlace row;
+    for (auto found = rows.search(query); found.next(row);) {
+        if (std::isfinite(row.place.x + row.place.y)) cloud.extent.add(Coord{row.place.x, row.place.y});
+        if (accepted(row.place)) cloud.add(row.place);
+    }
+    if (asked.extent) cloud.extent = boxIn(asked.extent, newReference(cloud.map).get());
+    return cloud;
+}
+
+// A file, all of a folder, or those that fit a pattern.
+std::vector<std::string> filesAt(const std::string& path) {
+    const auto facts = files::facts(path);
+    if (facts && !facts->isFolder) return {path};
+    const PathParts parts = splitPath(path);
+    const std::string folder = facts ? path : parts.folder, pattern = facts ? "*.las" : parts.name;
+    std::vector<std::string> found;
+    for (const files::Entry& entry : files::list(folder))
+        if (!entry.facts.isFolder && matchesFilter(splitPath(entry.name).name, pattern))
+            found.push_back(folder + "/" + entry.name);
+    std::ranges::sort(found);
+    return found;
+}
+
+// One point a cell, in the middle of those that lie in it: more would say nothing to the surface.
+Cloud laserPoints(const SurfaceToMake& asked) {
+    std::string path;
+    Cloud cloud;
+    if (const auto element = queryAs<IDataElement>(asked.points)) {
+        Bstr text;
+        check(element->get_CatalogPath(text.out()));
+        path = text.str();
+        Ref<ISpatialReference> reference;
+        if (const auto geographic = element.query<IDEGeoDataset>())
+            check(geographic->get_SpatialReference(reference.out()));
+        cloud.map = systemOf(reference.get());
+    } else if (const auto properties = queryAs<IPropertySet>(asked.points)) {
+        path = property(properties.get(), "path").text();
+    }
+    if (path.empty()) fail(E_INVALIDARG, "The surface needs points: a feature class, or the path of a point cloud.");
+    std::vector<LasFile> clouds;
+    for (const std::string& file : filesAt(path)) clouds.emplace_back(file);
+    for (const LasFile& file : clouds) {
+        if (!cloud.map.isKnown()) cloud.map = file.reference();
+        cloud.extent.add(file.extent());
+    }
+    if (asked.extent) cloud.extent = boxIn(asked.extent, newReference(cloud.map).get());
+
+    // Points beyond the edge lead the surface there; on the ground they may be few.
+    const double beyond = (asked.isTerrain ? 200 : 20) * asked.cellWidth;
+    const Box2 needed = cloud.extent.grown(beyond, beyond);
+    const Accepted accepted(asked);
+    struct Sum {
+        double x = 0, y = 0, z = 0, count = 0;
+    };
+    std::unordered_map<int64_t, Sum> cells;
+    for (const LasFile& file : clouds) {
+        if (!needed.touches(file.extent())) continue;
+        file.read([&](const LasPoint& point) {
+            const auto& [x, y, z] = point.place;
+            const bool isWanted = asked.isTerrain
+                                      ? point.kind == LasPoint::ground || point.kind == LasPoint::keyPoint
+                                      : point.kind != LasPoint::lowNoise && point.kind != LasPoint::highNoise;
+            if (!isWanted || !accepted(point.place) || !needed.contains({x, y})) return;
+            const auto column = static_cast<int64_t>((x - needed.xMin) / asked.cellWidth),
+                       row = static_cast<int64_t>((y - needed.yMin) / asked.cellHeight);
+            Sum& sum = cells[row << 32 | column];
+            // From the cell's first corner: large coordinates would lose digits in a sum.
+            sum.x += x - needed.xMin, sum.y += y - needed.yMin, sum.z += z, ++sum.count;
+        });
+    }
+    std::vector<std::pair<int64_t, Sum>> order(cells.begin(), cells.end());
+    std::ranges::sort(order, {}, &std::pair<int64_t, Sum>::first);
+    for (const auto& [cell, sum] : order)
+        cloud.add({needed.xMin + sum.x / sum.count, needed.yMin + sum.y / sum.count, sum.z / sum.count});
+    return cloud;
+}
+
+Shape maskOf(IUnknown* features, const SpatialReference& map) {
+    if (!features) return {};
+    const Table table = tableBehind(features);
+    std::vector<Shape> areas;
+    Row row;
+    for (Cursor rows = table.search(); rows.next(row);) areas.push_back(std::move(row.shape));
+    const Shape all = unionOf(areas);
+    if (!(areaOf(all) > 0)) fail(E_INVALIDARG, "The mask has no area.");
+    const SpatialReference& own = table.schema().reference;
+    return own.isKnown() && map.isKnown() ? projected(all, Projection(own, map)) : all;
+}
+
+// Another surface where this one has no heights, and half as wide around it. It is moved up or down as a whole, by what the two
+// differ where both have heights.
+class FilledSurface final : public CellSource {
+public:
+    FilledSurface(Pixels surface, IUnknown* fill) : surface_(std::move(surface)) {
+        SourceShape shape = *surface_->shape();
+        const GridGeometry inner = shape.grid;
+        left_ = inner.columns / 2, above_ = inner.rows / 2;
+        shape.grid = {inner.left - left_ * inner.cellWidth,
+                      inner.top + above_ * inner.cellHeight,
+                      inner.cellWidth,
+                      inner.cellHeight,
+                      inner.columns + 2 * left_,
+                      inner.rows + 2 * above_};
+        shape_ = std::make_shared<const SourceShape>(shape);
+        ground_ = Ground::read(rasterBehind(Variant(Ref(fill))).get(), shape.grid.extent(),
+                               {inner.cellWidth, inner.cellHeight}, newReference(shape.reference).get(), {});
+        const int32_t columns = std::min(inner.columns, 512), rows = std::min(inner.rows, 512);
+        const OwnedPlane sample(columns, rows, PT_F32);
+        surface_->read(1, {0, 0, double(inner.columns), double(inner.rows)}, sample.plane());
+        const auto heights = sample.plane().as<float>();
+        const GridGeometry places = GridGeometry::divided(inner.extent(), columns, rows);
+        double sum = 0, count = 0;
+        for (int32_t y = 0; y < rows; ++y)
+            for (int32_t x = 0; x < columns; ++x)
+                if (const double below = ground_->at(places.centreOf(x, y));
+                    isHeight(below) && heights.valid.isValid(heights.index(x, y)))
+                    sum += heights.at(x, y) - below, ++count;
+        if (count > 0) higher_ = sum / count;
+    }
+    std::shared_ptr<const SourceShape> shape() const override { return shape_; }
+    bool isCostly() const override { return true; }
+
+private:
+    void readCells(int32_t, const CellWindow& window, std::span<const Plane> planes) const override {
+        const auto heights = planes[0].as<float>();
+        surface_->read(
+            1,
+            {double(window.column - left_), double(window.row - above_), double(window.columns), double(window.rows)},
+            planes[0]);
+        for (int32_t y = 0; y < heights.height; ++y)
+            for (int32_t x = 0; x < heights.width; ++x) {
+                if (heights.valid.isValid(heights.index(x, y))) continue;
+                const double below = ground_->at(shape_->grid.centreOf(window.column + x, window.row + y));
+                if (!isHeight(below)) continue;
+                heights.at(x, y) = static_cast<float>(below + higher_);
+                heights.valid.put(heights.index(x, y), true);
+            }
+    }
+
+    const Pixels surface_;
+    std::shared_ptr<const SourceShape> shape_;
+    std::shared_ptr<const Ground> ground_;
+    int32_t left_ = 0, above_ = 0;
+    double higher_ = 0;
+};
+
+Pixels filtered(const Pixels& surface, int32_t kernel) {
+    const auto filter = create<IStockConvolutionFilter>(classes::RasterConvolutionFilter);
+    check(filter->put_KernelType(kernel));
+    const Ref<IRaster> raster = rasterBehind(Variant(nameOf(surface)));
+    check(raster.query<IPixelOperation>()->putref_PixelFilter(filter.query<IPixelFilter>().get()));
+    return pixelsOf(raster.get()).source;
+}
+
+std::string folderOf(IWorkspace* workspace) {
+    if (!workspace) return "";
+    Bstr path;
+    check(workspace->get_PathName(path.out()));
+    return path.str();
+}
+
+struct Height {
+    WKSPointZ place{NAN, NAN, NAN};
+    double residual = NAN;
+    void fields(auto& a) { a("Shape", place), a("Residual", residual); }
+};
+
+}  // namespace
+
+Ref<IDataset> interpolateSurface(const Job& job, const SurfaceToMake& asked) {
+    const Trace trace(5, "InterpolateDSM", [&] {
+        return std::string("Interpolate ") + (asked.isTerrain ? "DTM" : "DSM") + " from point cloud.";
+    });
+    trace.parameters("name", asked.name, "dx", asked.cellWidth, "dy", asked.cellHeight, "interpolation",
+                     asked.interpolation);
+    const std::string wanted = joinPath(folderOf(asked.workspace), asked.name);
+    const auto format = formatOfPath(wanted);
+    if (!format) fail(E_INVALIDARG, "There is no format of rasters for " + asked.name + ".");
+    if (!(asked.cellWidth > 0 && asked.cellHeight > 0)) fail(E_INVALIDARG, "The surface's cells have no size.");
+
+    const Cloud cloud = queryAs<IFeatureClass>(asked.points) ? adjustedPoints(asked) : laserPoints(asked);
+    if (!(cloud.extent.width() > 0 && cloud.extent.height() > 0))
+        fail(E_INVALIDARG, "The points of the surface cover no area.");
+    const auto method = equalNoCase(asked.interpolation, "IDW")                ? SurfaceInverseDistance
+                        : equalNoCase(asked.interpolation, "NATURAL_NEIGHBOR") ? SurfaceNaturalNeighbor
+                                                                               : SurfaceTriangles;
+    const GridGeometry grid =
+        GridGeometry::fitted(cloud.extent, asked.cellWidth, asked.cellHeight, CellCount::covering);
+    Pixels pixels =
+        pixelsOf(surfaceThrough(cloud.points, grid, cloud.map, method, 0, maskOf(asked.mask, cloud.map)).get()).source;
+    if (asked.fill) pixels = std::make_shared<FilledSurface>(pixels, asked.fill);
+    if (asked.filter != SurfaceToMake::noFilter) pixels = filtered(pixels, asked.filter);
+
+    const std::string path = pathIn(*format, wanted);
+    CopyOptions options;
+    if (format->driver == "GTiff") options.options = {"BLOCKXSIZE=1024", "BLOCKYSIZE=1024"};
+    RasterStatusHelper status(job.cancel);
+    status.FireStart(1000);
+    options.progress = [&](double done) {
+        status.FirePosition(static_cast<int64_t>(done * 1000));
+        return true;
+    };
+    cancellable([&] { saveRaster(*RasterSource::open(nameOf(pixels)), path, *format, options); });
+    return openDataset(path).query<IDataset>();
+}
+
+HRESULT computeZOffset(ITable* table, double height, double* offset, double* residual) {
+    if (!table) fail(E_INVALIDARG, "There are no points.");
+    double sum = 0, count = 0;
+    try {
+        for (const Height& point : Records<Height>(table).all({.where = "ImageID = 0 AND PointID = -1"})) {
+            if (!std::isnan(point.place.z)) sum += point.place.z, ++count;
+            if (residual && !std::isnan(point.residual)) *residual = point.residual;
+        }
+    } catch (const Failure&) {
+        return S_FALSE;
+    }
+    if (offset && height > -9999 && count > 0) *offset = sum / count - height;
+    return S_OK;
+}
+
+}  // namespace vexa

@@ -1,0 +1,88 @@
+// Runs the commands that let outside programs make surfaces. All stages go the same way; the table tells what each hands on.
+#include <vexa/image_registration.h>
+
+#include "platform/com/activation.h"
+#include "platform/core/messages.h"
+#include "platform/core/path.h"
+#include "platform/core/trace.h"
+#include "platform/raster_store/files.h"
+#include "platform/tables/objects.h"
+#include "registration/surfaces/operations.h"
+
+#include <algorithm>
+
+namespace vexa {
+namespace {
+
+constexpr HRESULT noOutputFolder = static_cast<HRESULT>(0x80048066);
+
+struct Stage {
+    const char *name, *summary;
+    bool fromImages;  // of pairs or tiles of images; else of tiles of points
+    bool inBatches;
+    double objectSize = 0;  // where the caller gives none; 0: it has none
+    const char* method = "";
+};
+constexpr Stage stages[]{
+    {"GenerateDSM", "Generate pairwise LAS files by dense image matching.", true, true, 200},
+    {"FuseDSM", "Fuse pairwise LAS files to tiled LAS files.", false, true},
+    {"FilterDSM", "Classify ground points from tiled LAS files.", false, true},
+    {"TextureDSM", "Texture tiled LAS files.", false, false},
+    {"GenerateMesh", "Generate a mesh.", true, false, 0, "MVM"},
+};
+
+}  // namespace
+
+HRESULT runSurfaceStage(const Job& job, const char* name, const SurfaceTerms& terms) {
+    const Stage& stage = *std::ranges::find(stages, std::string_view(name), &Stage::name);
+    const Trace trace(5, name, [&] { return std::string(stage.summary); });
+    trace.parameters("lasFolder", terms.folder, "lasName", terms.name, "gsd", terms.cellSize, "tdx", terms.tileWidth,
+                     "tdy", terms.tileHeight, "method", terms.method, "options", terms.options.value_or(""));
+
+    const auto city = queryAs<IMosaicDataset>(terms.mosaic);
+    if (!city) fail(E_INVALIDARG, "Surfaces are made of the images of a mosaic dataset.");
+    Ref<IFeatureClass> catalog;
+    Ref<ITable> pairs;
+    check(city->get_Catalog(catalog.out()));
+    check(city->get_StereoTable(pairs.out()));
+    if (!pairs) fail(E_INVALIDARG, "The mosaic dataset has no table of stereo pairs.");
+    try {
+        if (!isWholeName(terms.folder)) files::makeFolder(terms.folder);
+    } catch (const Failure& failure) {
+        fail(noOutputFolder, failure.text());
+    }
+
+    const auto parameters = newPropertySet();
+    const auto put = [&](const char* key, const Variant& value) { setProperty(parameters.get(), key, value); };
+    put("Parameters", Variant(copyOf(job.parameters)));
+    put("GSD", terms.cellSize);
+    if (stage.fromImages) put("Method", terms.method.empty() ? stage.method : terms.method);
+    if (const double size = terms.objectSize.value_or(stage.objectSize); size > 0) put("ObjectSize", size);
+    if (terms.tileWidth > 0) put("tdx", terms.tileWidth), put("tdy", terms.tileHeight);
+    if (stage.inBatches) put("MTCOptions", Variant(job.batchOptions()));
+    if (terms.options) put("Options", *terms.options);
+    if (terms.reference) put("SpatialReference", Variant(Ref(terms.reference)));
+
+    const Bstr command(name), path(joinPath(terms.folder, terms.name));
+    Ref<IRasterCommands> commands;
+    if (stage.fromImages) {
+        const auto made = create<IStereoPairCommands>(classes::StereoPairCommands);
+        check(made->Init(command, catalog.get(), terms.filter, pairs.get(), path, terms.coverage, terms.minimumArea,
+                         terms.minimumQuality, terms.maximumDiffGSD, terms.maximumDiffOP, parameters.get()));
+        commands = made;
+    } else {
+        const auto made = create<IStereoPairTileCommands>(classes::StereoPairTileCommands);
+        check(made->Init(command, catalog.get(), terms.filter, pairs.get(), path, terms.reference, terms.cellSize,
+                         terms.tileWidth, terms.tileHeight, parameters.get()));
+        commands = made;
+    }
+    cancellable([&] {
+        runCommands(commands.get(), job.terms(), [&](CommandResult& result) {
+            const std::string las = result.args().text("Las");
+            if (!las.empty() && !files::exists(las) && traces(2)) writeTrace(name, messageText(742, {las}));
+        });
+    });
+    return S_FALSE;
+}
+
+}  // namespace vexa

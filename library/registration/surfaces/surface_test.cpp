@@ -1,0 +1,215 @@
+// Surfaces against what is known of their points, and against GDAL's.
+#include "platform/com/attach.h"
+#include "platform/core/file.h"
+#include "platform/geometry/objects.h"
+#include "platform/raster_core/owned_plane.h"
+#include "platform/raster_store/raster_input.h"
+#include "platform/raster_store/raster_writer.h"
+#include "platform/raster_store/test_folder.h"
+#include "registration/base/point_table.h"
+#include "registration/base/registration_tables.h"
+#include "registration/surfaces/las_file.h"
+#include "registration/surfaces/operations.h"
+
+#include <gdal_alg.h>
+
+#include <cstring>
+#include <random>
+
+namespace vexa {
+namespace {
+
+double planeAt(double x, double y) { return 100 + 0.3 * (x - 500000) - 0.2 * (y - 5000000); }
+
+class SurfaceTest : public TestFolder {
+protected:
+    static std::vector<WKSPointZ> pointsOn(double (*height)(double, double), int count) {
+        std::mt19937 random(7);
+        const auto some = [&] { return static_cast<double>(random() % 1000000) / 10000; };  // 0 to 100
+        std::vector<WKSPointZ> points;
+        for (const Coord corner : {Coord{0, 0}, {100, 0}, {0, 100}, {100, 100}})
+            points.push_back({500000 + corner.x, 5000000 + corner.y, 0});
+        while (static_cast<int>(points.size()) < count) points.push_back({500000 + some(), 5000000 + some(), 0});
+        for (WKSPointZ& p : points) p.z = height(p.x, p.y);
+        return points;
+    }
+    static Ref<ITable> tableOf(const std::vector<WKSPointZ>& points) {
+        const auto table =
+            createRegistrationTable(RegistrationTable::solutionPoints, newWorkspace(Database::inMemory()).get(),
+                                    "Points", newReference(map()).get());
+        SolutionPointTable rows(table.get());
+        TableChange all(rows);
+        int32_t id = 0;
+        for (const WKSPointZ& p : points) rows.insert({.point = ++id, .place = p, .residual = 0.1});
+        rows.insert({.point = ++id, .place = {500050, 5000050, 9999}, .residual = 3});  // badly adjusted
+        rows.insert({.point = ++id, .status = 0, .place = {500051, 5000050, 9999}, .residual = 0.1});
+        rows.insert({.image = 3, .point = 1, .place = {500052, 5000050, 9999}, .residual = 0.1});
+        all.commit();
+        return table;
+    }
+    static SpatialReference map() { return SpatialReference::fromCode(32633); }
+
+    struct Read {
+        GridGeometry grid;
+        std::vector<double> heights;  // not-a-number in holes
+        double at(int32_t x, int32_t y) const { return heights[static_cast<size_t>(y * grid.columns + x)]; }
+    };
+    static Read read(const Ref<IDataset>& dataset) {
+        const SourceBands pixels = shownPixels(Variant(dataset));
+        Read result{pixels.shape().grid, {}};
+        const OwnedPlane plane(result.grid.columns, result.grid.rows, PT_F32);
+        pixels.read({0, 0, double(result.grid.columns), double(result.grid.rows)}, {&plane.plane(), 1});
+        const auto view = plane.plane().as<float>();
+        for (size_t i = 0; i < plane.plane().size(); ++i)
+            result.heights.push_back(view.valid.isValid(i) ? static_cast<const float*>(plane.plane().pixels)[i] : NAN);
+        return result;
+    }
+    SurfaceToMake wanted(const std::string& name, IUnknown* points) const {
+        return {.name = path(name),
+                .workspace = nullptr,
+                .points = points,
+                .cellWidth = 1,
+                .cellHeight = 2,
+                .minimumZ = 0,
+                .maximumZ = 0,
+                .maximumResidual = 1,
+                .extent = nullptr,
+                .fill = nullptr,
+                .isTerrain = false,
+                .interpolation = "NATURAL_NEIGHBOR"};
+    }
+    // Version 1.2, points of format 1, with a key that tells the map.
+    void writeLas(const std::string& name, const std::vector<WKSPointZ>& points) const {
+        constexpr size_t header = 227, keys = 54 + 16, length = 28;
+        std::string bytes(header + keys + points.size() * length, '\0');
+        const auto put = [&](size_t at, auto value) { std::memcpy(bytes.data() + at, &value, sizeof value); };
+        std::memcpy(bytes.data(), "LASF", 4);
+        put(24, uint8_t{1}), put(25, uint8_t{2});
+        put(94, uint16_t{header}), put(96, uint32_t{header + keys}), put(100, uint32_t{1});
+        put(104, uint8_t{1}), put(105, uint16_t{length}), put(107, static_cast<uint32_t>(points.size()));
+        for (size_t i = 0; i < 3; ++i) put(131 + i * 8, 0.001);
+        put(155, 500000.0), put(163, 5000000.0);
+        const double extent[]{500100, 500000, 5000100, 5000000, 500, 0};
+        std::memcpy(bytes.data() + 179, extent, sizeof extent);
+        std::memcpy(bytes.data() + header + 2, "LASF_Projection", 15);
+        put(header + 18, uint16_t{34735}), put(header + 20, uint16_t{16});
+        const uint16_t list[]{1, 1, 0, 1, 3072, 0, 1, 32633};
+        std::memcpy(bytes.data() + header + 54, list, sizeof list);
+        for (size_t i = 0; i < points.size(); ++i) {
+            const size_t at = header + keys + i * length;
+            const auto whole = [](double value) { return static_cast<int32_t>(std::lround(value * 1000)); };
+            put(at, whole(points[i].x - 500000)), put(at + 4, whole(points[i].y - 5000000)),
+                put(at + 8, whole(points[i].z));
+            put(at + 15, static_cast<uint8_t>(i % 5 == 4 ? LasPoint::lowNoise : LasPoint::ground));
+        }
+        replaceFile(path(name), bytes);
+    }
+    const Job job{{}, newPropertySet(), nullptr};
+};
+
+TEST_F(SurfaceTest, PointsOfAPlaneGiveItBack) {
+    std::vector<WKSPointZ> points = pointsOn(planeAt, 500);
+    const Read adjusted = read(interpolateSurface(job, wanted("adjusted.tif", tableOf(points).get())));
+    EXPECT_EQ(adjusted.grid, (GridGeometry{500000, 5000100, 1, 2, 100, 50}));
+
+    for (size_t i = 4; i < points.size(); i += 5) points[i].z = 400;  // noise
+    writeLas("points.las", points);
+    EXPECT_EQ(LasFile(path("points.las")).reference().code(), 32633);
+    const auto folder = newPropertySet();
+    setProperty(folder.get(), "path", path(""));
+    SurfaceToMake terms = wanted("laser.tif", folder.get());
+    terms.interpolation = "";
+    const Read laser = read(interpolateSurface(job, terms));
+
+    for (const Read* surface : {&adjusted, &laser}) {
+        ASSERT_EQ(surface->grid.columns, 100);
+        int holes = 0;
+        for (int32_t y = 0; y < surface->grid.rows; ++y)
+            for (int32_t x = 0; x < surface->grid.columns; ++x) {
+                const Coord place = surface->grid.centreOf(x, y);
+                if (std::isnan(surface->at(x, y))) ++holes;
+                else ASSERT_NEAR(surface->at(x, y), planeAt(place.x, place.y), 0.01);
+            }
+        EXPECT_LT(holes, 200);
+    }
+
+    replaceFile(path("points.las"), readFile(path("points.las")).substr(0, 5000));
+    EXPECT_THROW(interpolateSurface(job, terms), Failure);
+    EXPECT_THROW(interpolateSurface(job, wanted("none.tif", newPropertySet().get())), Failure);
+}
+
+TEST_F(SurfaceTest, InverseDistancesAreThoseOfGdal) {
+    const auto hills = [](double x, double y) { return 50 + 9 * std::sin(x / 7) + 5 * std::cos(y / 11); };
+    const std::vector<WKSPointZ> points = pointsOn(hills, 3000);
+    const Ref<ITable> table = tableOf(points);
+    SurfaceToMake terms = wanted("idw.tif", table.get());
+    terms.interpolation = "idw";
+    const Read own = read(interpolateSurface(job, terms));
+    std::vector<double> x, y, z, theirs(100 * 50);  // it counts in short numbers: give it small ones
+    for (const WKSPointZ& p : points) x.push_back(p.x - 500000), y.push_back(p.y - 5000000), z.push_back(p.z);
+    GDALGridInverseDistanceToAPowerOptions options{};
+    options.nSizeOfStructure = sizeof options;
+    options.dfPower = 2;
+    ASSERT_EQ(GDALGridCreate(GGA_InverseDistanceToAPower, &options, static_cast<GUInt32>(x.size()), x.data(), y.data(),
+                             z.data(), 0, 100, 100, 0, 100, 50, GDT_Float64, theirs.data(), nullptr, nullptr),
+              CE_None);
+    for (size_t i = 0; i < theirs.size(); ++i) ASSERT_NEAR(own.heights[i], theirs[i], 0.01) << i;
+}
+
+TEST_F(SurfaceTest, AFillThatLiesTooLowJoinsWithoutAStep) {
+    const GridGeometry grid{499900, 5000200, 1, 1, 300, 300};
+    const OwnedPlane low(300, 300, PT_F32);
+    low.plane().valid.fill(0, low.plane().size(), true);
+    for (int32_t y = 0; y < 300; ++y)
+        for (int32_t x = 0; x < 300; ++x) {
+            const Coord place = grid.centreOf(x, y);
+            low.plane().as<float>().at(x, y) = static_cast<float>(planeAt(place.x, place.y) - 11);
+        }
+    {
+        RasterWriter writer(
+            path("fill.tif"), formatNamed("TIFF"),
+            {.columns = 300, .rows = 300, .type = PT_F32, .transform = transformOf(grid), .reference = map()});
+        writer.write(0, 0, {&low.plane(), 1});
+        writer.finish();
+    }
+
+    const auto points = tableOf(pointsOn(planeAt, 500));
+    SurfaceToMake terms = wanted("filled.tif", points.get());
+    const Ref<IUnknown> fill = openDataset(path("fill.tif"));
+    terms.fill = fill.get();
+    terms.filter = 10;  // a mean, which leaves a plane as it is
+    const Read filled = read(interpolateSurface(job, terms));
+    EXPECT_EQ(filled.grid, (GridGeometry{499950, 5000150, 1, 2, 200, 100}));
+    for (int32_t y = 1; y < 99; ++y)
+        for (int32_t x = 1; x < 199; ++x) {
+            const Coord place = filled.grid.centreOf(x, y);
+            ASSERT_NEAR(filled.at(x, y), planeAt(place.x, place.y), 0.05) << x << " " << y;
+        }
+
+    const auto cancel = create<ITrackCancel>(classes::TrackCancel);
+    check(cancel->Cancel());
+    terms.name = path("cancelled.tif");
+    try {
+        interpolateSurface(Job({}, newPropertySet(), cancel.get()), terms);
+        FAIL();
+    } catch (const Failure& failure) {
+        EXPECT_EQ(failure.code(), E_ABORT);
+    }
+    EXPECT_EQ(listing(), (std::set<std::string>{"fill.tif", "filled.tif"}));
+}
+
+TEST_F(SurfaceTest, OffsetsComeFromTheCentreOfAllPoints) {
+    const auto table = tableOf({});
+    SolutionPointTable rows(table.get());
+    for (const double z : {100.0, 102.0, double(NAN)})
+        rows.insert({.point = -1, .place = {1, 2, z}, .residual = z / 100});
+    double offset = 5, residual = 0;
+    EXPECT_EQ(computeZOffset(table.get(), -9999, &offset, &residual), S_OK);
+    EXPECT_EQ(offset, 5);
+    EXPECT_EQ(residual, 1.02);
+    EXPECT_EQ(computeZOffset(table.get(), 90, &offset, nullptr), S_OK);
+    EXPECT_EQ(offset, 11);
+}
+
+}  // namespace
+}  // namespace vexa

@@ -1,0 +1,362 @@
+// The commands that let outside programs match images, join and sort clouds of points, and make scenes of them. Each program gets a
+// text file that tells what to do, the name of one where it may answer, and writes its product at the "path" that it was told.
+// These files lie beside the product and go with the command. What lies in a cloud store is worked on in a folder of this machine.
+#include <vexa/function_raster.h>
+#include <vexa/image_registration.h>
+#include <vexa/raster.h>
+
+#include "command/commander.h"
+#include "command/images_below.h"
+#include "command/new_command.h"
+#include "command/open_input.h"
+#include "command/sensor_model.h"
+#include "platform/com/numbers.h"
+#include "platform/com/text.h"
+#include "platform/core/file.h"
+#include "platform/core/json.h"
+#include "platform/core/path.h"
+#include "platform/core/process.h"
+#include "platform/core/progress.h"
+#include "platform/core/scratch.h"
+#include "platform/core/trace.h"
+#include "platform/geometry/objects.h"
+#include "platform/raster_store/files.h"
+#include "platform/raster_store/path_tests.h"
+#include "registration/base/adjustment_options.h"
+#include "server/module.h"
+#include "store/copy_file.h"
+#include "store/stores_below.h"
+
+#include <nlohmann/json.hpp>
+
+namespace vexa {
+namespace {
+
+struct Tool {
+    const char* name;
+    const char *options, *result;  // endings of its files
+    const char* path;              // the argument with its product's place
+};
+constexpr Tool generateDSM{"GenerateDSM", "dsi", "dso", "Path"}, fuseDSM{"FuseDSM", "moi", "moo", "Las"},
+    filterDSM{"FilterDSM", "foi", "foo", "Las"}, textureDSM{"TextureDSM", "i3i", "i3o", "i3s"},
+    generateMesh{"GenerateMesh", "i3i", "i3o", "Path"};
+
+std::string programFor(const std::string& name) {
+    const std::string own = libraryFolder() + "/" + name;
+    return fileExists(own) ? own : name;  // else wherever programs are looked for
+}
+
+class ToolRun {
+public:
+    ToolRun(const Tool& tool, const Args& args) : tool_(tool), args_(args) {
+        output_ = args.required(tool.path).text(tool.path);
+        const auto cellSize = args.required("GSD").number("GSD", 0.0);
+        const char* const extent = args.has("AOI") ? "AOI" : "Extent";
+        const auto area = args.required(extent).object<IEnvelope>(extent);
+        check(area->get_SpatialReference(reference_.out()));
+        isStaged_ = IsCloudStorage(output_);
+        local_ = isStaged_ ? joinPath(stagingFolder(), splitPath(output_).name) : output_;
+        own_ = joinPath(splitPath(local_).folder, GetUniqueName());
+
+        const Box2 box = boxOf(area.get());
+        if (args.has("Method")) json["method"] = args.text("Method");
+        json["path"] = local_;
+        if (&tool == &filterDSM)
+            json["objectSize"] = args.value("ObjectSize").isNumber() ? args.number("ObjectSize", 0.0) : 50.0;
+        json["demGSD"] = cellSize;
+        for (const auto& [name, value] : AdjustmentOptions(args.text("Options")).forEngine())
+            if (!json.contains(name)) json[name] = value;  // nobody turns the product's path away by an option
+        json["minx"] = box.xMin, json["miny"] = box.yMin, json["maxx"] = box.xMax, json["maxy"] = box.yMax;
+    }
+
+    Json json;
+    const Ref<ISpatialReference>& reference() const { return reference_; }
+    std::string besides(const std::string& ending) { return scratch_.add(own_ + ending); }
+
+    // Clouds from stores come with the files that belong to them.
+    void addClouds() {
+        const auto clouds = args_.required("LasFiles").object<IStringArray>("LasFiles");
+        Json list = Json::array();
+        for (const std::string& path : valuesOf(clouds.get()))
+            list.push_back(IsCloudStorage(path) && &tool_ != &textureDSM ? fetched(path, list.size()) : path);
+        json["lasFiles"] = std::move(list);
+    }
+
+    // `more` are further arguments of the program.
+    HRESULT run(const std::vector<std::string>& more = {}) {
+        std::vector<std::string> arguments{besides("." + std::string(tool_.options)),
+                                           besides("." + std::string(tool_.result))};
+        arguments.insert(arguments.end(), more.begin(), more.end());
+        replaceFile(arguments[0], json.dump(1), 0600);
+        if (traces(200)) {
+            std::string line = "Command line: " + std::string(tool_.name);
+            for (const std::string& argument : arguments) line += " \"" + argument + "\"";
+            writeTrace(tool_.name, line);
+        }
+        const std::string failure = "Failed to execute " + std::string(tool_.name) + ".";
+        int code = 0;
+        try {
+            code = runProgram(programFor(tool_.name), arguments, &status_);
+        } catch (const Failure& cause) {
+            if (cause.code() == E_CANCELLED) throw;
+            fail(cause.code(), failure + " " + cause.text());
+        }
+        if (code != 0) fail(E_FAIL, failure + " It ended with " + numberText(code) + ".");
+        if (isStaged_)
+            for (const std::string& name : companionsOf(local_))
+                transferFile(joinPath(staging_, name), joinedTo(splitPath(output_).folder, name), true, goOn());
+        return S_OK;
+    }
+
+private:
+    const std::string& stagingFolder() {
+        if (staging_.empty()) staging_ = scratch_.makeFolder(tool_.name);
+        return staging_;
+    }
+    std::function<bool()> goOn() {
+        return [&] { return !status_.IsCancelled(); };
+    }
+    static std::string joinedTo(const std::string& folder, const std::string& name) { return folder + "/" + name; }
+    // All files of its folder with the same name but for what follows the last dot.
+    static std::vector<std::string> companionsOf(const std::string& path) {
+        std::vector<std::string> names;
+        for (const files::Entry& entry : files::list(folderOf(path)))
+            if (entry.name.starts_with(stemOf(path) + ".")) names.push_back(entry.name);
+        return names;
+    }
+    static std::string folderOf(const std::string& path) { return path.substr(0, path.find_last_of('/')); }
+    // Into a folder of its own: files from several ones may be called alike.
+    std::string fetched(const std::string& path, size_t number) {
+        const std::string folder = stagingFolder() + "/" + numberText(number);
+        makeFolders(folder);
+        for (const std::string& name : companionsOf(path))
+            transferFile(joinedTo(folderOf(path), name), joinedTo(folder, name), true, goOn());
+        return joinedTo(folder, path.substr(path.find_last_of('/') + 1));
+    }
+
+    const Tool& tool_;
+    const Args& args_;
+    std::string output_, local_, staging_, own_;
+    bool isStaged_ = false;
+    Ref<ISpatialReference> reference_;
+    ScratchFileHelper scratch_;
+    RasterStatusHelper status_;
+};
+
+// ---- images
+
+Json sensorOf(const Ref<IDataset>& dataset, bool withParameters) {
+    Ref<IGeodataXform> xform;
+    if (const auto placed = dataset.query<IGeoDataset2>()) check(placed->get_GeodataXform(xform.out()));
+    return xform ? sensorJson(xform.get(), withParameters) : Json();
+}
+
+Ref<IRasterDataset> through(const Guid& function, const Ref<IUnknown>& arguments,
+                            rstPixelType type = static_cast<rstPixelType>(-1)) {
+    const auto maker = create<IRasterFunction>(function);
+    if (type >= 0) check(maker->put_PixelType(type));
+    const auto dataset = create<IFunctionRasterDataset>(classes::FunctionRasterDataset);
+    check(dataset->Init(maker.get(), arguments.get()));
+    return dataset.query<IRasterDataset>();
+}
+
+std::string pathOf(const Ref<IRasterDataset>& dataset) {
+    Bstr path;
+    check(dataset->get_CompleteName(path.out()));
+    return path.str();
+}
+
+// The path of a file by which a program finds the image; computed ones become such a file.
+std::string fileOf(ToolRun& run, const Ref<IRasterDataset>& image, const std::string& role, const char* name,
+                   const Variant& value) {
+    const auto chain = image.query<IFunctionRasterFile>();
+    if (!chain) return pathOf(image);
+    if (const auto properties = image.query<IRasterKeyProperties>()) check(properties->SetProperty(Bstr(name), value));
+    const std::string path = run.besides("_" + role + ".qfr");
+    check(chain->Save(Bstr(path), nullptr));
+    return path;
+}
+
+// Matching wants three bands of bytes.
+Ref<IRasterDataset> forMatching(Ref<IRasterDataset> image, IRasterInfo& info) {
+    int32_t bands = 0;
+    rstPixelType type = PT_U8;
+    check(info.get_BandCount(&bands));
+    check(info.get_PixelType(&type));
+    if (bands > 3) {
+        const auto arguments = create<IBandExtractionFunctionArguments>(classes::BandExtractionFunctionArguments);
+        check(arguments->putref_Raster(image.get()));
+        check(arguments->putref_Bands(newLongArray(std::array{0, 1, 2}).get()));
+        image = through(classes::BandExtractionFunction, arguments);
+    }
+    if (type > PT_U8) {
+        constexpr int32_t toWholeRange = 5;
+        const auto arguments = create<IStretchFunctionArguments>(classes::StretchFunctionArguments);
+        check(arguments->putref_Raster(image.get()));
+        check(arguments->put_StretchType(toWholeRange));
+        check(arguments->put_Minimum(0));
+        check(arguments->put_Maximum(255));
+        check(arguments->put_StatisticsOption1(VARIANT_TRUE));
+        image = through(classes::StretchFunction, arguments, PT_U8);
+    }
+    return image;
+}
+
+HRESULT matchImages(const Args& args, Variant&) {
+    struct Image {
+        InputDataset input;
+        std::string role;
+    };
+    std::vector<Image> images;
+    const bool isPair = !args.has("Images") && !args.has("Rasters");
+    if (isPair) {
+        images.push_back({{openInput<IDataset>(args, "Image"), args.number("ImageID", -1)}, "limage"});
+        images.push_back({{openInput<IDataset>(args, "Image2"), args.number("ImageID2", -1)}, "rimage"});
+    } else {
+        for (InputDataset& input : openDatasets(args)) images.push_back({input, numberText(input.id)});
+    }
+    ToolRun run(generateDSM, args);
+    if (!systemOf(run.reference().get()).isProjected()) fail(E_INVALIDARG, "Points are made in maps of lengths.");
+    const std::string method = args.text("Method", "ETM");
+    const bool isCoarse = equalNoCase(method, "ETM");
+    run.json["method"] = method;
+
+    double cell = 0;
+    const Ref<IPropertySet> stores = newPropertySet();
+    Json list = Json::array();
+    for (const auto& [input, role] : images) {
+        Variant names, values;
+        check(cloudStoresBelow(input.dataset.get())->GetAllProperties(names.out(), values.out()));
+        if (countOf(names) > 0) check(stores->SetProperties(names, values));
+
+        Ref<IRasterDataset> image = imageBelow(input.dataset.get());
+        if (!image) image = input.dataset.query<IRasterDataset>();
+        const auto blocks = image.query<IRawBlocks>();
+        if (!blocks) fail(E_INVALIDARG, "Only images can be matched.");
+        Ref<IRasterInfo> info;
+        Ref<ISpatialReference> reference;
+        check(blocks->get_RasterInfo(info.out()));
+        check(info->get_SpatialReference(reference.out()));
+        if (!(cell > 0)) {  // the first image's holds for all
+            Ref<IPnt> size;
+            double width = 0, height = 0;
+            check(info->get_CellSize(size.out()));
+            check(size->get_X(&width));
+            check(size->get_Y(&height));
+            cell = std::sqrt(width * height);
+        }
+        image = forMatching(image, *info);
+        Json told;
+        told["name"] = isCoarse
+                           ? fileOf(run, image, role, "_cellsize", Variant(newPoint({cell, cell}, reference.get())))
+                           : fileOf(run, image, role, "_native", Variant(true));
+        told["iid"] = input.id;
+        if (Json sensor = sensorOf(input.dataset, !isCoarse); !sensor.is_null()) told["XF"] = std::move(sensor);
+        if (isPair) run.json[role] = std::move(told);
+        else list.push_back(std::move(told));
+    }
+    if (!isPair) run.json["images"] = std::move(list);
+
+    if (const auto pairs = args.object<IArray>("StereoPairs")) {
+        Json all = Json::array();
+        for (const auto& pair : objectsOf<IPropertySet>(pairs.get()))
+            if (const Variant angle = property(pair.get(), "Angle"); angle.isNumber())
+                all.push_back({{"iid1", property(pair.get(), "ImageID1", 0)},
+                               {"iid2", property(pair.get(), "ImageID2", 0)},
+                               {"overlap", property(pair.get(), "Overlap", 0.0)},
+                               {"angle", angle.as<double>()}});
+        run.json["stereoPairs"] = std::move(all);
+    }
+    run.json["pcs"] = toolJson(run.reference().get());
+
+    // How to reach the stores: with keys, so for this user alone, and only as long as the program runs.
+    const std::string connections = run.besides(".csc");
+    Variant names, values;
+    check(stores->GetAllProperties(names.out(), values.out()));
+    if (countOf(names) > 0) {
+        const Ref<IBlobStream> stream = newMemoryStream();
+        const uint8_t* bytes = nullptr;
+        uint32_t count = 0;
+        check(stores.query<IPersistStream>()->Save(stream.get(), 1));
+        check(stream->GetBuffer(&bytes, &count));
+        replaceFile(connections, {reinterpret_cast<const char*>(bytes), count}, 0600);
+    }
+    return run.run({connections});
+}
+CommandHandler matching{
+    "GenerateDSM", &matchImages,
+    "Path:text GSD:number Extent [Rasters Images ImageIDs Image Image2 ImageID:number ImageID2:number "
+    "StereoPairs Method:text Options:text]"};
+
+// ---- clouds
+
+HRESULT joinClouds(const Args& args, Variant&) {
+    ToolRun run(fuseDSM, args);
+    run.addClouds();
+    return run.run();
+}
+CommandHandler joining{"FuseDSM", &joinClouds, "LasFiles Extent Las:text GSD:number [Options:text]"};
+
+HRESULT findGround(const Args& args, Variant&) {
+    ToolRun run(filterDSM, args);
+    run.addClouds();
+    if (run.reference()) run.json["pcs"] = toolJson(run.reference().get());
+    const auto more = args.value("Parameters").object<IPropertySet>();
+    if (const auto output = UnpackObject(property(more.get(), "OutputSpatialReference")).query<ISpatialReference>())
+        run.json["srs"] = toolJson(output.get());
+    return run.run();
+}
+CommandHandler sorting{"FilterDSM", &findGround,
+                       "LasFiles Extent Las:text GSD:number [ObjectSize Parameters Options:text]"};
+
+// ---- scenes
+
+void addReference(ToolRun& run) {
+    if (!run.reference()) return;
+    Json told = toolJson(newReference(systemOf(run.reference().get()).withVertical(0)).get());
+    told.erase("vcsCode");
+    run.json["srs"] = std::move(told);
+}
+
+void addImage(ToolRun& run, const InputDataset& input, const std::string& name) {
+    if (input.id < 0) fail(E_INVALIDARG, "Each image needs an id.");
+    Json told;
+    told["name"] = name;
+    if (Json sensor = sensorOf(input.dataset, true); !sensor.is_null()) told["XF"] = std::move(sensor);
+    run.json[numberText(input.id)] = std::move(told);
+}
+
+HRESULT texture(const Args& args, Variant&) {
+    const std::vector<InputDataset> images = openDatasets(args);
+    ToolRun run(textureDSM, args);
+    addReference(run);
+    run.addClouds();
+    run.json["imageCount"] = images.size();
+    for (const InputDataset& input : images) {
+        const Ref<IRasterDataset> image = imageBelow(input.dataset.get());
+        if (!image) fail(E_FAIL, "The image with the id " + numberText(input.id) + " has no file.");
+        addImage(run, input, pathOf(image));
+    }
+    return run.run();
+}
+CommandHandler texturing{"TextureDSM", &texture,
+                         "LasFiles Extent i3s:text GSD:number [Rasters Images ImageIDs Options:text]"};
+
+HRESULT makeMesh(const Args& args, Variant&) {
+    const std::vector<InputDataset> images = openDatasets(args);
+    if (images.size() < 2) return S_FALSE;
+    ToolRun run(generateMesh, args);
+    addReference(run);
+    run.json["imageCount"] = images.size();
+    for (const InputDataset& input : images) {
+        Ref<IRasterDataset> image = imageBelow(input.dataset.get());
+        if (!image) image = input.dataset.query<IRasterDataset>();
+        addImage(run, input, fileOf(run, image, numberText(input.id), "_native", Variant(true)));
+    }
+    return run.run();
+}
+CommandHandler meshing{"GenerateMesh", &makeMesh,
+                       "Path:text GSD:number [AOI Extent Rasters Images ImageIDs Options:text]"};
+
+}  // namespace
+}  // namespace vexa

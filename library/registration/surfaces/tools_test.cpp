@@ -1,0 +1,251 @@
+// What outside programs are told, and what is left when they fail; depths and shapes on the map.
+#include "command/new_command.h"
+#include "platform/com/attach.h"
+#include "platform/core/file.h"
+#include "platform/core/json.h"
+#include "platform/geometry/shape_json.h"
+#include "platform/raster_core/owned_plane.h"
+#include "platform/raster_store/raster_input.h"
+#include "platform/raster_store/test_folder.h"
+#include "registration/base/catalog_images.h"
+#include "registration/base/registration_tables.h"
+#include "registration/base/test_photos.h"
+#include "registration/surfaces/operations.h"
+#include "registration/surfaces/reconstruction_engine.h"
+
+#include <nlohmann/json.hpp>
+
+#include <cstdlib>
+#include <thread>
+
+namespace vexa {
+namespace {
+
+class ToolsTest : public TestFolder {
+protected:
+    void SetUp() override {
+        TestFolder::SetUp();
+        city_ = writeTestCatalog(path(""), 3);
+        const char* const old = std::getenv("PATH");
+        setenv("PATH", (path("bin") + ":" + (old ? old : "")).c_str(), 1);
+        makeFolders(path("bin"));
+        makeFolders(path(folder));
+    }
+    // It writes its arguments down, and keeps what it was told.
+    void tool(const std::string& name, int code = 0) const {
+        replaceFile(path("bin/" + name),
+                    "#!/bin/sh\nprintf '%s\\n' \"$@\" > '" + path("arguments") + "'\ncp \"$1\" '" + path("told") +
+                        "'\nls \"$(dirname \"$1\")\" > '" + path("beside") + "'\nexit " + std::to_string(code) + "\n",
+                    0755);
+    }
+    // What went wrong; empty after a success.
+    static std::string run(const char* name, const Ref<IPropertySet>& arguments) {
+        Variant result;
+        try {
+            check(create<IRasterCommander>(classes::RasterCommander)
+                      ->Execute(Bstr(name), Variant(arguments), result.out()));
+            return "";
+        } catch (const Failure& failure) {
+            return "failed: " + failure.text();
+        }
+    }
+    Json told() const { return parseJson(readFile(path("told"))); }
+    std::string product(const char* ending) const { return path(folder) + "/a 'tile'" + ending; }
+    Ref<IPropertySet> basics(const char* place, const std::string& output) const {
+        const auto set = newPropertySet();
+        setProperty(set.get(), place, output);
+        setProperty(set.get(), "GSD", 0.5);
+        setProperty(set.get(), "Extent", Variant(newEnvelope({1, 2, 30, 40}, newReference(testMap()).get())));
+        setProperty(set.get(), "Options", "level=3;_own=1;path=elsewhere;note=a\"b");
+        return set;
+    }
+    void addImages(const Ref<IPropertySet>& set) const {
+        const auto names = newArray();
+        for (const CatalogImage& image : CatalogImages(city_.get())) check(names->Add(image.datasetName().get()));
+        setProperty(set.get(), "Images", Variant(names));
+        setProperty(set.get(), "ImageIDs", Variant(newLongArray(std::array{7, 9, 8})));
+    }
+    static constexpr auto folder = "Größe \"1\" $(x)";
+    Ref<IMosaicDataset> city_;
+};
+
+TEST_F(ToolsTest, ProgramsAreToldWhatToDo) {
+    // Without the program nothing is left but the error, which names it.
+    const auto clouds = basics("Las", product(".las"));
+    setProperty(clouds.get(), "LasFiles", Variant(newStringArray(std::vector<std::string>{"x y.las", "ü.las"})));
+    EXPECT_NE(run("FuseDSM", clouds).find("Failed to execute FuseDSM."), std::string::npos);
+    EXPECT_TRUE(std::filesystem::is_empty(path(folder)));
+
+    tool("FuseDSM");
+    ASSERT_EQ(run("FuseDSM", clouds), "");
+    Json json = told();
+    EXPECT_EQ(json["path"], product(".las"));
+    EXPECT_EQ(json["lasFiles"], Json::parse(R"(["x y.las", "ü.las"])"));
+    EXPECT_EQ(json["note"], "a\"b");
+    EXPECT_EQ(json["maxx"], 30);
+    EXPECT_FALSE(json.contains("_own"));
+    const std::string arguments = readFile(path("arguments"));
+    EXPECT_EQ(std::ranges::count(arguments, '\n'), 2);
+    EXPECT_TRUE(arguments.starts_with(path(folder) + "/"));
+    EXPECT_TRUE(std::filesystem::is_empty(path(folder)));
+
+    tool("FilterDSM", 3);
+    EXPECT_NE(run("FilterDSM", clouds), "");
+    json = told();
+    EXPECT_EQ(json["objectSize"], 50);
+    EXPECT_EQ(json["pcs"]["code"], 32633);
+    EXPECT_TRUE(std::filesystem::is_empty(path(folder)));
+
+    tool("TextureDSM");
+    setProperty(clouds.get(), "i3s", product(".i3s"));
+    addImages(clouds);
+    ASSERT_EQ(run("TextureDSM", clouds), "");
+    json = told();
+    EXPECT_EQ(json["imageCount"], 3);
+    EXPECT_EQ(json["9"]["name"], path("") + "frame2.tif");
+    EXPECT_EQ(json["9"]["XF"]["type"], "Frame");
+    EXPECT_TRUE(json["9"]["XF"].contains("focalLength"));
+
+    tool("GenerateMesh");
+    const auto images = basics("Path", product(".i3s"));
+    addImages(images);
+    ASSERT_EQ(run("GenerateMesh", images), "");
+    EXPECT_EQ(told()["8"]["name"], path("") + "frame3.tif");
+
+    // Images that a program may not understand come as files, which go with the others.
+    tool("GenerateDSM");
+    ASSERT_EQ(run("GenerateDSM", images), "");
+    json = told();
+    EXPECT_EQ(json["method"], "ETM");
+    ASSERT_EQ(json["images"].size(), 3u);
+    EXPECT_EQ(json["images"][1]["iid"], 9);
+    EXPECT_FALSE(json["images"][1]["XF"].contains("focalLength"));
+    EXPECT_TRUE(std::filesystem::is_empty(path(folder)));
+}
+
+TEST_F(ToolsTest, AnEngineReconstructs) {
+    using namespace zn;
+    const std::string slashes = "/vsis3/bucket/folder/sub/task.json";
+    EXPECT_EQ(ParseVsiPath(slashes), (VsiPath{"/vsis3/bucket/", "folder/sub/task.json"}));
+    EXPECT_EQ(ParseVsiPath("/vsi/x"), (VsiPath{"", "/vsi/x"}));
+    EXPECT_EQ(ToEnginePath(ParseVsiPath("/vsiaz/container/a/./b/../c.json")), "/vsiaz/container/a/c.json");
+    EXPECT_EQ(ToEnginePath(ParseVsiPath("C:\\data\\task\\job.json")), "C:/data/task/job.json");
+    {
+        int64_t time = 0;
+        Engine engine(path(""), [&](const LogMsg& message) {
+            time = message.time;
+            EXPECT_FALSE(message.id);
+            throw 1;
+        });
+        const auto keys = newPropertySet(), places = newPropertySet();
+        setProperty(keys.get(), "KEY", "1");
+        setProperty(keys.get(), "NONE", "");
+        setProperty(keys.get(), "number", 3);
+        setProperty(places.get(), "/vsis3/bucket/x", Variant(keys));
+        check(engine.ApplyVsiCredentials(places.get()));
+        engine.Process({"", "good"}, [](double) { throw 1; });
+        EXPECT_EQ(time, 30'000'000);
+        EXPECT_EQ(readFile(path("told.txt")),
+                  "/vsis3/bucket/x KEY=1\n/vsis3/bucket/x NONE=null\ngood\nprogress 1\nlog 1\n");
+        std::thread other([&] { engine.Cancel(); });
+        EXPECT_THROW(engine.Process({"", "endless"}), ProcessingCancelled);
+        other.join();
+    }
+    const auto arguments = newPropertySet(), options = newPropertySet();
+    EXPECT_NE(run("KELDA", arguments), "");
+    setProperty(options.get(), "ProcessingFolder", path(""));
+    setProperty(arguments.get(), "ReconOptions", Variant(options));
+    const auto answer = [&](const char* task) {
+        Variant result;
+        setProperty(arguments.get(), "TaskPath", task);
+        check(create<IRasterCommander>(classes::RasterCommander)
+                  ->Execute(Bstr("KELDA"), Variant(arguments), result.out()));
+        return result;
+    };
+    EXPECT_EQ(answer("good").as<int32_t>(), 0);
+    EXPECT_EQ(answer("bad").text(), "The task is no good.");
+}
+
+TEST_F(ToolsTest, DepthMapsFollowTheGround) {
+    const Ref<IFeatureWorkspace> home = newWorkspace(Database::inMemory());
+    const auto make = [&](RegistrationTable kind, const char* name) {
+        return createRegistrationTable(kind, home.get(), name, newReference(testMap()).get());
+    };
+    const Ref<ITable> seen = make(RegistrationTable::tiePoints, "Points"),
+                      adjusted = make(RegistrationTable::solutionPoints, "Adjusted");
+    writeTestPoints(seen.get());
+    SolutionPointTable rows(adjusted.get());
+    TableChange all(rows);
+    for (const TestBlock::Point& point : TestBlock::points())
+        rows.insert({.point = point.id, .place = {point.ground[0], point.ground[1], point.ground[2]}, .residual = 0.2});
+    all.commit();
+    const Job job({}, newPropertySet(), nullptr);
+    computeDepthMaps(job, city_.get(), nullptr, seen.get(), adjusted.get(), "");
+    const SourceBands depths = shownPixels(Variant(path("frame2.tif.dm")));
+    ASSERT_EQ(depths.count, 2);
+    const GridGeometry grid = depths.shape().grid;
+    EXPECT_EQ(grid.columns, 512);
+    const OwnedPlane first(grid.columns, grid.rows, PT_F32), second(grid.columns, grid.rows, PT_F32);
+    const std::array planes{first.plane(), second.plane()};
+    depths.read({0, 0, double(grid.columns), double(grid.rows)}, planes);
+    const TestBlock::Camera camera = TestBlock::cameraOf(1);
+    for (int i = 0; i < 25; ++i) {
+        const int x = 80 + i % 5 * 80, y = 60 + i / 5 * 60;
+        const Coord pixel = grid.centreOf(x, y);
+        const TestBlock::Place ground = TestBlock::groundAt(camera, pixel.x, -pixel.y);
+        const double truth =
+            std::hypot(ground[0] - camera.centre[0], ground[1] - camera.centre[1], ground[2] - camera.centre[2]);
+        EXPECT_NEAR(planes[1].as<float>().at(x, y), truth, 2) << i;  // hills between the points
+    }
+    const auto before = std::filesystem::last_write_time(path("frame2.tif.dm"));
+    computeDepthMaps(job, city_.get(), nullptr, seen.get(), adjusted.get(), "SKIPEXISTING=true");
+    EXPECT_EQ(std::filesystem::last_write_time(path("frame2.tif.dm")), before);
+    computeDepthMaps(job, city_.get(), nullptr, nullptr, nullptr, "");
+    EXPECT_FALSE(listing().contains("frame2.tif.dm"));
+}
+
+TEST_F(ToolsTest, ShapesOnPhotosBecomeFeatures) {
+    Database base = Database::inMemory();
+    Table drawn = base.createTable("Drawn", {.fields = {{"IShape", FieldType::blob}, {"Name"}, {"ImageURI"}, {"Kind"}},
+                                             .shape = ShapeKind::polygon});
+    Table made = base.createTable("Made", {.fields = {{"Kind"}}, .shape = ShapeKind::polygon, .reference = testMap()});
+    const auto add = [&](const Box2& pixels, const char* name, const char* kind) {
+        const std::string json = toPlainJson(polygonOf(pixels)).dump();
+        drawn.insert({.values = {Blob(json.begin(), json.end()), std::string(name), std::string(), std::string(kind)}});
+    };
+    add({100, 50, 300, 250}, "FRAME2", "roof");
+    add({100, 50, 300, 250}, "no'body", "none");
+    // The ground as it is, so that rays end where they should.
+    const GridGeometry grid{TestBlock::east - 250, TestBlock::north + 250, 1, 1, 500, 500};
+    const OwnedPlane heights(500, 500, PT_F32);
+    heights.plane().valid.fill(0, heights.plane().size(), true);
+    for (int y = 0; y < 500; ++y)
+        for (int x = 0; x < 500; ++x)
+            heights.plane().as<float>().at(x, y) =
+                static_cast<float>(TestBlock::heightAt(grid.centreOf(x, y).x, grid.centreOf(x, y).y));
+    RasterWriter writer(
+        path("dem.tif"), formatNamed("TIFF"),
+        {.columns = 500, .rows = 500, .type = PT_F32, .transform = transformOf(grid), .reference = testMap()});
+    writer.write(0, 0, {&heights.plane(), 1});
+    writer.finish();
+    const Ref<IUnknown> dem = openDataset(path("dem.tif"));
+    projectImageShapes(newTable(drawn).get(), nullptr, Variant(city_), dem.get(), newTable(made).get());
+    ASSERT_EQ(made.count(), 1);
+    const Row row = *made.get(1);
+    EXPECT_EQ(textOf(row.values[0]), "roof");
+    EXPECT_FALSE(row.shape.hasZ());
+    const TestBlock::Camera camera = TestBlock::cameraOf(1);
+    for (const auto& [column, line] : {std::pair(100, 50), {300, 50}, {300, 250}, {100, 250}}) {
+        const TestBlock::Place ground = TestBlock::groundAt(camera, column - 0.5, line - 0.5);
+        EXPECT_TRUE(std::ranges::any_of(
+            row.shape.points, [&](const Coord& p) { return std::hypot(p.x - ground[0], p.y - ground[1]) < 0.3; }))
+            << column << " " << line;
+    }
+    Table nameless =
+        base.createTable("Nameless", {.fields = {{"IShape", FieldType::blob}}, .shape = ShapeKind::polygon});
+    EXPECT_THROW(projectImageShapes(newTable(nameless).get(), nullptr, Variant(city_), nullptr, newTable(made).get()),
+                 Failure);
+}
+
+}  // namespace
+}  // namespace vexa

@@ -1,0 +1,114 @@
+#include "platform/geometry/inverse_distances.h"
+
+#include <algorithm>
+#include <array>
+
+namespace vexa {
+namespace {
+
+constexpr int32_t fewPoints = 16;
+constexpr double farEnough = 4;  // times the radius
+
+}  // namespace
+
+void InverseDistances::Moments::add(Coord d, double weight) {
+    const double square = d.x * d.x + d.y * d.y;
+    const auto times = [&](Complex a) { return Complex{a.re * d.x - a.im * d.y, a.re * d.y + a.im * d.x}; };
+    const auto sum = [](Complex& to, Complex a, double factor) { to.re += a.re * factor, to.im += a.im * factor; };
+    const Complex d1{d.x, d.y}, d2 = times(d1), d3 = times(d2), d4 = times(d3);
+    m00 += weight, m11 += weight * square, m22 += weight * square * square;
+    sum(m10, d1, weight), sum(m20, d2, weight), sum(m30, d3, weight), sum(m40, d4, weight);
+    sum(m21, d1, weight * square), sum(m31, d2, weight * square);
+}
+
+// `u` is one divided by the way from the centre to the place: 1 / |p - d|^2 is a power series of d there.
+double InverseDistances::Moments::at(Complex u, double square) const {
+    const auto next = [&](Complex sum, double re, double im) {  // sum * u + more
+        return Complex{sum.re * u.re - sum.im * u.im + re, sum.re * u.im + sum.im * u.re + im};
+    };
+    Complex sum = next(m40, m30.re, m30.im);
+    sum = next(sum, m20.re + square * m31.re, m20.im + square * m31.im);
+    sum = next(sum, m10.re + square * m21.re, m10.im + square * m21.im);
+    sum = next(sum, 0, 0);
+    return square * (m00 + square * (m11 + square * m22) + 2 * sum.re);
+}
+
+InverseDistances::InverseDistances(const Shape& points) {
+    points_.reserve(points.points.size());
+    for (size_t i = 0; i < points.points.size() && i < points.z.size(); ++i)
+        if (std::isfinite(points.points[i].x + points.points[i].y + points.z[i]))
+            points_.push_back({points.points[i], points.z[i]}), level_ += points.z[i];
+    if (points_.empty()) return;
+    level_ /= static_cast<double>(points_.size());
+    for (Point& point : points_) point.value -= level_;
+    nodes_.reserve(points_.size() / 4 + 1);
+    build(0, static_cast<int32_t>(points_.size()));
+}
+
+int32_t InverseDistances::build(int32_t first, int32_t last) {
+    const auto index = static_cast<size_t>(nodes_.size());
+    const std::span<Point> own(points_.data() + first, static_cast<size_t>(last - first));
+    Node node{.first = first, .last = last};
+    Box2 box;
+    for (const Point& point : own) {
+        box.add(point.place);
+        node.centre.x += point.place.x - own[0].place.x, node.centre.y += point.place.y - own[0].place.y;
+    }
+    const auto count = static_cast<double>(own.size());
+    node.centre = {own[0].place.x + node.centre.x / count, own[0].place.y + node.centre.y / count};
+    for (const Point& point : own) {
+        const Coord d{point.place.x - node.centre.x, point.place.y - node.centre.y};
+        node.radius = std::max(node.radius, std::hypot(d.x, d.y));
+        node.counts.add(d, 1);
+        node.values.add(d, point.value);
+    }
+    nodes_.push_back(node);
+    if (own.size() > fewPoints && node.radius > 0) {
+        const int32_t middle = first + (last - first) / 2;
+        const bool isWide = box.width() > box.height();
+        std::nth_element(own.begin(), own.begin() + (middle - first), own.end(), [&](const Point& a, const Point& b) {
+            return isWide ? a.place.x < b.place.x : a.place.y < b.place.y;
+        });
+        build(first, middle);
+        const int32_t second = build(middle, last);
+        nodes_[index].second = second;
+    }
+    return static_cast<int32_t>(index);
+}
+
+double InverseDistances::at(Coord place, double reach) const {
+    if (nodes_.empty()) return NAN;
+    double weights = 0, sum = 0;
+    std::array<int32_t, 64> open;  // a half of all points each time: no tree is deeper
+    size_t count = 0;
+    open[count++] = 0;
+    while (count > 0) {
+        const int32_t index = open[--count];
+        const Node& node = nodes_[static_cast<size_t>(index)];
+        const double dx = place.x - node.centre.x, dy = place.y - node.centre.y, square = dx * dx + dy * dy;
+        const double nearest = reach + node.radius;
+        if (square > nearest * nearest) continue;
+        const double inner = reach - node.radius;
+        if (square > farEnough * farEnough * node.radius * node.radius && square > 0 && inner > 0 &&
+            square <= inner * inner) {
+            const Moments::Complex u{dx / square, -dy / square};
+            weights += node.counts.at(u, 1 / square);
+            sum += node.values.at(u, 1 / square);
+        } else if (node.second > 0) {
+            open[count++] = node.second;
+            open[count++] = index + 1;
+        } else {
+            for (int32_t i = node.first; i < node.last; ++i) {
+                const Point& point = points_[static_cast<size_t>(i)];
+                const double x = point.place.x - place.x, y = point.place.y - place.y, away = x * x + y * y;
+                if (away == 0) return level_ + point.value;
+                if (away > reach * reach) continue;
+                weights += 1 / away;
+                sum += point.value / away;
+            }
+        }
+    }
+    return level_ + sum / weights;  // not-a-number without any point
+}
+
+}  // namespace vexa
