@@ -47,7 +47,7 @@ void surfaces(const std::string& folder) {
         int cells;
     };
     for (const auto& [own, theirs, cells] :
-         {Case{"", "linear", 1000}, {"IDW", "invdist", 100}, {"IDW", "invdist", 200}}) {
+         {Case{"", "linear", 1000}, {"IDW", "invdist", 200}, {"IDW", "invdist", 1000}}) {
         const auto extent = newEnvelope({500000, 5000000, 501000, 5001000});
         const double cell = 1000.0 / cells;
         const std::string output = folder + "/own.tif", other = folder + "/theirs.tif";

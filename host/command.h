@@ -38,6 +38,8 @@ void fillMosaic(const Arguments&);
 void adjustMosaic(const Arguments&);
 void findTiePoints(const Arguments&);
 void findControlPoints(const Arguments&);
+void findStereoPairs(const Arguments&);
+void makeSurface(const Arguments&);
 
 std::string helpOnOperations(const std::vector<std::string>& words);
 std::string helpOnBatches(const std::vector<std::string>& words);

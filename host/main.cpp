@@ -56,6 +56,14 @@ const host::Command commands[] = {
      &host::runOperation, "", &host::helpOnOperations},
     {"stats", "NAME", "compute a raster's statistics and histograms, and keep them with its file",
      &host::computeStatistics},
+    {"stereopairs", "CATALOG.qmd", "find the images of a mosaic dataset that show the ground from two sides",
+     &host::findStereoPairs},
+    {"surface", "POINTS TARGET cellsize=SIZE [KEY=VALUE ...]", "make a raster of the heights between points",
+     &host::makeSurface,
+     "  POINTS                        a LAS file, a folder of such, or an adjusted mosaic dataset\n"
+     "  method=METHOD                 triangles, natural (neighbours) or distances\n"
+     "  fill=RASTER                   heights where there are no points, and around them\n"
+     "  ground=yes                    only of laser points on the ground\n"},
     {"tiepoints", "CATALOG.qmd [KEY=VALUE ...]",
      "find points that several images of a mosaic dataset see, for its adjustment", &host::findTiePoints,
      "  ReduceLimit=8192              features of an image that stay\n"

@@ -140,6 +140,20 @@ for i in 1 2 3 4; do "$vexa" mosaic Many.qmd half$i.img >many.$i 2>&1 & made[i]=
 sleep 0.1; kill -INT $stopped; wait $stopped
 for i in 1 2 3 4; do wait ${made[i]} || { echo "a mosaic dataset that several make:"; cat many.$i; wrong=1; }; done
 expect "all images of several" 0 '= 4$' ogrinfo -q Many.qmd -sql "SELECT COUNT(*) FROM QMD_Many_CAT WHERE Name LIKE 'half%'"
+python3 - <<'END'
+import struct
+points = [(x * 500, y * 500, 10000 + x * 100) for x in range(21) for y in range(21)]  # up by 0.2 a metre
+head = bytearray(227)
+head[0:4], head[24:26] = b'LASF', b'\x01\x02'
+struct.pack_into('<HIIBHI', head, 94, 227, 227, 0, 0, 20, len(points))
+struct.pack_into('<12d', head, 131, .01, .01, .01, 500000, 5000000, 0, 500100, 500000, 5000100, 5000000, 120, 100)
+open('points.las', 'wb').write(bytes(head) + b''.join(struct.pack('<3i8x', *p) for p in points))
+END
+expect "a surface of points" 0 'surface.tif' "$vexa" surface points.las surface.tif cellsize=2
+expect "its height" 0 '^ *110\.(2|1999)' gdallocationinfo -valonly surface.tif 25 9
+expect "a surface without cells" 2 'how large the cells are' "$vexa" surface points.las x.tif
+expect "a surface without points" 1 'no adjusted points' "$vexa" surface City.qmd x.tif cellsize=2
+expect "images side by side" 0 '0 pairs' "$vexa" stereopairs City.qmd
 cat > sum.qfr <<'END'
 {"type": "FunctionTemplate", "function": {"type": "ArithmeticFunction"}, "arguments": {"type": "ArithmeticFunctionArguments", "arguments": [
   {"name": "Raster", "value": [{"kind": 13, "object": {"type": "RasterDatasetName", "name": "ramp.tif", "workspaceName": {"type": "WorkspaceName", "pathName": "."}}}]},

@@ -87,7 +87,7 @@ void computeDepthMaps(const Job& job, IUnknown* source, IQueryFilter* filter, IT
     if (!tiePoints || !solutionPoints) fail(E_INVALIDARG, "Depths need the tie points and what became of them.");
     const CatalogImages images(source, filter);
     const PointTable seen(tiePoints, {"PointID", "V1", "V2"});
-    const SolutionPointTable adjusted(solutionPoints, {"ImageID", "PointID"});
+    const SolutionPointTable adjusted(solutionPoints, {"ImageID", "PointID", "Status", "Residual"});
     const SpatialReference& map = adjusted.table().schema().reference;
     const AdjustmentOptions options(text);
     double most = options.number("maxResidual", 5);

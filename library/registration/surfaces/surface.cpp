@@ -87,7 +87,7 @@ std::vector<std::string> filesAt(const std::string& path) {
 }
 
 // One point a cell, in the middle of those that lie in it: more would say nothing to the surface.
-Cloud laserPoints(const SurfaceToMake& asked) {
+Cloud laserPoints(const SurfaceToMake& asked, RasterStatusHelper& status) {
     std::string path;
     Cloud cloud;
     if (const auto element = queryAs<IDataElement>(asked.points)) {
@@ -118,9 +118,11 @@ Cloud laserPoints(const SurfaceToMake& asked) {
         double x = 0, y = 0, z = 0, count = 0;
     };
     std::unordered_map<int64_t, Sum> cells;
+    uint64_t seen = 0;
     for (const LasFile& file : clouds) {
         if (!needed.touches(file.extent())) continue;
         file.read([&](const LasPoint& point) {
+            if (++seen % 65536 == 0) status.FireSteps(0);  // somebody may want to stop
             const auto& [x, y, z] = point.place;
             const bool isWanted = asked.isTerrain
                                       ? point.kind == LasPoint::ground || point.kind == LasPoint::keyPoint
@@ -243,7 +245,10 @@ Ref<IDataset> interpolateSurface(const Job& job, const SurfaceToMake& asked) {
     if (!format) fail(E_INVALIDARG, "There is no format of rasters for " + asked.name + ".");
     if (!(asked.cellWidth > 0 && asked.cellHeight > 0)) fail(E_INVALIDARG, "The surface's cells have no size.");
 
-    const Cloud cloud = queryAs<IFeatureClass>(asked.points) ? adjustedPoints(asked) : laserPoints(asked);
+    RasterStatusHelper status(job.cancel);
+    status.FireStart(1000);
+    const Cloud cloud = queryAs<IFeatureClass>(asked.points) ? adjustedPoints(asked)
+                                                             : cancellable([&] { return laserPoints(asked, status); });
     if (!(cloud.extent.width() > 0 && cloud.extent.height() > 0))
         fail(E_INVALIDARG, "The points of the surface cover no area.");
     const auto method = equalNoCase(asked.interpolation, "IDW")                ? SurfaceInverseDistance
@@ -258,9 +263,8 @@ Ref<IDataset> interpolateSurface(const Job& job, const SurfaceToMake& asked) {
 
     const std::string path = pathIn(*format, wanted);
     CopyOptions options;
-    if (format->driver == "GTiff") options.options = {"BLOCKXSIZE=1024", "BLOCKYSIZE=1024"};
-    RasterStatusHelper status(job.cancel);
-    status.FireStart(1000);
+    if (format->driver == "GTiff" && std::min(grid.columns, grid.rows) >= 1024)
+        options.options = {"BLOCKXSIZE=1024", "BLOCKYSIZE=1024"};
     options.progress = [&](double done) {
         status.FirePosition(static_cast<int64_t>(done * 1000));
         return true;

@@ -3,6 +3,7 @@
 #include "platform/com/attach.h"
 #include "platform/core/file.h"
 #include "platform/core/json.h"
+#include "platform/core/path.h"
 #include "platform/geometry/shape_json.h"
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_store/raster_input.h"
@@ -121,6 +122,49 @@ TEST_F(ToolsTest, ProgramsAreToldWhatToDo) {
     EXPECT_EQ(json["images"][1]["iid"], 9);
     EXPECT_FALSE(json["images"][1]["XF"].contains("focalLength"));
     EXPECT_TRUE(std::filesystem::is_empty(path(folder)));
+}
+
+// From pairs to scenes, by programs that only make what they are asked for.
+TEST_F(ToolsTest, EachStageFindsWhatTheLastOneMade) {
+    const Job job({}, newPropertySet(), nullptr);
+    computeStereoPairs(job, city_.get(), nullptr, {.minimumAngle = 5});
+    const std::string products = path("products");
+    for (const char* name : {"GenerateDSM", "FuseDSM", "FilterDSM", "TextureDSM", "GenerateMesh"})
+        replaceFile(path("bin/") + name, "#!/bin/sh\ntouch \"$(sed -n 's/^ \"path\": \"\\(.*\\)\",$/\\1/p' \"$1\")\"\n",
+                    0755);
+    const Ref<ISpatialReference> map = newReference(testMap());
+    const auto run = [&](const char* stage, const std::string& method = {}) {
+        return runSurfaceStage(job, stage,
+                               {.mosaic = city_.get(),
+                                .filter = nullptr,
+                                .folder = products,
+                                .name = "City",
+                                .reference = map.get(),
+                                .cellSize = 0.5,
+                                .options = {},
+                                .tileWidth = 100,
+                                .tileHeight = 100,
+                                .method = method});
+    };
+    const auto count = [&](const std::string& pattern) {
+        int found = 0;
+        for (const auto& entry : std::filesystem::directory_iterator(products))
+            found += matchesFilter(entry.path().filename().string(), pattern);
+        return found;
+    };
+    EXPECT_EQ(run("GenerateDSM", "SGM"), S_FALSE);
+    EXPECT_GE(count("City_pair_*.las"), 2);
+    run("FuseDSM");
+    const int tiles = count("City_*_f.las");
+    EXPECT_GE(tiles, 2);
+    run("TextureDSM");
+    EXPECT_EQ(count("*.i3s"), tiles);
+    EXPECT_EQ(count("City_*_f.las"), 0);
+    run("FuseDSM");
+    run("FilterDSM");
+    EXPECT_EQ(count("*.las") - count("City_pair_*.las"), tiles);
+    EXPECT_EQ(run("GenerateMesh"), S_FALSE);
+    EXPECT_GE(count("*.i3s"), tiles);
 }
 
 TEST_F(ToolsTest, AnEngineReconstructs) {

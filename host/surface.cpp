@@ -1,0 +1,82 @@
+// Which images of a mosaic dataset make stereo pairs, and heights between points as a raster.
+#include "host/bands.h"
+#include "host/bar.h"
+#include "host/interrupt.h"
+#include "host/registration_tables.h"
+#include "host/rows.h"
+
+#include <vexa/raster_dataset.h>
+
+#include <cstdio>
+#include <cstdlib>
+#include <map>
+
+namespace host {
+using namespace vexa;
+
+void findStereoPairs(const Arguments& arguments) {
+    if (arguments.words.size() != 1) throw Usage("one mosaic dataset is needed");
+    const RegistrationTables tables(arguments.words[0]);
+    Ref<ITable> pairs;
+    check(tables.mosaic()->get_StereoTable(pairs.out()), "opening the stereo pairs");
+    const EarlierRows earlier(pairs);
+    {
+        constexpr double leastAngle = 5, mostAngle = 80, leastOverlap = 0.3;
+        Interrupt interrupt;
+        const Bar bar;
+        check(create<IImageOperation>(classes::ImageRegistration)
+                  ->ComputeStereoPairs(tables.mosaic().get(), nullptr, leastAngle, mostAngle, leastOverlap, 0, 0, 0,
+                                       nullptr, VARIANT_FALSE, &interrupt),
+              "finding stereo pairs");
+    }
+    earlier.remove();
+    std::printf(arguments.json ? "{\"pairs\": %lld}\n" : "%lld pairs of images show the ground from two sides\n",
+                static_cast<long long>(countOf(pairs.get(), "")));
+}
+
+void makeSurface(const Arguments& arguments) {
+    if (arguments.words.size() < 2) throw Usage("points and a new raster are needed");
+    const std::string &source = arguments.words[0], &target = arguments.words[1];
+    std::map<std::string, std::string> options{
+        {"cellsize", ""}, {"method", "triangles"}, {"fill", ""}, {"ground", "no"}};
+    for (size_t i = 2; i < arguments.words.size(); ++i) {
+        const std::string& word = arguments.words[i];
+        const size_t equals = word.find('=');
+        const auto option = options.find(word.substr(0, equals));
+        if (equals == std::string::npos || option == options.end())
+            throw Usage("\"" + word + "\" is none of the options");
+        option->second = word.substr(equals + 1);
+    }
+    const std::map<std::string, const char*> methods{
+        {"triangles", "TRIANGULATION"}, {"natural", "NATURAL_NEIGHBOR"}, {"distances", "IDW"}};
+    const auto method = methods.find(options["method"]);
+    if (method == methods.end()) throw Usage("method is one of triangles, natural, distances");
+    char* end = nullptr;
+    const double cell = std::strtod(options["cellsize"].c_str(), &end);
+    if (!(cell > 0) || *end) throw Usage("cellsize=SIZE tells how large the cells are");
+
+    Ref<IUnknown> points;
+    if (source.ends_with(".qmd")) {
+        points = RegistrationTables(source).find(RegistrationTables::solutionPoints);
+        if (!points) throw std::runtime_error("there are no adjusted points yet: `vexa adjust` makes them");
+    } else {
+        const auto place = create<IPropertySet>(classes::PropertySet);
+        const Bstr text(source);
+        VARIANT path{};
+        path.vt = VT_BSTR, path.text = text;
+        check(place->SetProperty(Bstr("path"), path), "naming the points");
+        points = place;
+    }
+    const Ref<IRasterDataset> fill = options["fill"].empty() ? nullptr : openRaster(options["fill"]);
+    Ref<IDataset> surface;
+    Interrupt interrupt;
+    const Bar bar;
+    check(create<IImageOperation>(classes::ImageRegistration)
+              ->InterpolateDSM(Bstr(target), nullptr, points.get(), cell, cell, 0, 0, 0, nullptr, fill.get(),
+                               options["ground"] == "yes" ? VARIANT_TRUE : VARIANT_FALSE, Bstr(method->second), 255,
+                               &interrupt, surface.out()),
+          "making " + target);
+    std::printf(arguments.json ? "{\"target\": %s}\n" : "%s\n", (arguments.json ? quoted(target) : target).c_str());
+}
+
+}  // namespace host
