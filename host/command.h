@@ -36,6 +36,7 @@ void runBatch(const Arguments&);
 void runOperation(const Arguments&);
 void fillMosaic(const Arguments&);
 void adjustMosaic(const Arguments&);
+void alignImage(const Arguments&);
 void findTiePoints(const Arguments&);
 void findControlPoints(const Arguments&);
 void findStereoPairs(const Arguments&);

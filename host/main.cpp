@@ -12,6 +12,8 @@ namespace {
 const host::Command commands[] = {
     {"adjust", "CATALOG.qmd [--undo]", "put the images of a mosaic dataset where the ground is, or back",
      &host::adjustMosaic, "It goes by the points that `vexa tiepoints` has found, and by control points among them.\n"},
+    {"align", "IMAGE REFERENCE", "put an image that lies wrong, or nowhere, where another one shows the same ground",
+     &host::alignImage, "Its pixels stay as they are; the place is kept beside the file.\n"},
     {"batch", "COMMANDS.json [WORKERS]", "run the commands in a file on all cores and tell what each answered",
      &host::runBatch,
      "  COMMANDS.json                 [{\"command\": \"BuildPyramids\", \"Raster\": \"a.tif\", \"Levels\": 4}, ...]\n"

@@ -57,6 +57,15 @@ echo '[{"command": "BuildPyramids", "Raster": "ramp.tif"}, {"command": "SplitRas
 expect "a batch with a raster that is too small for pyramids" 0 'BuildPyramids: too small' "$vexa" batch batch.json
 expect "a batch tells what it made" 0 "SplitRaster: $folder/tile1.tif" bash -c 'sed -i "s/\"BaseName\"/\"Counter\": 1, &/" batch.json; "$0" batch batch.json' "$vexa"
 expect "a tile of a batch, by its corners" 0 'Size is 20, 20' gdalinfo tile0.tif
+
+# A map with spots, and a part of it that nobody has placed.
+python3 -c 'import random, sys; random.seed(4); sys.stdout.buffer.write(random.randbytes(3600))' > spots.bil
+printf 'NROWS 60\nNCOLS 60\nNBANDS 1\nNBITS 8\n' > spots.hdr
+gdal_translate -q -outsize 480 480 -r cubic -a_srs EPSG:32633 -a_ullr 500000 5500480 500480 5500000 spots.bil map.tif || exit 1
+gdal_translate -q -srcwin 100 80 300 300 -co PROFILE=BASELINE map.tif piece.tif && rm -f piece.tif.aux.xml || exit 1
+expect "an image that lies nowhere" 0 'lies in (500100|500099.9).* (5500100|5500099.9)' "$vexa" align piece.tif map.tif
+expect "an image that shows something else" 1 'Nothing that one image shows' "$vexa" align ramp.tif map.tif
+
 echo '[{"command": "Test", "Message": "done", "Duration": 0}, {"command": "Test", "Duration": 60000}]' > batch.json
 expect "a stopped batch tells what was done" 1 'Test: done' timeout --preserve-status -s INT 2 "$vexa" batch batch.json 1
 expect "a batch tells what commands take" 0 'BuildPyramids Raster .*Levels:number' "$vexa" batch --help

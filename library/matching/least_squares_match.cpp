@@ -75,7 +75,8 @@ std::optional<Spot> settle(const Piece& piece, const GrayImage& to, Coord start,
     const double half = terms.half;
     // Pixel (u, v) of the piece lies at (w0 + w1 u + w2 v, w3 + w4 u + w5 v) and has there w6 + w7 times its value.
     Eigen::Matrix<double, 8, 1> way;
-    way << start.x, half, 0, start.y, 0, half, 0, 1;
+    const Affine& shape = terms.shape;
+    way << start.x, half * shape.a, half * shape.b, start.y, half * shape.d, half * shape.e, 0, 1;
     const auto sampled = [&](const Piece::Pixel& pixel) {
         return sampleAt(to, way(0) + way(1) * pixel.x + way(2) * pixel.y, way(3) + way(4) * pixel.x + way(5) * pixel.y);
     };

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "matching/correlation.h"
+#include "platform/geometry/planar.h"
 
 #include <optional>
 
@@ -12,6 +13,7 @@ struct LeastSquaresTerms {
     int32_t half = 10;        // of the piece, besides the pixel in its middle
     double tolerance = 0.01;  // pixels; smaller steps are none
     double farthest = 4;      // pixels from the start; further away lies something else
+    Affine shape;             // how the piece is turned and stretched there, as far as known; its shift doesn't count
     int32_t rings = 0;        // how many squares of starts around the estimate, 3 pixels apart, are tried too
 };
 

@@ -302,12 +302,11 @@ std::optional<Table> MosaicStore::colorCorrection() const {
 }
 
 void MosaicStore::createColorCorrection() {
-    Table made = base_.createTable(
-        tableName("CCA"), {.fields = {{.name = "Raster", .type = FieldType::raster, .alias = "Raster"},
-                                      {.name = "ASSOCOBJECTID", .type = FieldType::integer, .alias = "Associated OID"},
-                                      {.name = "Name"},
-                                      {.name = "PreStOrGammaTableBlob", .type = FieldType::blob}}});
-    made.addIndex("ASSOCOBJECTID");  // rows are long, and each image looks for its own
+    base_.createTable(tableName("CCA"),
+                      {.fields = {{.name = "Raster", .type = FieldType::raster, .alias = "Raster"},
+                                  {.name = "ASSOCOBJECTID", .type = FieldType::integer, .alias = "Associated OID"},
+                                  {.name = "Name"},
+                                  {.name = "PreStOrGammaTableBlob", .type = FieldType::blob}}});
 }
 
 ItemRecord MosaicStore::item(int64_t id) const {

@@ -170,13 +170,44 @@ public:
     }
 
     // Images against each other, and points measured by hand
-    HRESULT RegisterImagePair(IRaster*, IRaster*, IImageMatchPoints**) override { return E_NOTIMPL; }
-    HRESULT RegisterImageToImages(IRaster*, IArray*, IImageMatchPoints**) override { return E_NOTIMPL; }
-    HRESULT DetectHarrisCorners(IUnknown*, IPoint*, IImageFeaturePoint**) override { return E_NOTIMPL; }
-    HRESULT MatchImagePatch(IRaster*, IRaster*, IImageMatchPoints*) override { return E_NOTIMPL; }
-    HRESULT RegisterRaster(IRaster*, IRaster*, BSTR, int32_t, BSTR, BSTR) override { return E_NOTIMPL; }
-    HRESULT RemoveBlunders(IPointCollection*, IPointCollection*, int32_t, double, IPointCollection**) override {
-        return E_NOTIMPL;
+    HRESULT RegisterImagePair(IRaster* first, IRaster* second, IImageMatchPoints** matches) override {
+        if (!matches) return E_POINTER;
+        return guarded([&] { return give(matches, registerImages(job(), first, {Ref<IUnknown>(second)})); });
+    }
+    HRESULT RegisterImageToImages(IRaster* first, IArray* others, IImageMatchPoints** matches) override {
+        if (!matches) return E_POINTER;
+        if (!others) return E_INVALIDARG;
+        return guarded([&] { return give(matches, registerImages(job(), first, objectsOf<IUnknown>(others))); });
+    }
+    HRESULT DetectHarrisCorners(IUnknown* raster, IPoint* location, IImageFeaturePoint** corner) override {
+        if (!corner) return E_POINTER;
+        return guarded([&] {
+            const auto found = detectCorner(job(), raster, location);
+            return found ? give(corner, found) : static_cast<HRESULT>(0xFFFFFFFF);
+        });
+    }
+    HRESULT MatchImagePatch(IRaster* pattern, IRaster* searched, IImageMatchPoints* matches) override {
+        if (!pattern || !searched || !matches) return E_INVALIDARG;
+        if (settings_.matchMethod != LeastSquaresMatching && settings_.matchMethod != TemplateMatching) return S_FALSE;
+        return guarded([&] { matchImagePatch(job(), pattern, searched, matches); });
+    }
+    HRESULT RegisterRaster(IRaster* raster, IRaster* reference, BSTR mode, int32_t order, BSTR linkSource,
+                           BSTR residualFile) override {
+        if (!raster || !mode) return E_INVALIDARG;
+        const auto text = [](BSTR given) { return given ? bstrToUtf8(given) : std::string(); };
+        return guarded([&] {
+            registerRaster(job(), Ref(raster), Ref(reference),
+                           {text(mode), order, text(linkSource), text(residualFile)});
+        });
+    }
+    HRESULT RemoveBlunders(IPointCollection* from, IPointCollection* to, int32_t order, double mostRMS,
+                           IPointCollection** removed) override {
+        if (removed) *removed = nullptr;
+        return guarded([&] {
+            const auto found = removeBlunders(job(), from, to, order, mostRMS);
+            if (removed && found) check(give(removed, found));
+            return found ? S_OK : S_FALSE;
+        });
     }
     HRESULT LocateTiePoints(IArray* images, ILongArray* ids, IPoint* anchor, IArray** tiePoints) override {
         if (!tiePoints) return E_POINTER;

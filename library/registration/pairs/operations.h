@@ -8,6 +8,34 @@
 namespace vexa {
 
 struct IArray;
+struct IPointCollection;
+struct IRaster;
+
+// What one raster shows, found in others, wherever it lies within reach. Places are in its own reference, or in that of the first
+// other one where it has none. Raises E_FAIL when nothing is found; of several others it is enough to find something in one.
+Ref<IImageMatchPoints> registerImages(const Job& job, IRaster* first, const std::vector<Ref<IUnknown>>& others);
+
+// Gives a raster the place that links tell: those of a file or a table, or else what a reference shows, too. The new place is
+// kept with its dataset, unless the mode is "CREATE_LINKS"; "RESET" takes it back. S_FALSE and S_OK as hosts see them.
+struct RegisterTerms {
+    std::string mode;
+    int32_t order = 1;  // as IRasterGeometryProc::Warp; -5 and -6 fit a sensor's own place
+    std::string linkSource, residualFile;
+};
+void registerRaster(const Job& job, const Ref<IRaster>& raster, const Ref<IRaster>& reference,
+                    const RegisterTerms& terms);
+
+// Takes wrong links out of both lists and gives the sources of those; null when the order names no kind of transform that this
+// can be told by, or the limit is none.
+Ref<IPointCollection> removeBlunders(const Job& job, IPointCollection* from, IPointCollection* to, int32_t order,
+                                     double mostRMS);
+
+// Moves the second places of matches to where the other raster shows just what the first one does. Least squares refine all, and
+// leave those alone that they can't tell; a plain search looks for the first match only.
+void matchImagePatch(const Job& job, IRaster* pattern, IRaster* searched, IImageMatchPoints* matches);
+
+// The strongest corner next to a place; null when there is none.
+Ref<IImageFeaturePoint> detectCorner(const Job& job, IUnknown* raster, IPoint* location);
 
 // The first image shows the point; the answer is a tie point for each image that shows it too, that of the first one in front.
 // They need a sensor's model.

@@ -1,0 +1,63 @@
+// Puts an image that lies wrong where another one shows the same ground.
+#include <vexa/image_registration.h>
+#include <vexa/raster_geometry.h>
+
+#include "host/bar.h"
+
+#include <cstdio>
+
+namespace host {
+
+using namespace vexa;
+
+namespace {
+
+Ref<IRaster> rasterAt(const std::string& path) {
+    const auto dataset = create<IRasterDataset>(classes::RasterDataset);
+    Ref<IRaster> raster;
+    check(dataset->OpenFromFile(Bstr(path)), "opening " + path);
+    check(dataset.query<IRasterDataset2>()->CreateFullRaster(raster.out()), "opening " + path);
+    return raster;
+}
+
+Ref<ISpatialReference> referenceOf(const Ref<IRaster>& raster) {  // null when nobody knows it
+    Ref<ISpatialReference> reference;
+    check(raster.query<IRasterProps>()->get_SpatialReference(reference.out()), "reading the reference");
+    return reference && !reference.query<IUnknownCoordinateSystem>() ? reference : nullptr;
+}
+
+Ref<IPointCollection> cornersOf(const Ref<IRaster>& raster) {
+    Ref<IEnvelope> extent;
+    double west = 0, south = 0, east = 0, north = 0;
+    check(raster.query<IRasterProps>()->get_Extent(extent.out()), "reading the extent");
+    check(extent->QueryCoords(&west, &south, &east, &north), "reading the extent");
+    const auto corners = create<IPointCollection>(classes::Multipoint);
+    const WKSPoint points[]{{west, north}, {east, north}, {east, south}, {west, south}};
+    check(corners->AddPoints(4, points), "reading the extent");
+    check(corners.query<IGeometry>()->putref_SpatialReference(referenceOf(raster).get()), "reading the extent");
+    return corners;
+}
+
+}  // namespace
+
+void alignImage(const Arguments& arguments) {
+    if (arguments.words.size() != 2) throw Usage("an image and a reference are needed");
+    const Ref<IRaster> image = rasterAt(arguments.words[0]), reference = rasterAt(arguments.words[1]);
+    if (!referenceOf(image) && referenceOf(reference))
+        check(create<IRasterGeometryProc>(classes::RasterGeometryProc)
+                  ->Warp(cornersOf(image).get(), cornersOf(reference).get(), 1, image.get()),
+              "laying the image over the reference");
+    const Bar bar;
+    check(create<IImageRegistration2>(classes::ImageRegistration)
+              ->RegisterRaster(image.get(), reference.get(), Bstr("ALIGN"), 1, nullptr, nullptr),
+          "aligning the image");
+    Ref<IEnvelope> extent;
+    double west = 0, south = 0, east = 0, north = 0;
+    check(image.query<IRasterProps>()->get_Extent(extent.out()), "reading the extent");
+    check(extent->QueryCoords(&west, &south, &east, &north), "reading the extent");
+    std::printf(arguments.json ? "{\"xmin\": %.15g, \"ymin\": %.15g, \"xmax\": %.15g, \"ymax\": %.15g}\n"
+                               : "the image now lies in %.15g %.15g %.15g %.15g\n",
+                west, south, east, north);
+}
+
+}  // namespace host

@@ -1,0 +1,232 @@
+#include "registration/pairs/register_pair.h"
+
+#include <vexa/raster.h>
+
+#include "matching/corners.h"
+#include "matching/least_squares_match.h"
+#include "matching/match_features.h"
+#include "matching/robust_fit.h"
+#include "matching/sift.h"
+#include "platform/com/error.h"
+#include "platform/com/variant.h"
+#include "platform/core/progress.h"
+#include "platform/core/record.h"
+#include "platform/geometry/objects.h"
+#include "platform/geometry/projection.h"
+#include "registration/base/gray_band.h"
+
+namespace vexa {
+namespace {
+
+using Source = std::shared_ptr<const PixelSource>;
+constexpr size_t fewest = 10;  // features that must agree on where the first image lies
+constexpr int32_t chipHalf = 20;
+constexpr double alike = 0.7;
+
+Coord cellOf(const PixelSource& source) { return {source.shape()->grid.cellWidth, source.shape()->grid.cellHeight}; }
+
+// From the map by the first image to the map by the second.
+struct Way {
+    Affine toCells, toMap;  // around a perspective between pixels, whose numbers are of a like size
+    Projective between;
+    Coord operator()(Coord place) const { return toMap(between(toCells(place))); }
+};
+
+Affine cellsOf(const GridGeometry& grid) {
+    return {1 / grid.cellWidth,
+            0,
+            -grid.left / grid.cellWidth - 0.5,
+            0,
+            -1 / grid.cellHeight,
+            grid.top / grid.cellHeight - 0.5};
+}
+
+FeatureSet featuresOf(const PixelSource& source, const CellWindow& part) {
+    SiftTerms terms{.skipLevels = 2, .reduction = SiftTerms::Reduction::peak, .limit = 8000};
+    return extractSift(
+        static_cast<int32_t>(part.columns), static_cast<int32_t>(part.rows),
+        [&](const CellWindow& window) {
+            return readGray(source, 1,
+                            {part.column + window.column, part.row + window.row, window.columns, window.rows});
+        },
+        terms);
+}
+
+struct Coarse {
+    std::vector<MapLink> links;
+    Way way;
+};
+std::optional<Coarse> lookCoarse(const PixelSource& one, const PixelSource& other) {
+    const GridGeometry &here = one.shape()->grid, &there = other.shape()->grid;
+    const CellWindow all{0, 0, here.columns, here.rows};
+    const Box2 extent = here.extent();
+    const CellWindow near =
+        there.window(extent.grown(extent.width() / 2, extent.height() / 2)).common({0, 0, there.columns, there.rows});
+    if (near.isEmpty()) return std::nullopt;
+    std::vector<PlacePair> pairs;
+    for (const FeatureMatch& match : matchFeatures(featuresOf(one, all), featuresOf(other, near),
+                                                   {.distanceRatio = 0.6, .bothWays = true, .tolerance = std::nullopt}))
+        pairs.push_back({{match.from.column, match.from.row},
+                         {match.to.column + double(near.column), match.to.row + double(near.row)}});
+    const auto fit = robustFit<PerspectiveModel>(pairs, 3);
+    if (!fit || fit->count < fewest) return std::nullopt;
+    Coarse found{{}, {cellsOf(here), cellsOf(there).inverse(), fit->model.way}};
+    const Affine back = found.way.toCells.inverse();
+    for (size_t i = 0; i < pairs.size(); ++i)
+        if (fit->fits[i]) found.links.push_back({back(pairs[i].from), found.way.toMap(pairs[i].to), alike});
+    return found;
+}
+
+Coord placeOf(const GridGeometry& grid, const CellWindow& window, Coord pixel) {
+    return {grid.left + (static_cast<double>(window.column) + pixel.x + 0.5) * grid.cellWidth,
+            grid.top - (static_cast<double>(window.row) + pixel.y + 0.5) * grid.cellHeight};
+}
+
+// One piece of the first image: its corners are looked for around where they should be.
+void matchPiece(const PixelSource& one, const PixelSource& other, const CellWindow& piece, const Way& way,
+                int32_t radius, std::vector<MapLink>& links) {
+    const GridGeometry here = one.shape()->grid, there = other.shape()->grid;
+    const auto across = [&](Coord pixel) {  // from pixels of the piece to those of the other image
+        const Coord cells = there.cellsAt(way(placeOf(here, piece, pixel)));
+        return Coord{cells.x - 0.5, cells.y - 0.5};
+    };
+    Box2 seen;
+    const double width = double(piece.columns), height = double(piece.rows), more = radius + chipHalf;
+    for (const Coord corner :
+         {Coord{-more, -more}, {width + more, -more}, {-more, height + more}, {width + more, height + more}}) {
+        const Coord at = across(corner);
+        if (!std::isfinite(at.x + at.y)) return;
+        seen.add(at);
+    }
+    if (seen.width() > 4 * (width + 2 * more) || seen.height() > 4 * (height + 2 * more)) return;
+    const CellWindow part{static_cast<int64_t>(std::floor(seen.xMin)) - 2,
+                          static_cast<int64_t>(std::floor(seen.yMin)) - 2, static_cast<int64_t>(seen.width()) + 6,
+                          static_cast<int64_t>(seen.height()) + 6};
+    if (part.common({0, 0, there.columns, there.rows}).isEmpty()) return;
+    const GrayImage image = readGray(one, 1, piece), target = readGray(other, 1, part);
+
+    constexpr int32_t cells = 3;  // a side, with a corner in each
+    std::array<const Corner*, cells * cells> best{};
+    const std::vector<Corner> corners = findCorners(cornerResponse(image, {.sigma = 2}), 1e-9);
+    for (const Corner& corner : corners) {
+        if (std::min({corner.column, corner.row, image.columns - 1 - corner.column, image.rows - 1 - corner.row}) < 5)
+            continue;
+        const Corner*& place =
+            best[static_cast<size_t>(corner.row * cells / image.rows * cells + corner.column * cells / image.columns)];
+        if (!place) place = &corner;
+    }
+    for (const Corner* corner : best) {
+        if (!corner) continue;
+        const Coord from{double(corner->column), double(corner->row)};
+        const auto local = [&](Coord pixel) {
+            const Coord at = across(pixel);
+            return Coord{at.x - double(part.column), at.y - double(part.row)};
+        };
+        // The other image around the place, turned as the first one lies.
+        const Coord middle = local(from), right = local({from.x + 1, from.y}), down = local({from.x, from.y + 1});
+        const Affine shape{right.x - middle.x, down.x - middle.x, middle.x,
+                           right.y - middle.y, down.y - middle.y, middle.y};
+        const int32_t side = 2 * (chipHalf + radius) + 1;
+        GrayImage turned(side, side);
+        for (int32_t y = 0; y < side; ++y)
+            for (int32_t x = 0; x < side; ++x) {
+                const Coord at = shape({double(x - side / 2), double(y - side / 2)});
+                turned.row(y)[x] = target.at(std::llround(at.x), std::llround(at.y));
+            }
+        const GrayImage chip =
+            image.part({corner->column - chipHalf, corner->row - chipHalf, 2 * chipHalf + 1, 2 * chipHalf + 1});
+        const Spot spot = findPattern(chip, turned);
+        if (!(spot.correlation > 0.5)) continue;
+        const Coord start = shape({spot.column - radius, spot.row - radius});
+        const auto exact = LeastSquaresMatch(image, from, target, start, {.half = 12, .shape = shape});
+        if (!exact || exact->correlation < alike) continue;
+        links.push_back(
+            {placeOf(here, piece, from), placeOf(there, part, {exact->column, exact->row}), exact->correlation});
+    }
+}
+
+}  // namespace
+
+Source shownIn(IRaster* raster, const SpatialReference& map, Coord cell) {
+    if (!raster) fail(E_INVALIDARG, "There is no raster.");
+    const auto own = copyOf(Ref(raster));
+    const auto props = own.query<IRasterProps>();
+    if (own.get() == raster || !props) fail(E_INVALIDARG, "The raster can't be shown in another way.");
+    Ref<IEnvelope> extent;
+    Ref<ISpatialReference> reference;
+    check(props->get_SpatialReference(reference.out()));
+    if (map.isKnown() && systemOf(reference.get()).isKnown() && !(systemOf(reference.get()) == map))
+        check(props->put_SpatialReference(newReference(map).get()));
+    check(own->put_ResampleMethod(ResampleBilinear));
+    if (cell.x > 0 && cell.y > 0) {
+        check(props->get_Extent(extent.out()));
+        const GridGeometry grid = GridGeometry::fitted(boxOf(extent.get()), cell.x, cell.y);
+        check(props->put_Width(grid.columns));
+        check(props->put_Height(grid.rows));
+        check(props->put_Extent(newEnvelope(grid.extent(), map.isKnown() ? newReference(map).get() : nullptr).get()));
+    }
+    return grayBand(Variant(own));
+}
+
+std::vector<MapLink> matchImages(IRaster* first, IRaster* second, const SpatialReference& map, const PairTerms& terms) {
+    Source one = shownIn(first, map), other = shownIn(second, map);
+    const Box2 a = one->shape()->grid.extent(), b = other->shape()->grid.extent();
+    Coord cell = cellOf(*one), cellThere = cellOf(*other);
+
+    std::optional<Coarse> coarse;
+    double coarser = 1;
+    if (terms.looksCoarse) {
+        // Each in cells of its own: how large the first one's are is as uncertain as its place.
+        const auto cellFor = [&](const Box2& area, Coord own, int32_t most) {
+            const double factor = std::max({area.width() / own.x / most, area.height() / own.y / most, 1.0});
+            coarser = std::max(coarser, factor);
+            return terms.coarseCell.x > 0 ? terms.coarseCell : Coord{own.x * factor, own.y * factor};
+        };
+        const Box2 near = a.grown(a.width() / 2, a.height() / 2).common(b);
+        if (!near.isEmpty())
+            coarse = lookCoarse(*shownIn(first, map, cellFor(a, cell, 2 * terms.blockSize)),
+                                *shownIn(second, map, cellFor(near, cellThere, 4 * terms.blockSize)));
+        if (coarse && terms.coarseIsEnough) return std::move(coarse->links);
+    }
+    const Way way = coarse ? coarse->way : Way{};
+    const int32_t radius = coarse              ? static_cast<int32_t>(3 * coarser) + 3
+                           : terms.expand >= 0 ? terms.expand
+                                               : terms.blockSize / 4;
+
+    // Only what both show is of use, in cells that are equally large on the ground: the finer ones of the two would say no more.
+    Box2 shared;
+    for (int32_t y = 0; y <= 32; ++y)
+        for (int32_t x = 0; x <= 32; ++x)
+            if (const Coord place{a.xMin + a.width() * x / 32, a.yMin + a.height() * y / 32}; b.contains(way(place)))
+                shared.add(place);
+    if (shared.isEmpty()) fail(E_FAIL, "The images show no ground in common.");
+    const Coord middle = shared.centre(), at = way(middle), right = way({middle.x + cell.x, middle.y}),
+                up = way({middle.x, middle.y + cell.y});
+    const double size = std::sqrt(std::fabs((right.x - at.x) * (up.y - at.y) - (right.y - at.y) * (up.x - at.x))),
+                 factor = std::max(std::sqrt(cellThere.x * cellThere.y) / size, 1.0);
+    if (!std::isfinite(factor)) fail(E_FAIL, "The images show no ground in common.");
+    if (factor > 1) one = shownIn(first, map, {cell.x * factor, cell.y * factor});
+    if (const double there = size * factor / std::sqrt(cellThere.x * cellThere.y); there > 1)
+        other = shownIn(second, map, {cellThere.x * there, cellThere.y * there});
+
+    const GridGeometry grid = one->shape()->grid;
+    const CellWindow area = grid.window(shared).common({0, 0, grid.columns, grid.rows});
+    const auto side = static_cast<int32_t>(std::max(std::sqrt(double(terms.blockCount)), 1.0));
+    const int64_t width = std::min<int64_t>(area.columns / side, terms.blockSize),
+                  height = std::min<int64_t>(area.rows / side, terms.blockSize);
+    RasterStatusHelper status;
+    status.FireStart(side * side);
+    std::vector<MapLink> links;
+    for (int32_t row = 0; row < side && width > 16 && height > 16; ++row)
+        for (int32_t column = 0; column < side; ++column) {
+            matchPiece(*one, *other,
+                       {area.column + area.columns * (2 * column + 1) / (2 * side) - width / 2,
+                        area.row + area.rows * (2 * row + 1) / (2 * side) - height / 2, width, height},
+                       way, radius, links);
+            status.FireSteps();
+        }
+    if (links.empty()) fail(E_FAIL, "Nothing that one image shows was found in the other.");
+    return links;
+}
+
+}  // namespace vexa

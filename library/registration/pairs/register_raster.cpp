@@ -1,0 +1,342 @@
+// Images against each other: what one shows in another, and the place that it takes from there.
+#include <vexa/function_raster.h>
+#include <vexa/raster_geometry.h>
+
+#include "command/commander.h"
+#include "command/new_command.h"
+#include "command/open_input.h"
+#include "matching/corners.h"
+#include "matching/least_squares_match.h"
+#include "platform/com/text.h"
+#include "platform/function_rasters/foreach_dataset.h"
+#include "platform/geometry/objects.h"
+#include "platform/geometry/projection.h"
+#include "platform/raster_store/raster_input.h"
+#include "registration/base/apply_adjustment.h"
+#include "registration/base/point_table.h"
+#include "registration/pairs/links.h"
+#include "registration/pairs/operations.h"
+#include "registration/pairs/register_pair.h"
+#include "registration/tie_points/matched_image.h"
+#include "xform/control_points.h"
+
+#include <bit>
+#include <cfloat>
+
+namespace vexa {
+namespace {
+
+Ref<ISpatialReference> referenceShown(IRaster* raster) {
+    Ref<ISpatialReference> reference;
+    const auto props = queryAs<IRasterProps>(raster);
+    if (!props) fail(E_INVALIDARG, "There is no raster.");
+    check(props->get_SpatialReference(reference.out()));
+    return reference;
+}
+
+struct FoundLinks {
+    std::vector<MapLink> links;
+    SpatialReference map;
+};
+// In the first raster's reference, where it has one.
+FoundLinks linksBetween(const Job& job, IRaster* first, IRaster* second) {
+    const Args args = job.args();
+    const SpatialReference own = systemOf(referenceShown(first).get()), other = systemOf(referenceShown(second).get());
+    PairTerms terms{.blockSize = job.sampleBlockSize,
+                    .blockCount = job.sampleBlockCount,
+                    .expand = args.number("ExpandDistance", -1),
+                    .looksCoarse = args.flag("DownSampling", true),
+                    .coarseIsEnough = args.flag("Approximation")};
+    if (const Coord cell{args.number("DownSampleX", 0.0), args.number("DownSampleY", 0.0)}; cell.x > 0 && cell.y > 0) {
+        terms.coarseCell = cell;
+        ProjectCellSize(terms.coarseCell.x, terms.coarseCell.y, own, other);
+    }
+    FoundLinks found{matchImages(first, second, other, terms), own.isKnown() ? own : other};
+    if (own.isKnown() && other.isKnown()) {
+        const Projection way(other, own);
+        for (MapLink& link : found.links) link.from = way.apply(link.from), link.to = way.apply(link.to);
+    }
+    return found;
+}
+
+using RasterPair = std::pair<Ref<IRaster>, Ref<IRaster>>;
+// The coloured part and the fine grey one of a pansharpened image; none of any other.
+std::optional<RasterPair> pansharpeningInputs(IUnknown* dataset) {
+    const std::vector<FunctionChain> sharpened = functionsOfClass(dataset, classes::PansharpeningFunction);
+    if (sharpened.size() != 1) return std::nullopt;
+    const auto arguments = sharpened[0].arguments.query<IPansharpeningFunctionArguments>();
+    Ref<IUnknown> colours, fine;
+    check(arguments->get_MultispectralRaster(colours.out()));
+    check(arguments->get_PanchromaticRaster(fine.out()));
+    return RasterPair{rasterBehind(Variant(colours)), rasterBehind(Variant(fine))};
+}
+
+// "City.qmd/City_TiePoints"; nothing for anything else.
+std::optional<Table> tableAt(const std::string& path) {
+    const size_t end = path.find_last_of("/\\");
+    if (end == std::string::npos || !Database::isOne(path.substr(0, end))) return std::nullopt;
+    return Database::ofThread(path.substr(0, end), Database::read).table(path.substr(end + 1));
+}
+
+Links linksInTable(const Table& table, int32_t image, bool isMeasuredInImage) {
+    const PointTable points(table, {"PointID", "V1", "V2"});
+    Links links;
+    for (const PointRow& row : points.all({.where = "ImageID = " + numberText(image) + " AND Status > 0"})) {
+        const auto ground =
+            points.first({.where = "PointID = " + numberText(row.point) + " AND ImageID = 0 AND Status > 0"});
+        const Coord from = isMeasuredInImage ? Coord{row.v1, row.v2} : Coord{row.place.x, row.place.y};
+        if (ground && row.point >= 0 && std::isfinite(from.x + from.y + ground->place.x))
+            links.add(from, {ground->place.x, ground->place.y}, ground->place.z);
+    }
+    return links;
+}
+
+Ref<IPointCollection> collectionOf(const Links& links, const SpatialReference& map) {
+    Shape shape;
+    shape.kind = ShapeKind::multipoint;
+    shape.points = links.to, shape.z = links.heights;
+    return newGeometry(shape, newReference(map).get()).query<IPointCollection>();
+}
+
+void removeWrong(const Job& job, Links& links, int32_t order, double tolerance, bool isLimit,
+                 std::vector<Coord>* removed) {
+    const auto remove = [&](const std::vector<size_t>& wrong) {
+        for (const size_t i : wrong) {
+            if (removed) removed->push_back(links.from[i]);
+            links.remove(i);
+        }
+    };
+    remove(findBlunders(links, order, job.args().number("Sigma", 3.3), tolerance));
+    if (isLimit) remove(findWorst(links, order, tolerance));
+}
+bool isFitted(int32_t order) { return order == -3 || order == -2 || (order >= 1 && order <= 3); }
+
+HRESULT registerByCommand(const Args& args, Variant& result) {
+    const auto dataset = openInput<IRasterDataset2>(args, "Raster");
+    Ref<IRaster> raster, reference;
+    check(dataset->CreateFullRaster(raster.out()));
+    if (const auto other = openDataset(args, "ReferenceRaster").query<IRasterDataset2>();
+        other && args.has("ReferenceRaster"))
+        check(other->CreateFullRaster(reference.out()));
+    const auto parameters = args.object<IPropertySet>("Parameters");
+    const Job job({}, parameters ? parameters : newPropertySet(), nullptr);
+    if (args.number("OID", -1) >= 0) setProperty(job.parameters.get(), "IMAGEID", args.number("OID", -1));
+    registerRaster(
+        job, raster, reference,
+        {args.text("Mode"), args.number("GeoTransformType", 1), args.text("LinkFile"), args.text("OutputLinkFile")});
+    Ref<IName> name;
+    check(dataset.query<IDataset>()->get_FullName(name.out()));
+    result = Variant(name);
+    return S_OK;
+}
+CommandHandler registering{"Register", &registerByCommand,
+                           "Raster [ReferenceRaster Mode GeoTransformType:number LinkFile OutputLinkFile OID:number "
+                           "Parameters]"};
+
+}  // namespace
+
+Ref<IImageMatchPoints> registerImages(const Job& job, IRaster* first, const std::vector<Ref<IUnknown>>& others) {
+    PairMatches all;
+    SpatialReference map = systemOf(referenceShown(first).get());
+    std::string failure = "There is no image to compare with.";
+    for (const Ref<IUnknown>& other : others) {
+        if (!other) continue;
+        try {
+            const FoundLinks found = linksBetween(job, first, rasterBehind(Variant(other)).get());
+            if (!map.isKnown()) map = found.map;
+            for (const MapLink& link : found.links) {
+                const auto row = [&](Coord place) {
+                    return PointRow{
+                        .place = {place.x, place.y, NAN}, .v1 = DBL_MAX, .v2 = DBL_MAX, .score = 1 - link.correlation};
+                };
+                all.matches.push_back({row(link.from), row(link.to)});
+            }
+        } catch (const Failure& problem) {
+            if (problem.code() != E_FAIL) throw;
+            failure = problem.text();
+        }
+    }
+    if (all.matches.empty()) fail(E_FAIL, failure);
+    return newMatchPoints(all, map);
+}
+
+void registerRaster(const Job& job, const Ref<IRaster>& given, const Ref<IRaster>& other, const RegisterTerms& terms) {
+    const auto proc = create<IRasterGeometryProc>(classes::RasterGeometryProc);
+    const auto fits = proc.query<IDatasetXformOps>();
+    Ref<IRaster> raster = given, reference = other;
+    Ref<IRasterDataset> dataset;
+    check(raster.query<IRaster2>()->get_RasterDataset(dataset.out()));
+    const auto store = [&] {
+        if (check(proc->StoreGeoreference(raster.get())) != S_OK)
+            fail(E_FAIL, "The raster has no dataset that could keep its place.");
+    };
+    if (equalNoCase(terms.mode, "RESET")) {
+        if (const auto inputs = pansharpeningInputs(dataset.get())) raster = inputs->first;
+        if (check(fits->RemoveControlPointTransform(raster.get())) == S_OK) store();
+        return;
+    }
+    if (!reference && (equalNoCase(terms.mode, "REGISTER_MS") || terms.linkSource.empty())) {
+        if (const auto inputs = pansharpeningInputs(dataset.get())) std::tie(raster, reference) = *inputs;
+        else if (terms.linkSource.empty()) return;
+    }
+
+    const Args args = job.args();
+    SpatialReference map = systemOf(referenceShown(raster.get()).get());
+    const bool resects = terms.order == -5 || terms.order == -6;
+    Links links;
+    if (!terms.linkSource.empty()) {
+        const auto table = args.has("IMAGEID") ? tableAt(terms.linkSource) : std::nullopt;
+        links = table ? linksInTable(*table, args.number("IMAGEID", 0), resects) : readLinkFile(terms.linkSource);
+    } else {
+        const FoundLinks found = linksBetween(job, raster.get(), reference.get());
+        for (const MapLink& link : found.links) links.add(link.from, link.to);
+        map = found.map;
+    }
+    if (resects) {
+        if (links.size() < 3) fail(E_INVALIDARG, "A sensor's place needs three links at least.");
+        return resectImage(dataset.get(), newPoints(links.from).get(), collectionOf(links, map).get());
+    }
+
+    Ref<IPnt> size;
+    Coord cell{};
+    check(raster.query<IRasterProps>()->MeanCellSize(size.out()));
+    check(size->get_X(&cell.x));
+    check(size->get_Y(&cell.y));
+    const double limit = args.number("MaximumRMS", -1.0), mean = (cell.x + cell.y) / 2;
+    if (isFitted(terms.order) && limit != 0)
+        removeWrong(job, links, terms.order, std::max(limit < 0 ? mean / 2 : limit, mean * 0.3), limit > 0, nullptr);
+    if (links.size() == 0) fail(E_INVALIDARG, "There are no links.");
+
+    // A fit begins with the dataset's own place, before an earlier fit.
+    VARIANT_BOOL isFittedAlready = VARIANT_FALSE;
+    check(fits->HasControlPointTransform(raster.get(), &isFittedAlready));
+    const auto moved = [&](const Ref<IPointCollection>& points, VARIANT_BOOL forward) {
+        Ref<IPointCollection> result;
+        check(isFittedAlready
+                  ? fits->MapPointsThroughControlPointTransform(points.get(), forward, raster.get(), result.out())
+                  : proc->MapPointsThroughEdits(points.get(), forward, raster.get(), result.out()));
+        return result;
+    };
+    const Ref<IPointCollection> from = newPoints(links.from), to = collectionOf(links, map),
+                                own = moved(from, VARIANT_FALSE);
+    if (links.size() > 2) check(proc->Warp(own.get(), to.get(), terms.order, raster.get()));
+    else if (links.size() == 2) check(proc->FitTwoPointSimilarity(from.get(), to.get(), raster.get()));
+    else check(proc->Shift(links.to[0].x - links.from[0].x, links.to[0].y - links.from[0].y, raster.get()));
+    if (!terms.residualFile.empty()) writeLinkFile(terms.residualFile, links, pointsOf(moved(own, VARIANT_TRUE).get()));
+    if (!equalNoCase(terms.mode, "CREATE_LINKS")) store();
+}
+
+Ref<IPointCollection> removeBlunders(const Job& job, IPointCollection* from, IPointCollection* to, int32_t order,
+                                     double mostRMS) {
+    if (!from || !to) fail(E_INVALIDARG, "Links have two ends.");
+    Links links{pointsOf(from), pointsOf(to), {}};
+    if (links.from.empty() || links.from.size() != links.to.size())
+        fail(E_INVALIDARG, "There are no links, or some have one end only.");
+    links.heights.resize(links.size());
+    if (!(mostRMS > 0) || !isFitted(order)) return nullptr;
+    std::vector<Coord> removed;
+    removeWrong(job, links, order, mostRMS, true, &removed);
+    const auto put = [](IPointCollection* points, const std::vector<Coord>& places) {
+        std::vector<WKSPoint> left;
+        for (const Coord p : places) left.push_back({p.x, p.y});
+        check(points->SetPoints(static_cast<int32_t>(left.size()), left.data()));
+    };
+    if (!removed.empty()) put(from, links.from), put(to, links.to);
+    return newPoints(removed);
+}
+
+void matchImagePatch(const Job& job, IRaster* pattern, IRaster* searched, IImageMatchPoints* matches) {
+    const Ref<ISpatialReference> reference = referenceShown(searched);
+    const SpatialReference map = systemOf(reference.get());
+    std::shared_ptr<const PixelSource> one = shownIn(pattern, map), other = shownIn(searched, map);
+    const auto cellOf = [](const auto& source) {
+        return Coord{source->shape()->grid.cellWidth, source->shape()->grid.cellHeight};
+    };
+    // The finer one is seen as coarse as the other.
+    if (cellOf(one).x < cellOf(other).x) one = shownIn(pattern, map, cellOf(other));
+    else if (cellOf(other).x < cellOf(one).x) other = shownIn(searched, map, cellOf(one));
+    const Args args = job.args();
+    const bool isPlain = job.matchMethod == 2;
+    const int32_t columns = args.number("TemplateCol", 17), rows = args.number("TemplateRow", 17),
+                  across = args.number("SearchExt_W", 55), down = args.number("SearchExt_H", 55);
+    if (std::min({columns, rows, across, down}) < 1 || std::max({columns, rows, across, down}) > 4096)
+        fail(E_INVALIDARG, "The pieces to be compared have no sensible size.");
+
+    int32_t count = 0;
+    check(matches->get_Count(&count));
+    if (count < 1) fail(E_INVALIDARG, "There is no match to begin with.");
+    for (int32_t i = 0; i < (isPlain ? 1 : count); ++i) {
+        Ref<IImageMatchPoint> match;
+        Ref<IImageFeaturePoint> ends[2];
+        Coord at[2];
+        check(matches->get_Element(i, match.out()));
+        check(match->get_From(ends[0].out()));
+        check(match->get_To(ends[1].out()));
+        for (const size_t end : {0, 1}) {
+            Ref<IPoint> place;
+            if (ends[end]) check(ends[end]->get_Location(place.out()));
+            if (!place) fail(E_INVALIDARG, "A match has no place.");
+            const Coord cells =
+                (end ? other : one)->shape()->grid.cellsAt(shapeIn(place.query<IGeometry>().get(), map).points.at(0));
+            at[end] = {cells.x - 0.5, cells.y - 0.5};
+        }
+        const GridGeometry& grid = other->shape()->grid;
+        if (!CellWindow{0, 0, grid.columns, grid.rows}
+                 .common({std::llround(at[1].x), std::llround(at[1].y), 1, 1})
+                 .columns) {
+            if (isPlain) fail(E_FAIL, "The place lies outside of the raster that is searched.");
+            continue;
+        }
+        const auto pieceAt = [](const auto& source, Coord place, int32_t width, int32_t height) {
+            const CellWindow window{std::llround(place.x) - width / 2, std::llround(place.y) - height / 2, width,
+                                    height};
+            return std::pair(readGray(*source, 1, window), window);
+        };
+        const auto [image, there] = pieceAt(other, at[1], isPlain ? across + columns : 79, isPlain ? down + rows : 79);
+        const auto [piece, here] = pieceAt(one, at[0], isPlain ? columns : 41, isPlain ? rows : 41);
+        const Coord from{at[0].x - double(here.column), at[0].y - double(here.row)},
+            start{at[1].x - double(there.column), at[1].y - double(there.row)};
+        std::optional<Spot> found;
+        if (isPlain) {
+            if (const Spot spot = findPattern(piece, image); spot.correlation > 0)
+                found = {spot.column + from.x, spot.row + from.y, spot.correlation};
+            else fail(E_FAIL, "The place has nothing that could be found again.");
+        } else {
+            found = LeastSquaresMatch(piece, from, image, start, {.half = 16, .farthest = 6, .rings = 2});
+            if (!found || found->correlation < 0.6125) continue;
+        }
+        const Coord place{grid.left + (double(there.column) + found->column + 0.5) * grid.cellWidth,
+                          grid.top - (double(there.row) + found->row + 0.5) * grid.cellHeight};
+        check(ends[1]->putref_Location(newPoint(place, reference.get()).get()));
+        check(match->put_Score(found->correlation));
+    }
+}
+
+Ref<IImageFeaturePoint> detectCorner(const Job& job, IUnknown* image, IPoint* location) {
+    if (!image || !location) fail(E_INVALIDARG, "A raster and a place in it are needed.");
+    const Args args = job.args();
+    const double sigma = args.number("Sigma", 1.0), k = args.number("K", 0.04),
+                 threshold = args.number("CornerThreshold", 1200.0);
+    const int32_t side = args.number("SearchWndSize", 7);
+    if (!(sigma >= 0 && sigma < 100 && k >= 0 && threshold >= 0) || side < 1 || side > 4096)
+        fail(E_INVALIDARG, "A setting of the search for corners makes no sense.");
+    const SourceBands shown = shownPixels(Variant(Ref(image)));
+    const auto shape = shown.source->shape();
+    const Coord cells = shape->grid.cellsAt(shapeIn(queryAs<IGeometry>(location).get(), shape->reference).points.at(0));
+    const int32_t whole = side + 2 + 2 * std::max(static_cast<int32_t>(std::ceil(3 * sigma)), 1);
+    const CellWindow window{static_cast<int64_t>(std::floor(cells.x)) - whole / 2,
+                            static_cast<int64_t>(std::floor(cells.y)) - whole / 2, whole, whole};
+    const std::vector<Corner> corners =
+        findCorners(cornerResponse(readGray(*shown.source, shown.first, window), {sigma, k}), threshold);
+    if (corners.empty()) return nullptr;
+    const auto point = create<IImageFeaturePoint>(classes::ImageFeaturePoint);
+    const auto bytes = std::bit_cast<std::array<uint8_t, 8>>(corners[0].response);
+    check(point->putref_Location(
+        newPoint(shape->grid.centreOf(window.column + corners[0].column, window.row + corners[0].row),
+                 newReference(shape->reference).get())
+            .get()));
+    check(point->put_Signature(Variant(SafeArray::of(std::span<const uint8_t>(bytes)))));
+    return point;
+}
+
+}  // namespace vexa
