@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <charconv>
 #include <map>
+#include <optional>
 #include <numeric>
 
 namespace vexa {
@@ -42,7 +43,58 @@ bool nearHole(const GrayImage& image, const SiftPoint& point) {
     return false;
 }
 
-void search(const GrayImage& image, int64_t left, int64_t top, const SiftTerms& terms, Points& found) {
+// Parts of an image, in each of which as many of the strongest points stay.
+struct Parts {
+    static constexpr int32_t side = 128;
+    int32_t columns, rows;
+    int64_t across = std::max(1, (columns + side / 2) / side), down = std::max(1, (rows + side / 2) / side);
+
+    size_t count() const { return static_cast<size_t>(across * down); }
+    size_t each(int64_t limit) const { return static_cast<size_t>(std::max<int64_t>(limit / down / across, 1)); }
+    size_t of(const SiftPoint& point) const {
+        const auto partOf = [](float at, int32_t size, int64_t count) {
+            return std::clamp<int64_t>(static_cast<int64_t>(at / static_cast<float>(size) * static_cast<float>(count)),
+                                       0, count - 1);
+        };
+        return static_cast<size_t>(partOf(point.row, rows, down) * across + partOf(point.column, columns, across));
+    }
+};
+
+// Knows of a new point whether it can still be among the strongest: to describe the others would take most of the time.
+class Strongest {
+public:
+    Strongest(int32_t columns, int32_t rows, int32_t limit)
+        : parts_{columns, rows},
+          limit_(static_cast<size_t>(limit)),
+          each_(parts_.each(limit)),
+          peaks_(parts_.count()) {}
+
+    bool mayStay(const SiftPoint& point) const {
+        const std::vector<float>& peaks = peaks_[parts_.of(point)];
+        return count_ <= limit_ || peaks.size() < each_ || point.peak > peaks.front();
+    }
+    void add(const SiftPoint& point) {
+        std::vector<float>& peaks = peaks_[parts_.of(point)];  // the weakest in front
+        ++count_;
+        if (peaks.size() == each_) {
+            if (point.peak <= peaks.front()) return;
+            std::pop_heap(peaks.begin(), peaks.end(), std::greater());
+            peaks.back() = point.peak;
+        } else {
+            peaks.push_back(point.peak);
+        }
+        std::push_heap(peaks.begin(), peaks.end(), std::greater());
+    }
+
+private:
+    const Parts parts_;
+    const size_t limit_, each_;
+    size_t count_ = 0;
+    std::vector<std::vector<float>> peaks_;
+};
+
+void search(const GrayImage& image, int64_t left, int64_t top, const SiftTerms& terms, Strongest* strongest,
+            Points& found) {
     const bool doubled = terms.skipLevels < 2,
                holes = std::any_of(
                    image.pixels.begin(), image.pixels.end(), [](float value) { return std::isnan(value); });
@@ -62,12 +114,24 @@ void search(const GrayImage& image, int64_t left, int64_t top, const SiftTerms& 
     const float start = doubled ? -0.25f : 0;
     for (int32_t i = 0; std::min(octave.columns, octave.rows) > 2 * SiftOctave::border; ++i, size *= 2) {
         next = GrayImage(octave.columns / 2, octave.rows / 2);
+        const auto place = [&](SiftPoint& point) {
+            point.column = point.column * size + start, point.row = point.row * size + start, point.scale *= size;
+        };
+        const auto move = [&](SiftPoint& point) {
+            point.column += static_cast<float>(left), point.row += static_cast<float>(top);
+        };
+        if (strongest)
+            octave.wanted = [&](SiftPoint point) {
+                place(point), move(point);
+                return strongest->mayStay(point);
+            };
         octave.search(
             [&](SiftPoint point) {
                 if (i < first) return;
-                point.column = point.column * size + start, point.row = point.row * size + start, point.scale *= size;
+                place(point);
                 if (holes && nearHole(image, point)) return;
-                point.column += static_cast<float>(left), point.row += static_cast<float>(top);
+                move(point);
+                if (strongest) strongest->add(point);
                 found.push_back(point);
             },
             &next);
@@ -120,20 +184,11 @@ size_t largest(const Points& points, const Order& order, size_t limit, float fir
 
 // Keeps the strongest of those from `first` on, as many in each part of the image.
 void keepStrongest(const Points& points, int32_t columns, int32_t rows, int64_t limit, size_t first, Order& order) {
-    constexpr int32_t side = 128;
     if (static_cast<int64_t>(order.size() - first) <= limit) return;
-    const int64_t across = std::max(1, (columns + side / 2) / side), down = std::max(1, (rows + side / 2) / side);
-    std::vector<Order> parts(static_cast<size_t>(across * down));
-    for (size_t i = first; i < order.size(); ++i) {
-        const auto partOf = [](float at, int32_t size, int64_t count) {
-            return std::clamp<int64_t>(static_cast<int64_t>(at / static_cast<float>(size) * static_cast<float>(count)),
-                                       0, count - 1);
-        };
-        const SiftPoint& point = points[order[i]];
-        parts[static_cast<size_t>(partOf(point.row, rows, down) * across + partOf(point.column, columns, across))]
-            .push_back(order[i]);
-    }
-    const auto each = static_cast<size_t>(std::max<int64_t>(limit / down / across, 1));
+    const Parts all{columns, rows};
+    std::vector<Order> parts(all.count());
+    for (size_t i = first; i < order.size(); ++i) parts[all.of(points[order[i]])].push_back(order[i]);
+    const size_t each = all.each(limit);
     std::vector<bool> stays(points.size());
     for (size_t i = 0; i < first; ++i) stays[order[i]] = true;
     for (Order& part : parts) {
@@ -194,10 +249,13 @@ FeatureSet extractSift(int32_t columns, int32_t rows, const std::function<GrayIm
         height = rows / ((rows + side - 1) / side) + 1;
     }
     Points points;
+    std::optional<Strongest> strongest;
+    if (terms.reduction == SiftTerms::Reduction::peak && terms.limit > 0 && !(terms.thinRadius > 0))
+        strongest.emplace(columns, rows, terms.limit);
     for (int64_t top = 0; top < rows; top += height)
         for (int64_t left = 0; left < columns; left += width)
             search(read({left, top, std::min(width, columns - left), std::min(height, rows - top)}), left, top, terms,
-                   points);
+                   strongest ? &*strongest : nullptr, points);
 
     Order order(points.size());
     std::iota(order.begin(), order.end(), size_t{0});

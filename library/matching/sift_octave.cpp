@@ -251,7 +251,7 @@ private:
             float turn = (static_cast<float>(i) + 0.5f * (left - right) / (left - 2 * here + right)) / bins;
             turn = turn < 0 ? turn + 1 : turn >= 1 ? turn - 1 : turn;
             point.orientation = turn * 2 * std::numbers::pi_v<float>;
-            describe(level(layer), turn * directions, point);
+            if (!octave_.wanted || octave_.wanted(point)) describe(level(layer), turn * directions, point);
             found(point);
         }
     }

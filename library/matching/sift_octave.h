@@ -27,6 +27,8 @@ struct SiftOctave {
     float smoothing;                                         // that the source still needs; 0: none
     float peakThreshold;
     bool allDirections;
+    std::function<bool(const SiftPoint&)>
+        wanted;  // the others are handed on without a descriptor; none: all are wanted
 
     // Hands on the points in order, and fills the next octave's image (half as large), where one is wanted.
     void search(const std::function<void(const SiftPoint&)>& found, GrayImage* next) const;

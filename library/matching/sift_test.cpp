@@ -83,7 +83,8 @@ TEST(Sift, ReductionKeepsWhatItSays) {
         terms.reduceTo(method, limits);
         return extractSift(image, terms);
     };
-    const size_t all = reduced("Peak", "").features.size();
+    const FeatureSet whole = reduced("Peak", "");
+    const size_t all = whole.features.size();
     ASSERT_GT(all, 1000u);
     EXPECT_EQ(reduced("none", "100").features.size(), all);
     EXPECT_EQ(reduced("Peak", "100/50").features.size(), all);
@@ -93,6 +94,14 @@ TEST(Sift, ReductionKeepsWhatItSays) {
     EXPECT_EQ(std::count_if(strong.features.begin(), strong.features.end(),
                             [](const Feature& f) { return f.column < 128 && f.row < 128; }),
               20);
+
+    for (size_t i = 0; i < strong.features.size(); ++i) {
+        const auto same = std::find_if(whole.features.begin(), whole.features.end(),
+                                       [&](const Feature& f) { return f.id == strong.features[i].id; });
+        ASSERT_NE(same, whole.features.end());
+        ASSERT_TRUE(std::ranges::equal(strong.descriptor(i),
+                                       whole.descriptor(static_cast<size_t>(same - whole.features.begin()))));
+    }
 
     const FeatureSet large = reduced("Scale", "100"), both = reduced("ScalePeak", "100/60");
     EXPECT_GE(large.features.size(), 100u);
