@@ -194,6 +194,45 @@ TEST(Engine, AdjustsSatelliteImages) {
     }
 }
 
+// Two maps beside each other over control points: the second lies 8 m off and is turned a little.
+TEST(Engine, FitsMapsToOneAnother) {
+    std::mt19937 random(4);
+    const auto some = [&](double most) { return (random() / 4294967296.0 * 2 - 1) * most; };
+    Json all = {{"options", Json::object()},
+                {"adjustmentType", "POLYORD"},
+                {"GCPs", Json::array()},
+                {"srs", {{"unit", "Meter"}}}};
+    all["images"] = {{{"imageId", 1}, {"tiepoints", Json::array()}}, {{"imageId", 2}, {"tiepoints", Json::array()}}};
+    const auto off = [](double x, double y) {
+        return Coord{x + 8 + 0.001 * (y - 5200000), y - 3 - 0.001 * (x - 412000)};
+    };
+    for (int point = 1; point <= 200; ++point) {
+        const double x = 412000 + some(1000), y = 5200000 + some(500);
+        if (x < 412200)
+            all["images"][0]["tiepoints"].push_back({{"pointId", point}, {"x", x + some(0.1)}, {"y", y + some(0.1)}});
+        const Coord at = off(x, y);
+        const double wrong = point % 40 == 1 ? 30 : 0;
+        if (x > 411800)
+            all["images"][1]["tiepoints"].push_back(
+                {{"pointId", point}, {"x", at.x + some(0.1) + wrong}, {"y", at.y + some(0.1)}});
+        if (point % 10 == 0) all["GCPs"].push_back({{"pointId", point}, {"type", 2}, {"x", x}, {"y", y}, {"z", 300}});
+    }
+    std::string points;
+    const Json solution = solutionOf(all, points);
+    const Json& p = solution["adjustments"][1]["XF"]["parameters"];
+    ASSERT_EQ(p.size(), 12u);
+    for (const double x : {411900.0, 412900.0}) {
+        const Coord at = off(x, 5200100);
+        const auto way = [&](size_t first, Coord from) {
+            return p[first].get<double>() + p[first + 1].get<double>() * from.x + p[first + 2].get<double>() * from.y;
+        };
+        EXPECT_NEAR(way(0, at), x, 0.2);
+        EXPECT_NEAR(way(3, at), 5200100, 0.2);
+        EXPECT_NEAR(way(6, {x, 5200100}), at.x, 0.2);
+    }
+    EXPECT_LT(solution["adjustments"][1]["RMS"].get<double>(), 0.2);
+}
+
 TEST(Engine, ReadsAndWritesPointsBesideItsDocuments) {
     Json description = descriptionOf({.options = {{"bpf", "true"}, {"verbose", "true"}}});
     std::map<int, std::vector<std::pair<int, Coord>>> seen;

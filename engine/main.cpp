@@ -15,11 +15,16 @@ int main(int count, char** words) {
     try {
         const vexa::Description asked = vexa::Description::read(words[1]);
         const std::string kind = asked.type.substr(asked.type.rfind('/') + 1);
-        const bool isRational = kind.starts_with("RPC");
-        if (!isRational && !kind.starts_with("Frame"))
-            vexa::fail(vexa::E_INVALIDARG, "Blocks of the type \"" + asked.type + "\" aren't adjusted here.");
-        (isRational ? vexa::adjustScenes(asked) : vexa::adjustFrames(asked)).write(words[2], asked);
-        return 0;
+        const struct {
+            const char* name;
+            vexa::Solution (*adjust)(const vexa::Description&);
+        } kinds[]{{"Frame", vexa::adjustFrames}, {"RPC", vexa::adjustScenes}, {"POLYORD", vexa::adjustMaps}};
+        for (const auto& [name, adjust] : kinds)
+            if (kind.starts_with(name)) {
+                adjust(asked).write(words[2], asked);
+                return 0;
+            }
+        vexa::fail(vexa::E_INVALIDARG, "Blocks of the type \"" + asked.type + "\" aren't adjusted here.");
     } catch (const std::exception& error) {
         std::fprintf(stderr, "vexaengine: %s\n", error.what());
         return 255;  // read as a negative number

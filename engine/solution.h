@@ -33,5 +33,6 @@ struct Solution {
 
 Solution adjustFrames(const Description& asked);
 Solution adjustScenes(const Description& asked);
+Solution adjustMaps(const Description& asked);
 
 }  // namespace vexa

@@ -1,0 +1,190 @@
+// Images that lie in a map already and don't quite meet: each gets a polynomial from where it is to where it belongs. The last
+// digit of the type's name is the order, "POLYORD2"; without one it is 1.
+#include "engine/solution.h"
+
+#include "platform/com/error.h"
+#include "platform/core/least_squares.h"
+
+#include <Eigen/SparseCholesky>
+
+#include <algorithm>
+#include <unordered_map>
+
+namespace vexa {
+namespace {
+
+struct Piece {
+    const Description::Image* image;
+    Box2 extent;
+    Coord unit(Coord p) const {  // about -1 to 1
+        const double size = std::max({extent.width(), extent.height(), 1e-9}) / 2;
+        return {(p.x - extent.centre().x) / size, (p.y - extent.centre().y) / size};
+    }
+};
+struct Seen {
+    int32_t piece, point;
+    Coord place;
+    double weight = 1;
+};
+struct Known {
+    Coord place{};
+    double weight = 0;  // beside one sight
+};
+
+}  // namespace
+
+Solution adjustMaps(const Description& asked) {
+    if (asked.unit.find("egree") != std::string::npos)
+        fail(E_INVALIDARG, "Images are fitted to one another in a map of metres or feet, and not of degrees.");
+    const double metres = asked.unit.find("oot") != std::string::npos ? 0.3048 : 1;
+    const int order = asked.type.back() >= '0' && asked.type.back() <= '3' ? asked.type.back() - '0' : 1;
+    const int terms = polynomialTerms(order);
+
+    Solution solution;
+    std::vector<Piece> pieces;
+    std::vector<Seen> sights;
+    std::unordered_map<int32_t, int32_t> places;
+    for (const Description::Image& image : asked.images) {
+        Piece piece{&image, {}};
+        for (const auto& [point, at] : image.points) {
+            if (point < 1 || !std::isfinite(at.x + at.y)) continue;
+            const auto [found, isNew] = places.try_emplace(point, static_cast<int32_t>(solution.points.size()));
+            if (isNew) solution.points.push_back({.id = point});
+            sights.push_back({static_cast<int32_t>(pieces.size()), found->second, at});
+            piece.extent.add(at);
+        }
+        pieces.push_back(piece);
+    }
+    if (sights.empty()) fail(E_INVALIDARG, "No image has any points.");
+    std::vector<Known> known(solution.points.size());
+    std::vector<double> heights(solution.points.size());
+    for (const Description::ControlPoint& point : asked.controlPoints)
+        if (const auto found = places.find(point.id); found != places.end()) {
+            const auto at = static_cast<size_t>(found->second);
+            solution.points[at].type = point.type;
+            heights[at] = point.place[2];
+            if (point.type == 2) known[at] = {{point.place[0], point.place[1]}, 10};
+        }
+
+    // Points are eliminated: what is left are the polynomials' shifts, for x and y with the same equations.
+    std::ranges::stable_sort(sights, {}, &Seen::point);
+    const auto size = static_cast<Eigen::Index>(pieces.size()) * terms;
+    Eigen::MatrixXd shifts = Eigen::MatrixXd::Zero(size, 2);
+    const auto row = [&](const Seen& sight) {
+        const Coord p = pieces[static_cast<size_t>(sight.piece)].unit(sight.place);
+        Eigen::VectorXd values(terms);
+        polynomialRow(order, p.x, p.y, values.data());
+        return values;
+    };
+    const auto movedPlace = [&](const Seen& sight) {
+        const Eigen::RowVector2d by = row(sight).transpose() * shifts.middleRows(sight.piece * terms, terms);
+        return Coord{sight.place.x + by[0], sight.place.y + by[1]};
+    };
+    std::vector<Coord> ground(known.size());
+    std::vector<double> misses(sights.size());
+    double usual = 0;
+    for (int round = 0; round < 12; ++round) {
+        std::vector<Eigen::Triplet<double>> entries;
+        Eigen::MatrixXd values = Eigen::MatrixXd::Zero(size, 2);
+        for (Eigen::Index i = 0; i < size; ++i) entries.emplace_back(i, i, 1e-4);  // what nothing moves stays
+        for (size_t from = 0, to; from < sights.size(); from = to) {
+            for (to = from; to < sights.size() && sights[to].point == sights[from].point;) ++to;
+            const Known& control = known[static_cast<size_t>(sights[from].point)];
+            double all = control.weight;
+            Eigen::RowVector2d mean = control.weight * Eigen::RowVector2d(control.place.x, control.place.y);
+            for (size_t i = from; i < to; ++i)
+                all += sights[i].weight,
+                    mean += sights[i].weight * Eigen::RowVector2d(sights[i].place.x, sights[i].place.y);
+            mean /= all;
+            for (size_t i = from; i < to; ++i) {
+                const Eigen::VectorXd first = row(sights[i]);
+                const Eigen::Index at = sights[i].piece * terms;
+                values.middleRows(at, terms) +=
+                    sights[i].weight * first * (mean - Eigen::RowVector2d(sights[i].place.x, sights[i].place.y));
+                for (size_t k = from; k < to; ++k) {
+                    const Eigen::VectorXd second = row(sights[k]);
+                    const double weight = (i == k ? sights[i].weight : 0) - sights[i].weight * sights[k].weight / all;
+                    for (int a = 0; a < terms; ++a)
+                        for (int b = 0; b < terms; ++b)
+                            entries.emplace_back(at + a, sights[k].piece * terms + b, weight * first[a] * second[b]);
+                }
+            }
+        }
+        Eigen::SparseMatrix<double> matrix(size, size);
+        matrix.setFromTriplets(entries.begin(), entries.end());
+        const Eigen::SimplicialLDLT<Eigen::SparseMatrix<double>> solver(matrix);
+        if (solver.info() != Eigen::Success) fail(E_FAIL, "The points don't settle where the images belong.");
+        shifts = solver.solve(values);
+
+        std::vector<double> tied;  // of points that say something
+        for (size_t from = 0, to; from < sights.size(); from = to) {
+            for (to = from; to < sights.size() && sights[to].point == sights[from].point;) ++to;
+            const auto point = static_cast<size_t>(sights[from].point);
+            double all = known[point].weight;
+            Coord sum{known[point].place.x * all, known[point].place.y * all};
+            for (size_t i = from; i < to; ++i) {
+                const Coord at = movedPlace(sights[i]);
+                all += sights[i].weight, sum.x += sights[i].weight * at.x, sum.y += sights[i].weight * at.y;
+            }
+            ground[point] = {sum.x / all, sum.y / all};
+            for (size_t i = from; i < to; ++i) {
+                const Coord at = movedPlace(sights[i]);
+                misses[i] = std::hypot(at.x - ground[point].x, at.y - ground[point].y);
+                if (to - from > 1 || known[point].weight > 0) tied.push_back(misses[i]);
+            }
+        }
+        if (tied.empty()) fail(E_INVALIDARG, "The images share no points.");
+        const auto middle = tied.begin() + static_cast<ptrdiff_t>(tied.size() / 2);
+        std::ranges::nth_element(tied, middle);
+        usual = std::max(*middle, 1e-6);
+        for (size_t i = 0; i < sights.size(); ++i) sights[i].weight = 1 / (1 + std::pow(misses[i] / (4 * usual), 4));
+    }
+
+    std::vector<double> squares(pieces.size());
+    std::vector<int32_t> used(pieces.size()), all(pieces.size());
+    for (size_t p = 0; p < ground.size(); ++p) solution.points[p].place = {ground[p].x, ground[p].y, heights[p]};
+    double sum = 0, count = 0;
+    for (size_t i = 0; i < sights.size(); ++i) {
+        const Seen& sight = sights[i];
+        const auto piece = static_cast<size_t>(sight.piece), point = static_cast<size_t>(sight.point);
+        const Coord at = movedPlace(sight);
+        const bool fits = misses[i] <= 6 * usual;
+        solution.points[point].residuals.push_back(
+            {pieces[piece].image->id, {(at.x - ground[point].x) * metres, (at.y - ground[point].y) * metres}, fits});
+        ++all[piece];
+        if (fits) ++used[piece], squares[piece] += misses[i] * misses[i], sum += misses[i] * misses[i], ++count;
+    }
+    for (size_t i = 0; i < pieces.size(); ++i) {
+        // In plain coordinates, and the way back.
+        std::vector<double> x, y;
+        Eigen::MatrixXd now(36, 2), before(36, 2);
+        const Box2 box = pieces[i].extent.isEmpty() ? Box2{0, 0, 1, 1} : pieces[i].extent.grown(1, 1);
+        for (int k = 0; k < 36; ++k) {
+            const Seen corner{static_cast<int32_t>(i),
+                              0,
+                              {box.xMin + box.width() * (k % 6) / 5, box.yMin + box.height() * (k / 6) / 5}};
+            const Coord at = movedPlace(corner);
+            x.push_back(corner.place.x), y.push_back(corner.place.y);
+            before.row(k) << corner.place.x, corner.place.y;
+            now.row(k) << at.x, at.y;
+        }
+        const int written = std::max(order, 1);
+        const Eigen::MatrixXd forward = fitPolynomial(written, x, y, now);
+        const Eigen::VectorXd nowX = now.col(0), nowY = now.col(1);
+        const Eigen::MatrixXd reverse =
+            fitPolynomial(written, std::span(nowX.data(), 36), std::span(nowY.data(), 36), before);
+        Json parameters = Json::array();
+        for (const Eigen::MatrixXd* way : {&forward, &reverse})
+            for (const int column : {0, 1})
+                for (Eigen::Index k = 0; k < way->rows(); ++k) parameters.push_back((*way)(k, column));
+        solution.images.push_back({{"imageId", pieces[i].image->id},
+                                   {"XF", {{"type", "Polynomial"}, {"order", written}, {"parameters", parameters}}},
+                                   {"RMS", used[i] ? std::sqrt(squares[i] / used[i]) * metres : 999},
+                                   {"PtNum", used[i]},
+                                   {"PtAdj", all[i]}});
+    }
+    solution.quality["RMS"] = std::sqrt(sum / std::max(count, 1.0)) * metres;
+    return solution;
+}
+
+}  // namespace vexa
