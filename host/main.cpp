@@ -7,6 +7,9 @@
 #include <cstring>
 #include <exception>
 
+#include <malloc.h>
+#include <sys/resource.h>
+
 namespace {
 
 const host::Command commands[] = {
@@ -96,9 +99,17 @@ int failure(const host::Command& command, const host::Arguments& arguments, cons
     return 1;
 }
 
+// Each thread has a stretch of addresses for memory of its own. That saves up to a third of the time, but takes 64 MB
+// or more of those that a process may have, used or not.
+void spareAddresses() {
+    rlimit most{};
+    if (getrlimit(RLIMIT_AS, &most) == 0 && most.rlim_cur != RLIM_INFINITY) mallopt(M_ARENA_MAX, 1);
+}
+
 }  // namespace
 
 int main(int count, char** words) {
+    spareAddresses();
     host::Arguments arguments{{words + 1, words + count}};
     arguments.json = std::erase(arguments.words, "--json") > 0;
     if (arguments.words.empty() || arguments.words[0] == "--help" || arguments.words[0] == "help")

@@ -15,7 +15,7 @@ namespace {
 
 [[noreturn]] void raise(int error, const char* what) { throw std::system_error(error, std::generic_category(), what); }
 
-// A file without a name: it is gone when the last mapping is, however the process ends.
+// A file without a name: it is gone when nobody has it open, however the process ends.
 int openScratchFile(const std::string& folder) {
     std::string path = folder.empty() ? std::filesystem::temp_directory_path().string() : folder;
     path += "/distance_XXXXXX";
@@ -27,30 +27,32 @@ int openScratchFile(const std::string& folder) {
 
 }  // namespace
 
-void* mapCells(std::size_t bytes, const CellMemory& memory) {
-    if (bytes == 0) return nullptr;
-    if (!memory.scratchFile) {
-        void* cells = mmap(nullptr, bytes, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
-        if (cells == MAP_FAILED) raise(errno, "not enough memory for the cells of a block");
-        madvise(cells, bytes, MADV_HUGEPAGE);  // a front touches rows that lie far apart
-        return cells;
-    }
+int openCells(std::size_t bytes, const CellMemory& memory) {
+    if (bytes == 0 || !memory.scratchFile) return -1;
     const int file = openScratchFile(memory.folder);
     int error;
     do error = posix_fallocate(file, 0, static_cast<off_t>(bytes));
     while (error == EINTR);
-    void* cells = MAP_FAILED;
-    if (error == 0) {
-        cells = mmap(nullptr, bytes, PROT_READ | PROT_WRITE, MAP_SHARED, file, 0);
-        error = errno;
-    }
+    if (error == 0) return file;
     close(file);
-    if (cells == MAP_FAILED) raise(error, "not enough disk space for the cells of a block");
+    raise(error, "not enough disk space for the cells of a block");
+}
+
+void* mapCells(std::size_t bytes, int file) {
+    if (bytes == 0) return nullptr;
+    const int kind = file < 0 ? MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE : MAP_SHARED;
+    void* cells = mmap(nullptr, bytes, PROT_READ | PROT_WRITE, kind, file, 0);
+    if (cells == MAP_FAILED) raise(errno, "not enough memory for the cells of a block");
+    if (file < 0) madvise(cells, bytes, MADV_HUGEPAGE);  // a front touches rows that lie far apart
     return cells;
 }
 
 void unmapCells(void* cells, std::size_t bytes) noexcept {
     if (cells) munmap(cells, bytes);
+}
+
+void closeCells(int file) noexcept {
+    if (file >= 0) close(file);
 }
 
 }  // namespace vexa::fmm

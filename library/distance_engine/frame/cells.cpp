@@ -54,7 +54,7 @@ Tiles::Tiles(const DistanceSettings& settings, Host& host, const Box& block, Ori
 
     const BoundInputs& in = settings.inputs;
     const WantedOutputs& out = settings.outputs;
-    const auto forEachPlane = [&](auto use) {
+    const auto forEachWanted = [&](auto use) {
         use(cells, true);
         use(surface, in.surface);
         use(horizontal, in.horizontal);
@@ -68,10 +68,10 @@ Tiles::Tiles(const DistanceSettings& settings, Host& host, const Box& block, Ori
         use(growth, settings.costsGrow());
     };
     std::int64_t bytes = 0;
-    forEachPlane([&](const auto& plane, bool wanted) { bytes += wanted ? size_ * CellIndex{sizeof plane[0]} : 0; });
+    forEachWanted([&](const auto& plane, bool wanted) { bytes += wanted ? size_ * CellIndex{sizeof plane[0]} : 0; });
     memory_.scratchFile = bytes > (settings.memoryBudget > 0 ? settings.memoryBudget : usableMemory() / 2);
     memory_.folder = settings.scratchFolder;
-    forEachPlane([&](auto& plane, bool wanted) {
+    forEachWanted([&](auto& plane, bool wanted) {
         if (wanted) plane = {size_, memory_};
     });
     stretches_ = {(size_ >> stretchShift) + 1, CellMemory{}};

@@ -119,6 +119,14 @@ public:
     CellPlane<std::uint8_t> backLink;                        // network distance: see backLink()
     CellPlane<double> growth;                                // product of the growth of the costs since the source
 
+    // Between two runs of a block: see CellPlane.
+    void rest() {
+        forEachPlane([](auto& plane) { plane.rest(); });
+    }
+    void wake() {
+        forEachPlane([](auto& plane) { plane.wake(); });
+    }
+
     SourceTable sources;
 
     // For planes of one's own beside these, of `size()` cells.
@@ -158,6 +166,10 @@ private:
     static constexpr std::uint8_t changed = 1, nearNeighbour = 2;
     enum class TileState : std::uint8_t { unread, clean, dirty };
 
+    template<class Use> void forEachPlane(Use use) {
+        use(cells), use(surface), use(horizontal), use(vertical), use(destination), use(surfacePoint),
+            use(verticalPoint), use(sourceLocation), use(localDirection), use(backLink), use(growth);
+    }
     void loadTile(int tileColumn, int tileRow);
     Box tileBox(int tileColumn, int tileRow) const;
     TileState& tileAt(int tileColumn, int tileRow) { return tileStates_[tiles_.at(tileColumn, tileRow)]; }

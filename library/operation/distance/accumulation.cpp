@@ -245,6 +245,7 @@ private:
         } else if (inbox_[at].empty()) {
             return {};
         }
+        cells_[at]->tiles.wake();
         std::vector<const fmm::StatePixels*> strips;
         for (const auto& [from, parts] : inbox_[at])
             for (const fmm::StatePixels& part : parts) strips.push_back(&part);
@@ -252,6 +253,7 @@ private:
         if (report.valueWarning) raised_ = true;
         for (size_t side = 0; side < 8; ++side)
             if (report.changes[side] > 0) tell(index, side);
+        cells_[at]->tiles.rest();
         return {};
     }
 
@@ -283,6 +285,7 @@ private:
 
     void save(int32_t index) override {
         const std::unique_ptr<BlockCells> cells = std::move(cells_[static_cast<size_t>(index)]);
+        cells->tiles.wake();
         fmm::WriteEngineOutputs(cells->tiles);
     }
 
