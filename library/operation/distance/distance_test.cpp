@@ -122,7 +122,7 @@ TEST(AccumulatedDistance, NarrowBlocksAndSourcesWithoutAValueLoseNothing) {
     auto whole = runOperation(classes::ZhaoDistanceOperation, arguments, {"Distance", "Allocation"});
     EXPECT_NEAR(whole["Distance"].at(11, 9), 10, 0.5);
     EXPECT_EQ(whole["Allocation"].at(11, 9), 30);
-    for (const Cut& cut : {Cut{1}, Cut{5, 4}})
+    for (const Cut& cut : {Cut{1}, Cut{5, 4}, Cut{5, 2, 0}})  // the last with its cells in files
         EXPECT_EQ(runOperation(classes::ZhaoDistanceOperation, arguments, {"Distance"}, cut)["Distance"],
                   whole["Distance"])
             << cut.block;
