@@ -302,11 +302,12 @@ std::optional<Table> MosaicStore::colorCorrection() const {
 }
 
 void MosaicStore::createColorCorrection() {
-    base_.createTable(tableName("CCA"),
-                      {.fields = {{.name = "Raster", .type = FieldType::raster, .alias = "Raster"},
-                                  {.name = "ASSOCOBJECTID", .type = FieldType::integer, .alias = "Associated OID"},
-                                  {.name = "Name"},
-                                  {.name = "PreStOrGammaTableBlob", .type = FieldType::blob}}});
+    Table made = base_.createTable(
+        tableName("CCA"), {.fields = {{.name = "Raster", .type = FieldType::raster, .alias = "Raster"},
+                                      {.name = "ASSOCOBJECTID", .type = FieldType::integer, .alias = "Associated OID"},
+                                      {.name = "Name"},
+                                      {.name = "PreStOrGammaTableBlob", .type = FieldType::blob}}});
+    made.addIndex("ASSOCOBJECTID");  // rows are long, and each image looks for its own
 }
 
 ItemRecord MosaicStore::item(int64_t id) const {

@@ -1,0 +1,53 @@
+// What a correction finds for a pixel becomes a pixel again: inside of the range, in the pixel's type, and never the value
+// that marks holes. That is the usual case, as 0 and 255 often mark them; a pixel steps aside by one then.
+#pragma once
+
+#include "platform/raster_core/pixel_type.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstdint>
+#include <limits>
+#include <optional>
+#include <type_traits>
+
+namespace vexa {
+
+inline double inside(const ValueRange& range, double value) {  // not-a-number becomes the least
+    return value > range.least ? (value < range.greatest ? value : range.greatest) : range.least;
+}
+template<class T> constexpr ValueRange allOf() {
+    return {static_cast<double>(std::numeric_limits<T>::lowest()), static_cast<double>(std::numeric_limits<T>::max())};
+}
+
+template<class T> class CorrectedValue {
+public:
+    CorrectedValue(const ValueRange& range, std::optional<double> noData) {
+        const ValueRange all = allOf<T>();
+        range_ = {inside(all, range.least), inside(all, range.greatest)};
+        if (!noData || *noData != inside(all, *noData) || static_cast<double>(static_cast<T>(*noData)) != *noData)
+            return;
+        hasHole_ = true;
+        hole_ = static_cast<T>(*noData);
+        const double step = std::is_floating_point_v<T> ? std::max(std::abs(*noData), 1.0) * 1e-6 : 1;
+        beside_ = static_cast<T>(*noData > range_.least ? *noData - step : *noData + step);
+    }
+    T operator()(double value) const {
+        const double kept = vexa::inside(range_, value);
+        T made;
+        if constexpr (std::is_floating_point_v<T>) made = static_cast<T>(kept);
+        // Fractions are cut, but not what is a whole number except for the last digits, which depend on the block.
+        else made = static_cast<T>(static_cast<Whole>(kept < 0 ? kept - lastDigits : kept + lastDigits));
+        return hasHole_ && made == hole_ ? beside_ : made;
+    }
+
+private:
+    // Processors turn several numbers at once into these.
+    using Whole = std::conditional_t<(sizeof(T) < 4), int32_t, int64_t>;
+    static constexpr double lastDigits = 1.0 / 256;
+    ValueRange range_{};
+    bool hasHole_ = false;
+    T hole_{}, beside_{};
+};
+
+}  // namespace vexa

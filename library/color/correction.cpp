@@ -1,0 +1,120 @@
+#include "color/correction.h"
+
+#include "color/fast_power.h"
+#include "platform/raster_core/vectorized.h"
+
+#include <algorithm>
+
+namespace vexa {
+namespace {
+
+// The values that belong to the pixels of one row.
+struct Around {
+    std::vector<float> local, target, localDeviation, targetDeviation;
+    explicit Around(size_t width) : local(width), target(width), localDeviation(width), targetDeviation(width) {}
+};
+
+// Carries the local mean onto the wished one by a power, so that black stays black and the brightest value bright. Means
+// near these would ask for powers without end: clouds and snow.
+template<class T>
+void byPower(const T* pixels, size_t count, const float* local, const float* target, float highest, float* made) {
+    vectorized([=] {
+        const float least = highest * 0.004F, most = highest * 0.996F, whole = log2Of(highest);
+        for (size_t i = 0; i < count; ++i) {
+            const float s = log2Of(std::min(std::max(local[i], least), most)) - whole,
+                        t = log2Of(std::min(std::max(target[i], least), most)) - whole;
+            const float power = std::min(std::max(0.95F * t / s, 0.2F), 5.0F);
+            const float share = 1.08F * static_cast<float>(pixels[i]) / highest;
+            made[i] = share > 0 ? highest * exp2Of(power * log2Of(std::max(share, 1e-30F))) : 0.0F;
+        }
+    });
+}
+
+template<class T> void byDeviation(const T* pixels, size_t count, const Around& around, float contrast, float* made) {
+    vectorized([=, local = around.local.data(), target = around.target.data(), own = around.localDeviation.data(),
+                wished = around.targetDeviation.data()] {
+        for (size_t i = 0; i < count; ++i) {
+            const float gain = own[i] > 0 ? wished[i] * contrast / own[i] : 1.0F;
+            made[i] = (static_cast<float>(pixels[i]) - local[i]) * gain + target[i];
+        }
+    });
+}
+
+template<class T>
+void store(const float* made, size_t count, const CorrectedValue<T>& corrected, const BitMask& valid, size_t first,
+           T* pixels) {
+    valid.forEachRun(true, first, first + count, [&](size_t from, size_t end) {
+        vectorized([=, values = made + (from - first), out = pixels + (from - first), size = end - from] {
+            for (size_t i = 0; i < size; ++i) out[i] = corrected(static_cast<double>(values[i]));
+        });
+    });
+}
+
+}  // namespace
+
+void Correction::apply(int32_t first, const GridGeometry& cells, const SpatialReference& reference,
+                       std::span<const Plane> planes) const {
+    const auto byLevels = [&](const std::optional<LevelMap>& map) {
+        if (!map) return;
+        int32_t band = first - 1;
+        for (const Plane& plane : planes) map->apply(band, plane, noDataOf(band)), ++band;
+    };
+    byLevels(preStretch);
+    byLevels(balance);
+    if (local && target) followSurface(first, cells, reference, planes);
+    if (model && target) {
+        int32_t band = first - 1;
+        for (const Plane& plane : planes) model->apply(band, cells, plane, target->range, noDataOf(band)), ++band;
+    }
+    byLevels(match);
+}
+
+void Correction::followSurface(int32_t first, const GridGeometry& cells, const SpatialReference& reference,
+                               std::span<const Plane> planes) const {
+    SurfaceRows own(local->grid, local->reference, cells, reference);
+    TargetRows wished(target->surface, cells, reference);
+    const auto width = static_cast<size_t>(cells.columns);
+    const ValueRange range = target->range;
+    const bool hasDeviations = !local->deviations.empty(), isLinear = target->isLinear && hasDeviations,
+               addsContrast = target->addsContrast && hasDeviations;
+    const auto contrast = static_cast<float>(target->contrast > 0 ? target->contrast : isLinear ? 1 : 0.5);
+    Around around(width);
+    std::vector<float> made(width);
+    for (int32_t y = 0; y < cells.rows; ++y) {
+        own.start(y), wished.start(y);
+        int32_t band = first - 2;
+        for (const Plane& plane : planes) {
+            if (++band >= std::min(local->bands, target->surface.bands()) || !isReal(plane.type)) continue;
+            own.read(local->of(local->means, band), around.local);
+            wished.means(band, around.target);
+            if (isLinear || addsContrast) {
+                own.read(local->of(local->deviations, band), around.localDeviation);
+                wished.deviations(band, around.targetDeviation);
+            }
+            visitPlane(plane, [&](auto view) {
+                using T = typename decltype(view)::Value;
+                T* pixels = view.row(y);
+                if (isLinear) {
+                    byDeviation(pixels, width, around, target->addsContrast ? contrast : 1, made.data());
+                } else {
+                    byPower(pixels, width, around.local.data(), around.target.data(),
+                            static_cast<float>(range.greatest), made.data());
+                    for (size_t x = 0; addsContrast && x < width; ++x)
+                        if (const float wide = around.targetDeviation[x]; wide >= 10)
+                            made[x] +=
+                                (made[x] - static_cast<float>(pixels[x])) * around.localDeviation[x] * contrast / wide;
+                }
+                if (!target->sigmoid.empty())
+                    for (float& value : made) {
+                        const double at = std::clamp(std::round(value - range.least), 0.0,
+                                                     static_cast<double>(target->sigmoid.size()) - 1);
+                        value = static_cast<float>(target->sigmoid[static_cast<size_t>(at)]);
+                    }
+                store(made.data(), width, CorrectedValue<T>(range, noDataOf(band)), view.valid, view.index(0, y),
+                      pixels);
+            });
+        }
+    }
+}
+
+}  // namespace vexa

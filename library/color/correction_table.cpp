@@ -1,0 +1,224 @@
+#include "color/correction_table.h"
+
+#include "platform/mosaic/item_record.h"
+#include "platform/mosaic/item_source.h"
+#include "platform/raster_core/memory_source.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+namespace vexa {
+namespace {
+
+constexpr auto nameOfAll = "tarColorSurface";
+
+Blob packed(const LocalSurface& planes, rstPixelType type) {
+    const auto source = std::make_shared<MemorySource>(
+        SourceShape{planes.grid, planes.reference, std::vector<SourceBand>(static_cast<size_t>(planes.bands), {type})});
+    for (int32_t band = 0; band < planes.bands; ++band)
+        visitPlane(source->plane(band + 1), [&](auto view) {
+            for (size_t i = 0; const double value : planes.of(planes.means, band))
+                view.pixels[i++] = static_cast<typename decltype(view)::Value>(value);
+        });
+    return ItemRecord::holding({source, 1, planes.bands}).pack();
+}
+
+LocalSurface unpacked(const Blob& bytes) {
+    const auto source = newItemSource(ItemRecord::unpack(bytes));
+    const auto shape = source->shape();
+    LocalSurface planes{shape->grid, shape->reference, static_cast<int32_t>(shape->bands.size()), {}, {}};
+    const auto count = static_cast<size_t>(planes.grid.cellCount());
+    if (count > (size_t{1} << 24) / shape->bands.size()) fail(E_INVALIDARG, "A stored surface is too large.");
+    const OwnedPlane one(planes.grid.columns, planes.grid.rows, PT_F64);
+    for (int32_t band = 1; band <= planes.bands; ++band) {
+        source->read(band, {0, 0, static_cast<double>(planes.grid.columns), static_cast<double>(planes.grid.rows)},
+                     one.plane());
+        const auto* values = static_cast<const double*>(one.plane().pixels);
+        planes.means.insert(planes.means.end(), values, values + count);
+    }
+    return planes;
+}
+
+// So many planes from one on.
+std::vector<double> part(const LocalSurface& planes, int32_t first, int32_t count) {
+    const auto cells = static_cast<ptrdiff_t>(planes.grid.cellCount());
+    const auto begin = planes.means.begin() + first * cells;
+    return {begin, begin + count * cells};
+}
+
+void takeGrid(TargetSurface& surface, const LocalSurface& planes, int32_t bands) {
+    if (planes.bands == bands && planes.grid.cellCount() == 1) {
+        surface.type = 0, surface.terms = 1;
+        surface.means = planes.means, surface.deviations.assign(planes.means.size(), 0);
+        return;
+    }
+    if (planes.bands != 2 * bands + 1 && planes.bands != bands + 2)
+        fail(E_INVALIDARG, "A stored target has the wrong number of bands.");
+    surface.values = {planes.grid, planes.reference, bands, part(planes, 0, bands), {}};
+    for (int32_t band = 0; band < bands; ++band) {  // older ones have one deviation for all bands
+        const std::vector<double> own = part(planes, planes.bands == 2 * bands + 1 ? bands + band : bands, 1);
+        surface.values.deviations.insert(surface.values.deviations.end(), own.begin(), own.end());
+    }
+}
+
+void takeTerms(TargetSurface& surface, const CorrectionRecord& record) {
+    const auto bands = static_cast<size_t>(record.bands());
+    surface.type = record.order, surface.terms = record.entries;
+    if (record.entries != 1 && record.entries != 3 && record.entries != 6 && record.entries != 10)
+        fail(E_INVALIDARG, "A stored target has the wrong number of terms.");
+    const std::vector<double> numbers = record.numbers();
+    const size_t count = bands * static_cast<size_t>(record.entries);
+    surface.means.assign(numbers.begin(), numbers.begin() + static_cast<ptrdiff_t>(count));
+    const std::vector<double> rest(numbers.begin() + static_cast<ptrdiff_t>(count), numbers.end());
+    while (surface.deviations.size() < count)
+        surface.deviations.insert(surface.deviations.end(), rest.begin(), rest.end());
+}
+
+void takeValues(TargetSurface& surface, const CorrectionRecord& record) {
+    surface.type = 0, surface.terms = 1;
+    for (size_t band = 0; band < record.lows.size(); ++band) {
+        int32_t value = 0;
+        if (record.groups < 1 && record.entries > 0)
+            std::memcpy(&value, record.data.data() + band * static_cast<size_t>(record.entries) * sizeof value,
+                        sizeof value);
+        const double own = record.groups < 1 ? value : 0.4 * (record.lows[band] + record.highs[band]);
+        surface.means.push_back(own), surface.deviations.push_back(0.333 * own);
+    }
+}
+
+}  // namespace
+
+CorrectionTable::CorrectionTable(Table rows)
+    : rows_(std::move(rows)),
+      raster_(rows_.schema().findRaster()),
+      image_(rows_.schema().find("ASSOCOBJECTID")),
+      name_(rows_.schema().find("Name")),
+      blob_(rows_.schema().find("PreStOrGammaTableBlob")),
+      subset_(rows_.schema().find("SubsetIndex")) {
+    if (raster_ < 0 || image_ < 0 || name_ < 0 || blob_ < 0)
+        fail(E_INVALIDARG, "The table " + rows_.name() + " keeps no colour corrections.");
+}
+
+std::optional<CorrectionRow> CorrectionTable::first(const std::string& where) const {
+    Row row;
+    Cursor found = rows_.search({.where = where});
+    if (!found.next(row)) return {};
+    const auto value = [&](int place) -> const Value& { return row.values.at(static_cast<size_t>(place)); };
+    CorrectionRow read{.image = static_cast<int64_t>(numberOf(value(image_))), .name = textOf(value(name_))};
+    if (subset_ >= 0) read.subset = std::max(static_cast<int32_t>(numberOf(value(subset_))), 0);
+    if (const auto* bytes = std::get_if<Blob>(&value(blob_)); bytes && !bytes->empty())
+        read.record = CorrectionRecord::unpack(*bytes);
+    if (const auto* bytes = std::get_if<Blob>(&value(raster_)); bytes && !bytes->empty())
+        read.planes = unpacked(*bytes);
+    return read;
+}
+
+std::optional<CorrectionRow> CorrectionTable::ofImage(int64_t image) const {
+    return image > 0 ? first("ASSOCOBJECTID = " + std::to_string(image)) : std::nullopt;
+}
+std::optional<CorrectionRow> CorrectionTable::ofAll(int32_t subset) const {
+    std::string where = "ASSOCOBJECTID = 0 AND (Name = 'tarColorSurface' OR Name = 'tarCorlorSurface')";
+    if (subset_ >= 0)
+        where += subset > 0 ? " AND SubsetIndex = " + std::to_string(subset)
+                            : " AND (SubsetIndex IS NULL OR SubsetIndex < 1)";
+    return first(where);
+}
+
+void CorrectionTable::exchange(const std::function<void(const TakeRow& take)>& fill, bool keepsOthers) {
+    Transaction all(rows_.database());
+    if (!keepsOthers) rows_.remove(Query());
+    fill([&](const CorrectionRow& row) {
+        if (keepsOthers) rows_.remove({.where = "ASSOCOBJECTID = " + std::to_string(row.image)});
+        Row stored = rows_.newRow();
+        const auto put = [&](int place, Value value) {
+            stored.values.at(static_cast<size_t>(place)) = std::move(value);
+        };
+        put(image_, row.image), put(name_, row.image == 0 && row.name.empty() ? nameOfAll : row.name);
+        if (subset_ >= 0 && row.subset > 0) put(subset_, int64_t{row.subset});
+        if (row.record) put(blob_, row.record->pack());
+        const bool isModel = row.record && row.record->kind == CorrectionRecord::models;
+        if (row.planes) put(raster_, packed(*row.planes, isModel ? PT_F32 : PT_F64));
+        rows_.insert(stored);
+    });
+    all.commit();
+}
+
+std::shared_ptr<const TargetColors> targetOf(const CorrectionRow& all, const CorrectionDrawing& drawing) {
+    if (!all.record) fail(E_INVALIDARG, "The stored corrections have no settings.");
+    const CorrectionRecord& record = *all.record;
+    auto target = std::make_shared<TargetColors>();
+    target->range = record.range();
+    target->contrast = drawing.contrast;
+    target->addsContrast = drawing.addsContrast || drawing.contrast != 0;
+    if (drawing.sigmoidStrength > 0 && target->range.greatest - target->range.least < 65536)
+        target->sigmoid = sigmoidLevels(drawing.sigmoidStrength, static_cast<int32_t>(std::lround(target->range.least)),
+                                        static_cast<int32_t>(std::lround(target->range.greatest)));
+    if (all.planes) target->surface.values.reference = all.planes->reference;
+    if (record.kind == CorrectionRecord::polynomials) takeTerms(target->surface, record);
+    else if (record.kind == CorrectionRecord::targetValues) takeValues(target->surface, record);
+    else if (all.planes) takeGrid(target->surface, *all.planes, record.bands());
+    return target;
+}
+
+std::shared_ptr<Correction> correctionOf(const CorrectionRow& image, std::shared_ptr<const TargetColors> target) {
+    auto correction = std::make_shared<Correction>();
+    const bool isModel = image.record && image.record->kind == CorrectionRecord::models;
+    if (isModel) {
+        correction->model.emplace(ColorModel{image.record->numbers(), {}});
+        if (image.record->entries != static_cast<int32_t>(ColorModel::numbers))
+            fail(E_INVALIDARG, "A stored model of colours has the wrong length.");
+        if (image.planes) correction->model->residuals.assign(image.planes->means.begin(), image.planes->means.end());
+    } else if (image.planes) {
+        const int32_t bands = image.planes->bands / 2;
+        if (bands < 1) fail(E_INVALIDARG, "Stored local statistics have the wrong number of bands.");
+        correction->local = {image.planes->grid, image.planes->reference, bands, part(*image.planes, 0, bands),
+                             part(*image.planes, bands, bands)};
+    }
+    if (image.record && image.record->kind == CorrectionRecord::levelMap)
+        (image.planes ? correction->preStretch : correction->balance) = image.record->levels();
+    correction->target = std::move(target);
+    return correction;
+}
+
+void StoredCorrections::draw(const CorrectionDrawing& drawing) {
+    const std::lock_guard lock(mutex_);
+    if (drawing_ == drawing) return;
+    drawing_ = drawing;
+    targets_.clear(), kept_.clear();
+}
+
+std::shared_ptr<const Correction> StoredCorrections::of(int64_t image) {
+    const std::lock_guard lock(mutex_);
+    if (const auto found = kept_.find(image); found != kept_.end()) {
+        found->second.usedAt = ++uses_;
+        return found->second.correction;
+    }
+    auto correction = load(image);
+    if (kept_.size() >= most)
+        kept_.erase(std::ranges::min_element(kept_, {}, [](const auto& one) { return one.second.usedAt; }));
+    kept_[image] = {correction, ++uses_};
+    return correction;
+}
+
+std::shared_ptr<const Correction> StoredCorrections::load(int64_t image) {
+    if (!base_) base_ = Database::open(path_, Database::read), rows_.emplace(base_->table(table_));
+    const auto row = rows_->ofImage(image);
+    if (!row) return nullptr;
+    auto& target = targets_[row->subset];
+    if (!target) {
+        const auto all = rows_->ofAll(row->subset);
+        if (!all) return nullptr;
+        target = targetOf(*all, drawing_);
+    }
+    const auto correction = correctionOf(*row, target);
+    const std::string catalog = table_.substr(0, table_.size() - 3) + "CAT";
+    const auto item = table_.ends_with("_CCA") && base_->has(catalog) ? base_->table(catalog).get(image) : std::nullopt;
+    if (!item) return correction;
+    const auto raster = static_cast<size_t>(base_->table(catalog).schema().findRaster());
+    if (const auto* bytes = std::get_if<Blob>(&item->values.at(raster)))
+        for (const BandInfo& band : ItemRecord::unpack(*bytes).raster.bands) correction->noData.push_back(band.noData);
+    return correction;
+}
+
+}  // namespace vexa

@@ -1,0 +1,84 @@
+// The rows in which a catalog keeps the corrections of its images: one for all of them, or for each subset that was
+// corrected by itself, which tells the settings and the target; and one for each image.
+//
+//     const CorrectionTable table(store.colorCorrection().value());
+//     if (const auto image = table.ofImage(7)) ... correctionOf(*image, targetOf(*table.ofAll(image->subset), {}));
+//
+// Whoever corrects a catalog collects the new rows elsewhere and exchanges them at the end, all at once.
+#pragma once
+
+#include "color/correction.h"
+#include "color/correction_record.h"
+#include "platform/tables/table.h"
+
+#include <functional>
+#include <map>
+#include <mutex>
+
+namespace vexa {
+
+struct CorrectionRow {
+    int64_t image = 0;   // its row in the catalog; 0: the row is for all images
+    int32_t subset = 0;  // 0: of no subset
+    std::string name;
+    std::optional<CorrectionRecord> record;
+    std::optional<LocalSurface> planes;  // of a raster, each as if it were means
+};
+
+class CorrectionTable {
+public:
+    explicit CorrectionTable(Table rows);
+
+    std::optional<CorrectionRow> ofImage(int64_t image) const;
+    std::optional<CorrectionRow> ofAll(int32_t subset) const;
+
+    using TakeRow = std::function<void(const CorrectionRow& row)>;
+    // The rows that `fill` gives take the place of all others, or of those for the same images and for all; when it fails
+    // the table is as before.
+    void exchange(const std::function<void(const TakeRow& take)>& fill, bool keepsOthers = false);
+
+private:
+    std::optional<CorrectionRow> first(const std::string& where) const;
+    Table rows_;
+    int raster_, image_, name_, blob_, subset_;  // places of the fields; -1: there is none
+};
+
+// How corrections are drawn. None of it is stored.
+struct CorrectionDrawing {
+    int32_t sigmoidStrength = 0;
+    double contrast = 0;
+    bool addsContrast = false;
+    bool operator==(const CorrectionDrawing&) const = default;
+};
+
+// Raises E_INVALIDARG for rows that don't belong together.
+std::shared_ptr<const TargetColors> targetOf(const CorrectionRow& all, const CorrectionDrawing& drawing);
+// Null when the row asks for nothing.
+std::shared_ptr<Correction> correctionOf(const CorrectionRow& image, std::shared_ptr<const TargetColors> target);
+
+// Corrections by their images, for any thread. Those that were used last stay in memory.
+class StoredCorrections {
+public:
+    StoredCorrections(std::string path, std::string table) : path_(std::move(path)), table_(std::move(table)) {}
+    std::shared_ptr<const Correction> of(int64_t image);  // null: it has none
+    void draw(const CorrectionDrawing& drawing);
+
+private:
+    std::shared_ptr<const Correction> load(int64_t image);
+    static constexpr size_t most = 256;
+
+    const std::string path_, table_;
+    std::mutex mutex_;
+    CorrectionDrawing drawing_;
+    std::optional<Database> base_;  // its own, so that it belongs to whoever has the mutex
+    std::optional<CorrectionTable> rows_;
+    std::map<int32_t, std::shared_ptr<const TargetColors>> targets_;  // of the subsets
+    struct Kept {
+        std::shared_ptr<const Correction> correction;
+        uint64_t usedAt;
+    };
+    std::map<int64_t, Kept> kept_;
+    uint64_t uses_ = 0;
+};
+
+}  // namespace vexa

@@ -1,0 +1,126 @@
+// Planes of one image, corrected wherever they are cut out.
+#include "color/correction.h"
+
+#include "platform/raster_core/owned_plane.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+namespace vexa {
+namespace {
+
+constexpr GridGeometry image{1000, 2000, 2, 2, 200, 120};
+const SpatialReference utm33 = SpatialReference::fromCode(32633);
+
+// Means rise from 40 to 200 over the image's width, to a target of 120 everywhere.
+Correction alongSurface(bool isLinear) {
+    Correction correction;
+    LocalSurface local{{1000, 2000, 40, 40, 10, 6}, utm33, 2, {}, {}};
+    for (int band = 0; band < 2; ++band)
+        for (int cell = 0; cell < 60; ++cell) {
+            local.means.push_back(40 + cell % 10 * 160 / 9.0 + band);
+            local.deviations.push_back(10);
+        }
+    auto target = std::make_shared<TargetColors>();
+    target->surface.type = 0, target->surface.terms = 1;
+    target->surface.means = {120, 120}, target->surface.deviations = {20, 20};
+    target->surface.values.reference = utm33;
+    target->range = {0, 255};
+    target->isLinear = isLinear;
+    correction.local = std::move(local), correction.target = std::move(target);
+    return correction;
+}
+
+double at(const Plane& plane, int32_t x, int32_t y) {
+    return visitPlane(plane, [&](auto view) { return static_cast<double>(view.at(x, y)); });
+}
+
+// The cells of a part of the image, of which each takes in `factor` a side, all of one value.
+OwnedPlane corrected(const Correction& correction, int32_t band, const CellWindow& part, int factor, double value,
+                     rstPixelType type = PT_U8) {
+    OwnedPlane owned(static_cast<int32_t>(part.columns) / factor, static_cast<int32_t>(part.rows) / factor, type);
+    const Plane plane = owned.plane();
+    visitPlane(plane, [&](auto view) {
+        std::fill_n(view.pixels, view.size(), static_cast<typename decltype(view)::Value>(value));
+    });
+    plane.valid.fill(0, plane.size(), true);
+    const Box2 place = image.extentOf(part);
+    correction.apply(band, GridGeometry::divided(place, plane.width, plane.height), utm33, {&plane, 1});
+    return owned;
+}
+
+double localMean(double x, int32_t band) {  // at so many cells of the image from its left edge
+    return 40 + std::clamp(x / 20 - 0.5, 0.0, 9.0) * 160 / 9 + band - 1;
+}
+
+}  // namespace
+
+TEST(Correction, CarriesLocalMeansOntoTheTarget) {
+    const Correction byPower = alongSurface(false), byDeviation = alongSurface(true);
+    for (const int factor : {1, 4})
+        for (const CellWindow& part : {CellWindow{0, 0, 200, 120}, {40, 20, 120, 60}}) {
+            const OwnedPlane power = corrected(byPower, 2, part, factor, 90),
+                             linear = corrected(byDeviation, 1, part, factor, 90, PT_S16);
+            for (int32_t x = 0; x < power.plane().width; x += 3) {
+                const double place = static_cast<double>(part.column) + (x + 0.5) * factor;
+                const double share = 1.08 * 90 / 255,
+                             exponent = 0.95 * std::log(120 / 255.0) / std::log(localMean(place, 2) / 255);
+                EXPECT_NEAR(at(power.plane(), x, 5), 255 * std::pow(share, exponent) - 0.5, 0.51) << place;
+                EXPECT_NEAR(at(linear.plane(), x, 5),
+                            std::clamp((90 - localMean(place, 1)) * 2 + 120, 0.0, 255.0) - 0.5, 0.51)
+                    << place;
+            }
+        }
+}
+
+// Windows of any place and size show the same pixels.
+TEST(Correction, IsTheSameInAllWindows) {
+    for (const bool isLinear : {false, true}) {
+        Correction correction = alongSurface(isLinear);
+        correction.preStretch.emplace(PT_U8, 2);
+        correction.preStretch->applyGamma(1.5, {0, 255}, {0, 255});
+        const OwnedPlane all = corrected(correction, 1, {0, 0, 200, 120}, 1, 100);
+        for (const CellWindow& part : {CellWindow{3, 7, 64, 64}, {131, 50, 69, 70}, {199, 119, 1, 1}}) {
+            const OwnedPlane some = corrected(correction, 1, part, 1, 100);
+            for (int32_t y = 0; y < part.rows; ++y)
+                for (int32_t x = 0; x < part.columns; ++x)
+                    ASSERT_EQ(at(some.plane(), x, y), at(all.plane(), x + static_cast<int32_t>(part.column),
+                                                         y + static_cast<int32_t>(part.row)));
+        }
+    }
+}
+
+// Bright clouds and holes of either end stay what they are; nothing becomes a hole.
+TEST(Correction, KeepsToItsRange) {
+    for (const rstPixelType type : {PT_U8, PT_S8, PT_U16, PT_S16, PT_U32, PT_S32, PT_F32, PT_F64})
+        for (const std::optional<double> noData : {std::optional<double>(), {0}, {255}, {97}, {127}})
+            for (const bool isLinear : {false, true}) {
+                Correction correction = alongSurface(isLinear);
+                correction.noData = {noData, noData};
+                correction.local->means.assign(120, 254.9);
+                for (const double value : {0, 60, 127}) {
+                    const OwnedPlane made = corrected(correction, 1, {0, 0, 200, 120}, 4, value, type);
+                    for (int32_t x = 0; x < 50; ++x) {
+                        const double now = at(made.plane(), x, 3);
+                        EXPECT_TRUE(now >= 0 && now <= 255) << type << " " << now;
+                        if (noData) ASSERT_NE(now, *noData) << type;
+                    }
+                }
+            }
+}
+
+TEST(Correction, FollowsAModel) {
+    Correction correction;
+    correction.target = std::make_shared<TargetColors>(TargetColors{.surface = {}, .range = {0, 255}});
+    std::vector<double> c(27);
+    c[0] = 3, c[1] = 1, c[2] = 2, c[3] = 10;  // twice the value and 10, less
+    c[16] = 5, c[17] = 0.5;                   // 5 and half a level for each cell from the middle
+    c[4] = c[5] = 2, c[6] = 200, c[7] = 120, c[12] = 1000, c[13] = 2000;
+    c[8] = 20, c[10] = 10, c[11] = 6;
+    correction.model.emplace(ColorModel{c, std::vector<float>(60, 3)});
+    const OwnedPlane made = corrected(correction, 1, {80, 0, 60, 10}, 1, 50);
+    for (int32_t x = 0; x < 60; ++x) EXPECT_EQ(at(made.plane(), x, 2), std::floor(110 - 5 - 0.5 * (x - 20) - 3)) << x;
+}
+
+}  // namespace vexa

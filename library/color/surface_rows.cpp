@@ -1,0 +1,72 @@
+#include "color/surface_rows.h"
+
+#include "platform/raster_core/vectorized.h"
+#include "raster/band_place.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace vexa {
+
+SurfaceRows::Place SurfaceRows::placeOf(double at, int32_t cells) {
+    const double inside = at > 0.5 ? std::min(at - 0.5, cells - 1.0) : 0;
+    const int32_t before = std::clamp(static_cast<int32_t>(inside), 0, std::max(cells - 2, 0));
+    return {before, static_cast<float>(inside - before)};
+}
+
+SurfaceRows::SurfaceRows(const GridGeometry& surface, const SpatialReference& own, const GridGeometry& cells,
+                         const SpatialReference& map)
+    : surface_(surface), cells_(cells) {
+    if (moves(own, map)) {
+        way_ = std::make_unique<MapWay>(surface, own, nullptr, map);
+        columns_.resize(static_cast<size_t>(cells.columns)), rows_.resize(columns_.size());
+        return;
+    }
+    for (int32_t x = 0; x < cells.columns; ++x) {
+        const Place place = placeOf(surface.cellsAt(cells.centreOf(x, 0)).x, surface.columns);
+        before_.push_back(place.cell), shares_.push_back(place.share);
+    }
+    rows_.resize(1);
+    line_.resize(static_cast<size_t>(surface.columns) + 1);
+}
+
+void SurfaceRows::start(int32_t row) {
+    if (!way_) {
+        rows_[0] = placeOf(surface_.cellsAt(cells_.centreOf(0, row)).y, surface_.rows);
+        return;
+    }
+    std::vector<Coord> places;
+    for (int32_t x = 0; x < cells_.columns; ++x) places.push_back(cells_.centreOf(x, row));
+    way_->toCells(places);
+    for (size_t x = 0; x < places.size(); ++x) {
+        columns_[x] = placeOf(places[x].x, surface_.columns);
+        rows_[x] = placeOf(places[x].y, surface_.rows);
+    }
+}
+
+void SurfaceRows::read(std::span<const double> surface, std::span<float> values) {
+    const auto width = static_cast<size_t>(surface_.columns);
+    const size_t below = surface_.rows > 1 ? width : 0, beside = surface_.columns > 1 ? 1 : 0;
+    const auto between = [](double a, double b, float share) { return a + (b - a) * share; };
+    if (way_) {
+        for (size_t x = 0; x < values.size(); ++x) {
+            const double* at = surface.data() + static_cast<size_t>(rows_[x].cell) * width + columns_[x].cell;
+            values[x] =
+                static_cast<float>(between(between(at[0], at[beside], columns_[x].share),
+                                           between(at[below], at[below + beside], columns_[x].share), rows_[x].share));
+        }
+        return;
+    }
+    const double* at = surface.data() + static_cast<size_t>(rows_[0].cell) * width;
+    for (size_t i = 0; i < width; ++i) line_[i] = static_cast<float>(between(at[i], at[i + below], rows_[0].share));
+    line_[width] = line_[width - 1];
+    vectorized([count = values.size(), line = line_.data(), before = before_.data(), shares = shares_.data(),
+                out = values.data()] {
+        for (size_t x = 0; x < count; ++x) {
+            const float a = line[before[x]], b = line[before[x] + 1];
+            out[x] = a + (b - a) * shares[x];
+        }
+    });
+}
+
+}  // namespace vexa

@@ -1,0 +1,34 @@
+// Values on a coarse grid, at the centres of its cells, for row after row of much finer cells somewhere else: evenly between
+// neighbours, and beyond the outermost as they are. What lies in another reference is found through the map.
+#pragma once
+
+#include "pixel/map_way.h"
+
+#include <memory>
+#include <span>
+#include <vector>
+
+namespace vexa {
+
+class SurfaceRows {
+public:
+    SurfaceRows(const GridGeometry& surface, const SpatialReference& own, const GridGeometry& cells,
+                const SpatialReference& map);
+    void start(int32_t row);  // of the fine cells
+    void read(std::span<const double> surface, std::span<float> values);
+
+private:
+    struct Place {
+        int32_t cell;  // the neighbour before
+        float share;   // of the one behind it
+    };
+    static Place placeOf(double at, int32_t cells);
+
+    const GridGeometry surface_, cells_;
+    std::unique_ptr<const MapWay> way_;  // null: both have the same coordinates
+    std::vector<Place> columns_, rows_;  // of each fine cell; of the one row when they are alike in all columns
+    std::vector<int32_t> before_;
+    std::vector<float> shares_, line_;
+};
+
+}  // namespace vexa
