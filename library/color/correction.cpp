@@ -54,6 +54,11 @@ void store(const float* made, size_t count, const CorrectedValue<T>& corrected, 
 
 void Correction::apply(int32_t first, const GridGeometry& cells, const SpatialReference& reference,
                        std::span<const Plane> planes) const {
+    if (const auto place = static_cast<size_t>(opacity - first); opacity >= first && place < planes.size()) {
+        apply(first, cells, reference, planes.first(place));
+        return apply(opacity + 1, cells, reference, planes.subspan(place + 1));
+    }
+    if (planes.empty()) return;
     const auto byLevels = [&](const std::optional<LevelMap>& map) {
         if (!map) return;
         int32_t band = first - 1;

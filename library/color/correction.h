@@ -26,6 +26,7 @@ struct TargetColors {
 class Correction final : public PlaneCorrection {
 public:
     std::vector<std::optional<double>> noData;  // of the image's bands
+    int32_t opacity = 0;  // the band that tells how opaque pixels are, which is no colour; 0: none does
     std::optional<LevelMap> preStretch, balance;
     std::optional<LocalSurface> local;
     std::optional<ColorModel> model;

@@ -1,5 +1,6 @@
 #include "color/correction_table.h"
 
+#include "color/image_colors.h"
 #include "platform/mosaic/item_record.h"
 #include "platform/mosaic/item_source.h"
 #include "platform/raster_core/memory_source.h"
@@ -202,7 +203,9 @@ std::shared_ptr<const Correction> StoredCorrections::of(int64_t image) {
 }
 
 std::shared_ptr<const Correction> StoredCorrections::load(int64_t image) {
-    if (!base_) base_ = Database::open(path_, Database::read), rows_.emplace(base_->table(table_));
+    if (!base_) base_ = Database::open(path_, Database::read);
+    if (!base_->has(table_)) return nullptr;  // somebody wants the images back as they are
+    if (!rows_) rows_.emplace(base_->table(table_));
     const auto row = rows_->ofImage(image);
     if (!row) return nullptr;
     auto& target = targets_[row->subset];
@@ -217,7 +220,10 @@ std::shared_ptr<const Correction> StoredCorrections::load(int64_t image) {
     if (!item) return correction;
     const auto raster = static_cast<size_t>(base_->table(catalog).schema().findRaster());
     if (const auto* bytes = std::get_if<Blob>(&item->values.at(raster)))
-        for (const BandInfo& band : ItemRecord::unpack(*bytes).raster.bands) correction->noData.push_back(band.noData);
+        for (const BandInfo& band : ItemRecord::unpack(*bytes).raster.bands) {
+            correction->noData.push_back(band.noData);
+            if (tellsOpacity(band)) correction->opacity = static_cast<int32_t>(correction->noData.size());
+        }
     return correction;
 }
 

@@ -50,11 +50,10 @@ private:
 
 class CorrectedItem final : public PixelSource {
 public:
-    CorrectedItem(const SourceBands& image, Ref<IItemCorrections> corrections, int64_t row, int32_t opacity)
+    CorrectedItem(const SourceBands& image, Ref<IItemCorrections> corrections, int64_t row)
         : image_(image),
           corrections_(std::move(corrections)),
           row_(row),
-          opacity_(opacity),
           shape_(std::make_shared<const SourceShape>(image.shape())) {}
     std::shared_ptr<const SourceShape> shape() const override { return shape_; }
     uint64_t revision() const override { return image_.source->revision(); }
@@ -75,19 +74,12 @@ private:
                                  grid.cellHeight * area.rows / planes[0].height,
                                  planes[0].width,
                                  planes[0].height};
-        const auto apply = [&](int32_t from, std::span<const Plane> some) {
-            if (!some.empty()) correction->apply(from, cells, shape_->reference, some);
-        };
-        const auto place = static_cast<size_t>(opacity_ - first);
-        if (opacity_ < first || place >= planes.size()) return apply(first, planes);
-        apply(first, planes.first(place));
-        apply(opacity_ + 1, planes.subspan(place + 1));
+        correction->apply(first, cells, shape_->reference, planes);
     }
 
     const SourceBands image_;
     const Ref<IItemCorrections> corrections_;
     const int64_t row_;
-    const int32_t opacity_;
     const std::shared_ptr<const SourceShape> shape_;
 };
 
@@ -170,9 +162,8 @@ SourceBands correctedImage(const SourceBands& image, rstPixelType type,
                            const std::shared_ptr<ColorCorrection>& correction, const Ref<IRaster>& member) {
     return {std::make_shared<CorrectedPixels>(image, type, correction, member), 1, image.count};
 }
-SourceBands correctedItem(const SourceBands& image, const Ref<IItemCorrections>& corrections, int64_t row,
-                          int32_t opacity) {
-    return {std::make_shared<CorrectedItem>(image, corrections, row, opacity), 1, image.count};
+SourceBands correctedItem(const SourceBands& image, const Ref<IItemCorrections>& corrections, int64_t row) {
+    return {std::make_shared<CorrectedItem>(image, corrections, row), 1, image.count};
 }
 
 }  // namespace vexa

@@ -529,9 +529,7 @@ private:
         }
         images = broughtInto(shape.grid, place.reference, images, extents, method());
         for (size_t i = 0; areItems && i < images.size(); ++i)
-            if (images[i].source)
-                images[i] =
-                    correctedItem(images[i], correction_->items, members_.all[i].id, opacityBand(members_.all[i]));
+            if (images[i].source) images[i] = correctedItem(images[i], correction_->items, members_.all[i].id);
         const auto all =
             std::make_shared<MosaicSource>(std::move(shape), std::move(images), rule(place.grid().cellWidth));
         const auto dataset = create<IRasterDataset>(classes::RasterDataset);

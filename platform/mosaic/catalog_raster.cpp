@@ -1,5 +1,6 @@
 #include "platform/mosaic/catalog_raster.h"
 
+#include <vexa/color_correction.h>
 #include <vexa/colormap.h>
 #include <vexa/function_raster.h>
 #include <vexa/mosaic_raster.h>
@@ -125,6 +126,16 @@ private:
     const std::vector<int32_t> roles_;
 };
 
+void correctColors(const Ref<IRaster>& mosaic, const MosaicStore& store) {
+    const std::optional<Table> table = store.colorCorrection();
+    if (!table || table->count() == 0) return;
+    const auto correction = create<IRasterColorCorrection>(classes::RasterColorCorrection);
+    const auto filter = create<IColorCorrectionFilter>(classes::ColorCorrectionFilter);
+    check(correction->putref_ColorCorrectionTable(newTable(*table).get()));
+    check(filter->putref_ColorCorrection(correction.get()));
+    check(mosaic.query<IPixelOperation>()->putref_PixelFilter(filter.query<IPixelFilter>().get()));
+}
+
 }  // namespace
 
 std::shared_ptr<const PixelSource> newCatalogSource(const MosaicStore& store) {
@@ -149,6 +160,7 @@ std::shared_ptr<const PixelSource> newCatalogSource(const MosaicStore& store) {
         if (const HRESULT finer = whole.query<IMosaicRaster2>()->DeriveCellSize(1); finer != E_FAIL) check(finer);
     check(mosaic->put_MosaicOperatorType(
         static_cast<rstMosaicOperatorType>(definition::number(store, definition::mosaicOperator, 1))));
+    if (definition::number(store, definition::applyColorCorrection) != 0) correctColors(whole, store);
     const bool isCut = definition::number(store, definition::clipToBoundary) != 0;
     const auto pixels =
         pixelsOf((isCut ? clipped(whole, newGeometry(store.boundary(), reference.get())) : whole).get()).source;

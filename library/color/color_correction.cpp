@@ -1,0 +1,472 @@
+// The correction as hosts hold it: a thin shell over its settings, a survey of the images and the stored corrections.
+#include "color/color_settings.h"
+#include "color/correction_table.h"
+#include "color/image_index.h"
+#include "color/survey.h"
+
+#include <vexa/mosaic.h>
+#include <vexa/statistics.h>
+
+#include "platform/com/activation.h"
+#include "platform/com/class_entry.h"
+#include "platform/core/messages.h"
+#include "platform/core/progress.h"
+#include "platform/core/settings.h"
+#include "platform/geometry/objects.h"
+#include "platform/mosaic/item_place.h"
+#include "platform/raster_core/block_planes.h"
+#include "platform/raster_core/raster_grid.h"
+#include "platform/raster_store/path_tests.h"
+#include "platform/tables/objects.h"
+
+#include <algorithm>
+
+namespace vexa {
+namespace {
+
+// What it works on. The table is that of a catalog, of which a selection may count alone.
+struct ColorInput {
+    Ref<IUnknown> mosaic, catalog, names, target;
+    Ref<ISelectionSet> selection;
+    Ref<IQueryFilter> filter;
+    Ref<ITable> table;
+};
+
+std::string pathOf(IRaster* raster) {
+    Ref<IRasterDataset> dataset;
+    Bstr path;
+    if (const auto more = queryAs<IRaster2>(raster)) check(more->get_RasterDataset(dataset.out()));
+    if (dataset) check(dataset->get_CompleteName(path.out()));
+    return path.str();
+}
+
+Ref<ITable> correctionsOf(const Ref<IUnknown>& mosaic) {
+    const auto dataset = mosaic.query<IMosaicDataset>();
+    if (!dataset) fail(E_INVALIDARG, "This isn't a mosaic dataset.");
+    Ref<ITable> table;
+    check(dataset->get_ColorCorrectionTable(table.out()));
+    return table;
+}
+
+Ref<IRasterStatistics> statisticsOf(const BandColors& colors) {
+    const auto statistics = create<IRasterStatistics>(classes::RasterStatistics);
+    check(statistics->put_Minimum(colors.minimum));
+    check(statistics->put_Maximum(colors.maximum));
+    check(statistics->put_Mean(colors.mean));
+    check(statistics->put_StandardDeviation(colors.deviation));
+    return statistics;
+}
+
+class RasterColorCorrection final
+    : public Object<RasterColorCorrection, ColorSettingsPart, IRasterCommandResults, IItemCorrections> {
+public:
+    static constexpr Guid clsid = classes::RasterColorCorrection;
+    static constexpr auto className = "RasterColorCorrection";
+    static constexpr bool raisesErrors = true;
+
+    // What is corrected
+    HRESULT PrepareMosaicDataset(IUnknown* target, IQueryFilter* filter, IUnknown* mosaic) override {
+        if (!mosaic) return E_POINTER;
+        return run([&] { bindMosaic(target, filter, mosaic); });
+    }
+    HRESULT PrepareCatalog(IUnknown* target, IQueryFilter* filter, IUnknown* catalog) override {
+        if (!catalog) return E_POINTER;
+        return run([&] { bindCatalog(target, filter, catalog); });
+    }
+    HRESULT PrepareSelectionSet(IUnknown* target, IQueryFilter* filter, ISelectionSet* selection) override {
+        if (!selection) return E_POINTER;
+        return run([&] { bindSelection(target, filter, selection); });
+    }
+    HRESULT PrepareRasterNames(IUnknown* target, IUnknown* names) override {
+        if (!names) return E_POINTER;
+        return run([&] { bind({.names = Ref(names), .target = Ref(target)}); });
+    }
+    HRESULT putref_MosaicDataset(IQueryFilter* filter, IUnknown* mosaic) override {
+        if (!mosaic) return E_POINTER;
+        return guarded([&] { bindMosaic(nullptr, filter, mosaic); });
+    }
+    HRESULT putref_Catalog(IQueryFilter* filter, IUnknown* catalog) override {
+        if (!catalog) return E_POINTER;
+        return guarded([&] { bindCatalog(nullptr, filter, catalog); });
+    }
+    HRESULT putref_SelectionSet(IQueryFilter* filter, ISelectionSet* selection) override {
+        if (!selection) return E_POINTER;
+        return guarded([&] { bindSelection(nullptr, filter, selection); });
+    }
+    HRESULT Reprepare() override {
+        if (!input_.table && !input_.names) return S_FALSE;
+        return run([&] { before_.reset(); });
+    }
+    HRESULT putref_SpatialReference(ISpatialReference* reference) override {
+        return guarded([&] { reference_ = systemOf(reference), before_.reset(); });
+    }
+
+    // The stored corrections
+    HRESULT putref_ColorCorrectionTable(ITable* table) override {
+        if (!table) return E_POINTER;
+        return guarded([&] {
+            int64_t count = 0;
+            check(table->RowCount(nullptr, &count));
+            openStored(Ref(table));
+            return count > 0 ? S_OK : S_FALSE;
+        });
+    }
+    HRESULT LoadItem(ITable* table, IUnknown* raster, int32_t id) override {
+        if (!raster) return E_POINTER;
+        if (id < 0) return E_INVALIDARG;
+        return run([&] {
+            if (table) openStored(Ref(table));
+            const auto bands = queryAs<IRasterBandCollection>(raster);
+            int32_t count = 0;
+            Ref<IRasterBand> band;
+            VARIANT_BOOL hasColors = VARIANT_FALSE;
+            if (bands) check(bands->get_Count(&count));
+            if (count == 1) check(bands->Item(0, band.out())), check(band->HasColormap(&hasColors));
+            if (hasColors) throw NotCorrected(653);
+            return stored_ && stored_->of(id) ? S_OK : S_FALSE;
+        });
+    }
+    HRESULT CorrectionOf(int64_t row, std::shared_ptr<const PlaneCorrection>* correction) override {
+        return guarded([&] { *correction = stored_ ? stored_->of(row) : nullptr; });
+    }
+    HRESULT CorrectNamedRasterBlock(IRaster* raster, IPnt* topLeft, IPixelBlock* block) override {
+        if (!block || !raster) return E_POINTER;
+        return guarded([&] {
+            const int64_t row = rowOf(pathOf(raster));
+            return row > 0 ? correct(raster, row, topLeft, block) : S_FALSE;
+        });
+    }
+    HRESULT CorrectItemBlock(IRaster* raster, int32_t id, IPnt* topLeft, IPixelBlock* block) override {
+        if (!block || !raster) return E_POINTER;
+        return guarded([&] { return correct(raster, id, topLeft, block); });
+    }
+    HRESULT AuxiliaryTableExists(IUnknown* mosaic, VARIANT_BOOL* exists) override {
+        if (!mosaic) return E_POINTER;
+        return guarded([&] { return tell(exists, correctionsOf(Ref(mosaic)) != nullptr); });
+    }
+    HRESULT DeleteAuxiliaryTable(IUnknown* mosaic) override {
+        if (!mosaic) return E_POINTER;
+        return guarded([&] {
+            const Ref<ITable> table = correctionsOf(Ref(mosaic));
+            if (!table) return;
+            check(table.query<IDataset>()->Delete());
+            showAnew(mosaic);
+        });
+    }
+    HRESULT GetLocalStatsDataset(ITable* table, int32_t id, IRasterDataset** dataset) override {
+        if (!table || !dataset) return E_POINTER;
+        *dataset = nullptr;
+        return run([&] {
+            Ref<ICursor> rows;
+            Ref<IRow> row;
+            check(table->Search(newQueryFilter("ASSOCOBJECTID = " + std::to_string(id)).get(), rows.out()));
+            if (check(rows->NextRow(row.out())) != S_OK) throw NotCorrected(680);
+            if (const auto item = row.query<IRasterCatalogItem>()) check(item->get_RasterDataset(dataset));
+            if (!*dataset) throw NotCorrected(681);
+            return S_OK;
+        });
+    }
+    HRESULT IsUpdateNeeded(IUnknown* mosaic, ISelectionSet* selection, IQueryFilter* filter, VARIANT_BOOL balance,
+                           VARIANT_BOOL match, VARIANT_BOOL* needed) override {
+        if (!mosaic || !needed) return E_POINTER;
+        *needed = VARIANT_FALSE;
+        if (balance || match) return S_OK;
+        return guarded([&] {
+            const Ref<ITable> corrections = correctionsOf(Ref(mosaic));
+            int64_t selected = 0;
+            if (selection) check(selection->get_Count(&selected));
+            Ref<ITable> catalog;
+            if (selected > 0) check(selection->get_Target(catalog.out()));
+            else catalog = catalogOf(Ref(mosaic));
+            if (!catalog) fail(E_FAIL, "The mosaic dataset has no catalog.");
+            if (!corrections) return;
+            const Table rows = tableBehind(corrections.get());
+            if (rows.schema().find("SubsetIndex") >= 0 && rows.count({.where = "ASSOCOBJECTID = 0"}) > 1) return;
+            std::vector<int64_t> images = idsOf(catalog.get(), filter);
+            if (selected > 0) {
+                Ref<IFIDSet> ids;
+                check(selection->get_IDs(ids.out()));
+                const std::vector<int64_t> chosen = idsOf(ids.get());
+                std::erase_if(images, [&](int64_t id) { return !std::ranges::binary_search(chosen, id); });
+            }
+            *needed =
+                std::ranges::any_of(
+                    images,
+                    [&](int64_t id) { return rows.idsOf({.where = "ASSOCOBJECTID = " + std::to_string(id)}).empty(); })
+                    ? VARIANT_TRUE
+                    : VARIANT_FALSE;
+        });
+    }
+    HRESULT UpdateItemTimeStamps() override { return S_FALSE; }  // nothing has been corrected
+
+    // The image that overlaps most others, and of several the one with more in common with them.
+    HRESULT GetDefaultTargetRaster(ISelectionSet* selection, IRasterDataset** raster) override {
+        if (!selection || !raster) return E_POINTER;
+        *raster = nullptr;
+        return guarded([&] {
+            Ref<ICursor> rows;
+            check(selection->Search(nullptr, rows.out()));
+            std::vector<Ref<IRow>> all;
+            std::vector<Box2> extents;
+            for (Ref<IRow> row; check(rows->NextRow(row.out())) == S_OK;) {
+                Ref<IGeometry> shape;
+                if (const auto feature = row.query<IFeature>()) check(feature->get_Shape(shape.out()));
+                all.push_back(row), extents.push_back(shape ? extentOf(shapeOf(shape.get())) : Box2());
+            }
+            if (all.empty()) return;
+            const ImageIndex index(extents);
+            std::pair<size_t, double> most;
+            size_t chosen = 0;
+            for (size_t i = 0; all.size() > 2 && i < all.size(); ++i) {
+                const std::vector<int32_t> others = index.touching(extents[i]);
+                std::pair<size_t, double> own{others.size(), 0};
+                for (const int32_t other : others) {
+                    const Box2 common = extents[i].common(extents[static_cast<size_t>(other)]);
+                    if (static_cast<size_t>(other) != i) own.second += common.width() * common.height();
+                }
+                if (own > most) most = own, chosen = i;
+            }
+            check(all[chosen].query<IRasterCatalogItem>()->get_RasterDataset(raster));
+        });
+    }
+
+    // The target
+    HRESULT putref_TargetRasterDataset(IUnknown* dataset) override {
+        if (!dataset) return S_FALSE;
+        return input_.target = Ref(dataset), usesTarget_ = true, S_OK;
+    }
+    HRESULT get_TargetRasterDataset(IUnknown** dataset) override { return give(dataset, input_.target); }
+
+    // What the survey found
+    HRESULT GetMosaicStatistics(IRasterStatistics** statistics) override {
+        if (!statistics) return E_POINTER;
+        *statistics = nullptr;
+        return guarded([&] {
+            if (!survey_) return S_FALSE;
+            const MosaicColors& mosaic = survey_->mosaic;
+            return give(statistics,
+                        statisticsOf({mosaic.range.least, mosaic.range.greatest, mosaic.mean, mosaic.deviation}));
+        });
+    }
+    HRESULT GetItemStatistics(IUnknown* raster, int32_t band, IRasterStatistics** statistics) override {
+        if (!raster || !statistics) return E_POINTER;
+        *statistics = nullptr;
+        return guarded([&] {
+            const ImageColors* image = survey_ ? imageOf(rowOf(pathOf(queryAs<IRaster>(raster).get()))) : nullptr;
+            if (!image || band < 0 || band >= static_cast<int32_t>(image->bands.size())) return S_FALSE;
+            return give(statistics, statisticsOf(image->bands[static_cast<size_t>(band)]));
+        });
+    }
+    HRESULT GetRasterIndex(int32_t id, int32_t* index) override {
+        const ImageColors* image = survey_ ? imageOf(id) : nullptr;
+        const HRESULT given = give(index, image ? static_cast<int32_t>(image - survey_->images.data()) : -1);
+        return given != S_OK || image ? given : S_FALSE;
+    }
+
+    HRESULT get_Message(BSTR* text) override { return give(text, message_); }
+    HRESULT get_MessageWithConclusion(BSTR* text) override {
+        if (!message_.empty()) message_ += " " + std::string(messageText(645));
+        return give(text, message_);
+    }
+
+    // IRasterCommandResults: of a run that waits for its workers; none does.
+    HRESULT Next(IUnknown** result) override {
+        if (!result) return E_POINTER;
+        return *result = nullptr, S_FALSE;
+    }
+
+protected:
+    HRESULT drawingChanged() override {
+        return guarded([&] {
+            if (stored_) stored_->draw(drawing());
+        });
+    }
+
+private:
+    CorrectionDrawing drawing() const { return {settings.sigmoid, settings.contrast, settings.addsContrast}; }
+
+    // Colours that can't be corrected are told, and no failure.
+    template<class Work> HRESULT run(Work&& work) {
+        message_.clear();
+        HRESULT ended = guarded([&] {
+            try {
+                if constexpr (std::is_void_v<std::invoke_result_t<Work>>) return work(), correctAll();
+                else return work();
+            } catch (const NotCorrected& reason) {
+                message_ = reason.text();
+                return S_FALSE;
+            }
+        });
+        if (ended != S_OK && ended != E_NOTIMPL && message_.empty()) message_ = messageText(604);
+        return ended;
+    }
+
+    static Ref<ITable> catalogOf(const Ref<IUnknown>& mosaic) {
+        const auto dataset = mosaic.query<IMosaicDataset>();
+        if (!dataset) fail(E_INVALIDARG, "This isn't a mosaic dataset.");
+        Ref<IFeatureClass> catalog;
+        check(dataset->get_Catalog(catalog.out()));
+        return catalog;
+    }
+    void bind(ColorInput input) {
+        input_ = std::move(input);
+        survey_.reset(), before_.reset(), rows_.clear();
+    }
+    void bindMosaic(IUnknown* target, IQueryFilter* filter, IUnknown* mosaic) {
+        const Ref<IUnknown> held(mosaic);
+        const Ref<ITable> catalog = catalogOf(held);
+        bind({.mosaic = held, .target = Ref(target), .filter = Ref(filter), .table = catalog});
+        if (const Ref<ITable> table = correctionsOf(held)) openStored(table);
+    }
+    void bindCatalog(IUnknown* target, IQueryFilter* filter, IUnknown* catalog) {
+        const auto table = queryAs<ITable>(catalog);
+        if (!table) fail(E_INVALIDARG, "This isn't a catalog.");
+        bind({.catalog = Ref(catalog), .target = Ref(target), .filter = Ref(filter), .table = table});
+    }
+    void bindSelection(IUnknown* target, IQueryFilter* filter, ISelectionSet* selection) {
+        Ref<ITable> table;
+        check(selection->get_Target(table.out()));
+        bind({.target = Ref(target), .selection = Ref(selection), .filter = Ref(filter), .table = table});
+    }
+
+    void openStored(const Ref<ITable>& table) {
+        const auto dataset = table.query<IDataset>();
+        Ref<IWorkspace> home;
+        Bstr path, name;
+        if (dataset) check(dataset->get_Workspace(home.out()));
+        if (home) check(home->get_PathName(path.out()));
+        if (path.str().empty()) fail(E_INVALIDARG, "Corrections are read from tables in files alone.");
+        check(dataset->get_Name(name.out()));
+        stored_ = std::make_shared<StoredCorrections>(path.str(), name.str());
+        stored_->draw(drawing());
+    }
+
+    HRESULT correct(IRaster* raster, int64_t row, IPnt* topLeft, IPixelBlock* block) {
+        const auto correction = stored_ ? stored_->of(row) : nullptr;
+        if (!correction) return S_FALSE;
+        const std::vector<Plane> planes = planesOf(block);
+        if (planes.empty()) return S_OK;
+        const auto [column, line] = topLeft ? coordsOf(topLeft) : std::pair(0.0, 0.0);
+        GridGeometry cells = gridOf(raster);
+        cells.left += column * cells.cellWidth, cells.top -= line * cells.cellHeight;
+        cells.columns = planes[0].width, cells.rows = planes[0].height;
+        Ref<ISpatialReference> reference;
+        check(queryAs<IRasterProps>(raster)->get_SpatialReference(reference.out()));
+        correction->apply(1, cells, systemOf(reference.get()), planes);
+        return S_OK;
+    }
+
+    // An image of a catalog has its row in its path; of others the rows know the paths. 0: it is in none.
+    int64_t rowOf(const std::string& path) {
+        if (const auto item = mosaicItemPath(path)) return ItemPlace::find(item->catalog, item->condition).id;
+        if (rows_.empty() && input_.table) {
+            const Table table = tableBehind(input_.table.get());
+            const auto raster = static_cast<size_t>(table.schema().findRaster());
+            Cursor rows = table.search();
+            for (Row row; rows.next(row);)
+                if (const auto* bytes = std::get_if<Blob>(&row.values.at(raster)))
+                    rows_.emplace(ItemRecord::unpack(*bytes).raster.path, row.id);
+        }
+        const auto found = rows_.find(path);
+        return found == rows_.end() ? 0 : found->second;
+    }
+    const ImageColors* imageOf(int64_t id) const {
+        const auto found = std::ranges::find(survey_->images, id, &ImageColors::id);
+        return found == survey_->images.end() ? nullptr : &*found;
+    }
+
+    // Whoever shows the mosaic dataset next shows it as it is now.
+    static void showAnew(IUnknown* mosaic) {
+        Ref<IMosaicDefinition> definition;
+        VARIANT_BOOL applies = VARIANT_FALSE;
+        check(queryAs<IMosaicDataset>(mosaic)->get_Definition(definition.out()));
+        check(definition->get_ApplyColorCorrection(&applies));
+        check(definition->put_ApplyColorCorrection(applies));
+    }
+
+    HRESULT correctAll() {
+        if (settings.balance == NoBalance && settings.matching == NoMatching) settings.balance = BalanceLocally;
+        const ColorSteps steps = whatToDo(settings, before_);
+        if (steps.survey || !survey_) surveyAll();
+        if (steps.balance || steps.match) return E_NOTIMPL;
+        before_ = settings;
+        return S_OK;
+    }
+    void surveyAll() {
+        survey_.reset();
+        if (input_.names) surveyNames();
+        else surveyTable();
+        const auto limit = static_cast<int32_t>(RasterRegistry::GetDword("MaxRastersColorMatching", 200));
+        if (settings.matching != NoMatching && survey_->images.size() > static_cast<size_t>(limit < 1 ? 200 : limit)) {
+            survey_.reset();
+            throw NotCorrected(650);
+        }
+    }
+    void surveyTable() {
+        if (!input_.table) throw NotCorrected(651);
+        const Table table = tableBehind(input_.table.get());
+        const TableSchema& schema = table.schema();
+        Query query = queryOf(input_.filter.get(), schema);
+        std::string images = schema.find("Category") >= 0 ? "Category = 1" : "";
+        if (!images.empty() && schema.find("Candidate") >= 0) images += " AND Candidate <> 0";
+        if (!images.empty()) query.where = query.where.empty() ? images : images + " AND (" + query.where + ")";
+        if (input_.selection) {
+            Ref<IFIDSet> ids;
+            check(input_.selection->get_IDs(ids.out()));
+            std::vector<int64_t> chosen = idsOf(ids.get());
+            if (query.ids)
+                std::erase_if(chosen,
+                              [&](int64_t id) { return std::ranges::find(*query.ids, id) == query.ids->end(); });
+            query.ids = std::move(chosen);
+        }
+        const int raster = schema.findRaster(), finest = schema.find("LowPS");
+        if (raster < 0) throw NotCorrected(651);
+        SurveyOfColors survey(reference_.isKnown() ? reference_ : schema.reference);
+        RasterStatusHelper status;
+        Cursor rows = table.search(query);
+        status.FireStart(static_cast<int64_t>(rows.size()), showsProgress_ ? messageText(670) : "");
+        const std::string catalog = table.database().path();
+        for (Row row; rows.next(row); status.FireSteps()) {
+            const auto* bytes = std::get_if<Blob>(&row.values.at(static_cast<size_t>(raster)));
+            if (!bytes) continue;
+            ItemRecord record = ItemRecord::unpack(*bytes);
+            record.findFrom(catalog);
+            survey.add(row.id, std::move(record),
+                       finest < 0 ? 0 : numberOf(row.values.at(static_cast<size_t>(finest))));
+        }
+        survey_ = survey.finish();
+    }
+    void surveyNames() {
+        const auto names = input_.names.query<IEnumDatasetName>();
+        if (!names) fail(E_INVALIDARG, "These aren't names of rasters.");
+        check(names->Reset());
+        std::optional<SurveyOfColors> survey;
+        int64_t id = 0;
+        for (Ref<IDatasetName> name; check(names->Next(name.out())) == S_OK && name;) {
+            Ref<IUnknown> opened;
+            Bstr path;
+            check(name.query<IName>()->Open(opened.out()));
+            const auto dataset = opened.query<IRasterDataset>();
+            if (!dataset) fail(E_INVALIDARG, "A name stands for no raster.");
+            check(dataset->get_CompleteName(path.out()));
+            ItemRecord record = ItemRecord::of(path.str());
+            if (!survey) survey.emplace(reference_.isKnown() ? reference_ : record.raster.reference);
+            rows_.emplace(path.str(), ++id);
+            survey->add(id, std::move(record));
+        }
+        if (!survey) throw NotCorrected(674);
+        survey_ = survey->finish();
+    }
+
+    ColorInput input_;
+    SpatialReference reference_;  // in place of the catalog's
+    std::optional<SurveyedColors> survey_;
+    std::optional<ColorSettings> before_;  // of the last run
+    std::shared_ptr<StoredCorrections> stored_;
+    std::map<std::string, int64_t> rows_;  // by the paths of their images
+    std::string message_;
+};
+REGISTER_CLASS(RasterColorCorrection);
+
+}  // namespace
+}  // namespace vexa

@@ -1,0 +1,247 @@
+// A mosaic dataset whose stored corrections show, whoever reads it.
+#include "color/color_settings.h"
+#include "color/correction_table.h"
+
+#include <vexa/mosaic.h>
+#include <vexa/statistics.h>
+
+#include "mosaic/mosaic_fixture.h"
+#include "platform/core/containers.h"
+#include "platform/core/messages.h"
+#include "platform/mosaic/mosaic_store.h"
+#include "platform/raster_core/block_planes.h"
+#include "platform/raster_core/owned_plane.h"
+#include "platform/raster_core/pixel_source_object.h"
+#include "platform/tables/objects.h"
+
+#include <array>
+#include <cmath>
+#include <numeric>
+#include <random>
+
+namespace vexa {
+namespace {
+
+class ColorCorrectionTest : public MosaicRaster {
+protected:
+    static constexpr int side = 64, step = 48;
+
+    // Three images side by side, which overlap; in the first row of each all values that it has.
+    void SetUp() override {
+        MosaicRaster::SetUp();
+        std::mt19937 random(3);
+        std::vector<std::string> files;
+        for (int i = 0; i < 3; ++i) {
+            const std::string name = "i" + std::to_string(i) + ".tif";
+            image(name, i * step, 0, side, side, 0);
+            files.push_back(path(name));
+            const DatasetHandle file(GDALDataset::Open(files.back().c_str(), GDAL_OF_RASTER | GDAL_OF_UPDATE));
+            pixels[i].resize(side * side);
+            for (uint8_t& pixel : pixels[i]) pixel = static_cast<uint8_t>(30 + 20 * i + random() % 60);
+            ASSERT_EQ(file->GetRasterBand(1)->RasterIO(GF_Write, 0, 0, side, side, pixels[i].data(), side, side,
+                                                       GDT_Byte, 0, 0, nullptr),
+                      CE_None);
+        }
+        city = create<IMosaicDataset>(classes::MosaicDataset);
+        check(city.query<IMosaicDatasetEdit>()->Create(Bstr(path("City.qmd")), newReference(utm33).get()));
+        check(city.query<IMosaicDatasetEdit>()->AddItems(newStringArray(files).get(), nullptr, nullptr, nullptr));
+    }
+    void TearDown() override {
+        city = nullptr;
+        MosaicRaster::TearDown();
+    }
+    Ref<IMosaicDefinition> definition() const {
+        Ref<IMosaicDefinition> definition;
+        check(city->get_Definition(definition.out()));
+        return definition;
+    }
+    static CorrectionRow rowOfAll(CorrectionRecord::Kind kind, int32_t subset) {
+        return {.subset = subset,
+                .record = CorrectionRecord::of(kind, {.balanceMethod = 0}, PT_U8, {1, 255},
+                                               std::vector<ValueRange>{{1, 255}})};
+    }
+    // The first image has a map of levels; the second, in a subset of its own, a surface; the third nothing.
+    void store() {
+        {
+            MosaicStore store = MosaicStore::open(path("City.qmd"));
+            store.createColorCorrection();
+            store.colorCorrection()->addField({.name = "SubsetIndex", .type = FieldType::integer});
+        }
+        CorrectionTable table(MosaicStore::open(path("City.qmd")).colorCorrection().value());
+        table.exchange([&](const CorrectionTable::TakeRow& take) {
+            LevelMap brighter(PT_U8, 1);
+            for (int level = 0; level < 256; ++level) brighter.set(0, level, std::min(level + 100, 255));
+            take(rowOfAll(CorrectionRecord::parameters, 1));
+            take({.image = 1,
+                  .subset = 1,
+                  .record = CorrectionRecord::of(brighter, 3, std::vector<ValueRange>{{0, 255}})});
+            CorrectionRow target = rowOfAll(CorrectionRecord::grid, 2);
+            const GridGeometry one{left, top, cell * 200, cell * 200, 1, 1};
+            target.planes = LocalSurface{one, utm33, 1, {180}, {}};
+            take(target);
+            const GridGeometry cells{left + step * cell, top, cell * 16, cell * 16, 4, 4};
+            LocalSurface local{cells, utm33, 2, {}, {}};
+            for (int i = 0; i < 32; ++i) local.means.push_back(i < 16 ? 60 + i : 10);
+            take({.image = 2, .subset = 2, .planes = local});
+        });
+    }
+    Ref<IRaster> whole() const {
+        const auto opened = create<IRasterDataset2>(classes::MosaicDataset);
+        Ref<IRaster> raster;
+        check(opened->OpenFromFile(Bstr(path("City.qmd"))));
+        check(opened->CreateFullRaster(raster.out()));
+        return raster;
+    }
+    static std::vector<uint8_t> read(const Ref<IRaster>& raster, const CellArea& area, int32_t width, int32_t height) {
+        const OwnedPlane own(width, height, PT_U8);
+        const Plane plane = own.plane();
+        pixelsOf(raster.get()).read(area, {&plane, 1});
+        const auto* pixels = static_cast<const uint8_t*>(plane.pixels);
+        return {pixels, pixels + plane.size()};
+    }
+
+    const SpatialReference utm33 = SpatialReference::fromCode(32633);
+    std::vector<uint8_t> pixels[3];
+    Ref<IMosaicDataset> city;
+};
+
+}  // namespace
+
+TEST_F(ColorCorrectionTest, ShowsWhereverTheMosaicIsRead) {
+    store();
+    check(definition()->put_ApplyColorCorrection(VARIANT_TRUE));
+    const auto corrected = [&](int32_t column, int32_t row) {
+        const int image = std::min(column / step, 2) == 0 || column < side ? 0 : column < step + side ? 1 : 2;
+        const double value = pixels[image][static_cast<size_t>(row * side + column - image * step)];
+        if (image == 0) return std::min(value + 100, 255.0);
+        if (image == 2) return value;
+        const auto at = [](int cells) { return std::clamp((cells + 0.5) / 16 - 0.5, 0.0, 3.0); };
+        const double local = 60 + at(column - step) + 4 * at(row);
+        return std::floor(255 * std::pow(1.08 * value / 255, 0.95 * std::log(180 / 255.0) / std::log(local / 255)) +
+                          1.0 / 256);
+    };
+    const int32_t width = 2 * step + side;
+    const Ref<IRaster> shown = whole();
+    for (const int factor : {1, 4})
+        for (const auto& [x, y, w, h] : {std::array{0, 0, width, side}, {40, 8, 96, 40}, {60, 20, 4, 4}}) {
+            const std::vector<uint8_t> found = read(
+                shown, {static_cast<double>(x), static_cast<double>(y), static_cast<double>(w), static_cast<double>(h)},
+                w / factor, h / factor);
+            for (int32_t i = 0; i < w / factor; ++i) {
+                // A coarse cell shows the pixel that its centre lies on, corrected by what is around the centre.
+                const int32_t column = x + i * factor + factor / 2, row = y + factor / 2;
+                EXPECT_NEAR(found[static_cast<size_t>(i)], corrected(column, row), factor == 1 ? 0 : 1)
+                    << factor << " " << column;
+            }
+        }
+
+    // Copies and requests of others show the same; the object that hosts hold corrects blocks likewise.
+    Ref<IRasterDataset> copy;
+    check(
+        shown.query<ISaveAs2>()->SaveAsRasterDataset(Bstr("copy.tif"), place.get(), Bstr("TIFF"), nullptr, copy.out()));
+    const CellArea all{0, 0, static_cast<double>(width), side};
+    EXPECT_EQ(read(full(copy), all, width, side), read(shown, all, width, side));
+    const auto fresh = create<IRasterColorCorrection>(classes::RasterColorCorrection);
+    Ref<ITable> table;
+    check(city->get_ColorCorrectionTable(table.out()));
+    ASSERT_EQ(fresh->putref_ColorCorrectionTable(table.get()), S_OK);
+    const Ref<IRaster> second = full(open("i1.tif"));
+    const Ref<IPixelBlock> block = newPixelBlock({1, 20, 30, PT_U8});
+    check(second->Read(newPnt(30, 10).get(), block.get()));
+    ASSERT_EQ(fresh->LoadItem(nullptr, second.get(), 2), S_OK);
+    ASSERT_EQ(fresh->CorrectItemBlock(second.get(), 2, newPnt(30, 10).get(), block.get()), S_OK);
+    const auto* mine = static_cast<const uint8_t*>(planesOf(block.get())[0].pixels);
+    EXPECT_EQ(std::vector<uint8_t>(mine, mine + 600), read(shown, {step + 30.0, 10, 20, 30}, 20, 30));
+    EXPECT_EQ(fresh->CorrectItemBlock(second.get(), 3, newPnt(0, 0).get(), block.get()), S_FALSE);
+
+    // Without the table images look as they are.
+    VARIANT_BOOL exists = VARIANT_FALSE;
+    EXPECT_EQ(fresh->AuxiliaryTableExists(city.get(), &exists), S_OK);
+    EXPECT_EQ(fresh->DeleteAuxiliaryTable(city.get()), S_OK);
+    EXPECT_EQ(fresh->AuxiliaryTableExists(city.get(), &exists), S_FALSE);
+    EXPECT_EQ(read(whole(), all, width, side)[5], pixels[0][5]);
+}
+
+TEST_F(ColorCorrectionTest, DrawsWithContrastAndSigmoid) {
+    store();
+    Ref<ITable> table;
+    check(city->get_ColorCorrectionTable(table.out()));
+    const Ref<IRaster> second = full(open("i1.tif"));
+    const auto drawn = [&](auto say) {
+        const auto correction = create<IRasterColorCorrection>(classes::RasterColorCorrection);
+        say(*correction);
+        check(correction->putref_ColorCorrectionTable(table.get()));
+        const Ref<IPixelBlock> block = newPixelBlock({1, side, side, PT_U8});
+        check(second->Read(newPnt(0, 0).get(), block.get()));
+        check(correction->CorrectItemBlock(second.get(), 2, newPnt(0, 0).get(), block.get()));
+        const auto* pixels = static_cast<const uint8_t*>(planesOf(block.get())[0].pixels);
+        return std::vector<uint8_t>(pixels, pixels + side * side);
+    };
+    const auto plain = drawn([](IRasterColorCorrection&) {});
+    const auto steep = drawn([](IRasterColorCorrection& of) { check(of.put_SigmoidStrength(9)); });
+    const std::vector<int32_t> levels = sigmoidLevels(6, 1, 255);
+    for (size_t i = 0; i < plain.size(); ++i)
+        EXPECT_NEAR(steep[i], levels[static_cast<size_t>(plain[i] - 1)], 3) << "rounded before, not after";
+    EXPECT_EQ(steep, drawn([](IRasterColorCorrection& of) { check(of.put_SigmoidStrength(6)); }));
+}
+
+// What can't be corrected is told, and the table stays as it is.
+TEST_F(ColorCorrectionTest, TellsWhyNothingIsCorrected) {
+    const auto correction = create<IRasterColorCorrection>(classes::RasterColorCorrection);
+    const auto message = [&] {
+        Bstr text;
+        check(correction->get_Message(text.out()));
+        return text.str();
+    };
+    EXPECT_EQ(correction->PrepareMosaicDataset(nullptr, nullptr, city.get()), S_FALSE);
+    EXPECT_EQ(message(), std::string(messageText(656)) + "1. " + messageText(626));
+    EXPECT_EQ(correction->PrepareMosaicDataset(nullptr, newQueryFilter("Name = 'none'").get(), city.get()), S_FALSE);
+    EXPECT_EQ(message(), messageText(674));
+    VARIANT_BOOL exists = VARIANT_TRUE;
+    EXPECT_EQ(correction->AuxiliaryTableExists(city.get(), &exists), S_FALSE) << "a question made the table";
+    for (int i = 0; i < 3; ++i) {
+        Ref<IRasterBand> band;
+        const auto file = open(("i" + std::to_string(i) + ".tif").c_str());
+        check(file.query<IRasterBandCollection>()->Item(0, band.out()));
+        check(band->ComputeStatsAndHist());
+    }
+    EXPECT_EQ(correction->PrepareMosaicDataset(nullptr, nullptr, city.get()), E_NOTIMPL);
+    Ref<IRasterStatistics> statistics;
+    double mean = 0;
+    check(correction->GetItemStatistics(full(open("i2.tif")).get(), 0, statistics.out()));
+    ASSERT_TRUE(statistics);
+    check(statistics->get_Mean(&mean));
+    EXPECT_NEAR(mean, std::accumulate(pixels[2].begin(), pixels[2].end(), 0.0) / (side * side), 1e-6);
+    Ref<ISelectionSet> selection;
+    Ref<IFeatureClass> catalog;
+    Ref<IRasterDataset> target;
+    Bstr name;
+    check(city->get_Catalog(catalog.out()));
+    check(catalog->Select(nullptr, selection.out()));
+    ASSERT_EQ(correction->GetDefaultTargetRaster(selection.get(), target.out()), S_OK);
+    check(target->get_CompleteName(name.out()));
+    EXPECT_TRUE(name.str().ends_with("OBJECTID=2")) << name.str();
+}
+
+TEST(ColorSettings, TellWhatToDoAnew) {
+    const ColorSettings balanced{.balance = BalanceHistograms},
+        both{.matching = MatchLevels, .balance = BalanceHistograms};
+    const auto with = [](ColorSettings settings, auto change) { return change(settings), settings; };
+    const struct {
+        ColorSettings now;
+        std::optional<ColorSettings> before;
+        ColorSteps expected;
+    } cases[] = {{balanced, {}, {true, true, false}},
+                 {balanced, balanced, {}},
+                 {both, balanced, {false, false, true}},
+                 {both, both, {}},
+                 {with(both, [](ColorSettings& s) { s.matching = MatchHistograms; }), both, {false, false, true}},
+                 {with(both, [](ColorSettings& s) { s.gamma = 2; }), both, {false, true, true}},
+                 {with(both, [](ColorSettings& s) { s.sigmoid = 3; }), both, {}},
+                 {with(both, [](ColorSettings& s) { s.grouping = "Year"; }), both, {true, true, true}},
+                 {{.matching = MatchLevels}, {}, {true, false, true}}};
+    for (const auto& [now, before, expected] : cases)
+        EXPECT_EQ(whatToDo(now, before), expected) << &now - &cases[0].now;
+}
+
+}  // namespace vexa

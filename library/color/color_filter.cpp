@@ -1,0 +1,50 @@
+// Corrects the blocks of one raster. Mosaics take the correction out of it and apply it to each of their images instead.
+#include <vexa/color_correction.h>
+
+#include "filter/basic_filter.h"
+#include "platform/com/class_entry.h"
+
+namespace vexa {
+namespace {
+
+class ColorCorrectionFilter final
+    : public Object<ColorCorrectionFilter, BasicFilter, IPixelFilter2, IColorCorrectionFilter> {
+public:
+    static constexpr Guid clsid = classes::ColorCorrectionFilter;
+    static constexpr auto className = "ColorCorrectionFilter";
+
+    HRESULT get_ColorCorrection(IRasterColorCorrection** correction) override { return give(correction, correction_); }
+    HRESULT putref_ColorCorrection(IRasterColorCorrection* correction) override {
+        hold(correction_, correction);
+        return changed();
+    }
+    HRESULT put_Raster(IRaster* raster) override {
+        raster_ = raster;
+        return changed();
+    }
+
+    HRESULT PrepareRaster(int32_t, int32_t, IEnvelope*) override { return S_OK; }
+    HRESULT PrepareBlock(IPnt* topLeft, int32_t, int32_t) override {
+        if (!topLeft) return E_POINTER;
+        return guarded([&] { corner_ = coordsOf(topLeft); });
+    }
+
+    // Without a raster blocks stay as they are; with one they come one after the other.
+    OpenPixels Over(const OpenPixels& source, rstResamplingTypes) override { return isOn() ? nullptr : source; }
+
+protected:
+    HRESULT filterBlock(IPixelBlock* block) override {
+        if (!isOn()) return S_OK;
+        return correction_->CorrectNamedRasterBlock(raster_, newPnt(corner_.first, corner_.second).get(), block);
+    }
+
+private:
+    bool isOn() const { return raster_ && correction_; }
+    Ref<IRasterColorCorrection> correction_;
+    IRaster* raster_ = nullptr;  // who set it takes it out before it goes
+    std::pair<double, double> corner_;
+};
+REGISTER_CLASS(ColorCorrectionFilter);
+
+}  // namespace
+}  // namespace vexa

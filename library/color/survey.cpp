@@ -1,0 +1,128 @@
+#include "color/survey.h"
+
+#include "platform/core/messages.h"
+#include "platform/mosaic/mosaic_store.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace vexa {
+namespace {
+
+std::string reasonOf(int32_t message, std::optional<int64_t> image, bool hasHint) {
+    std::string text = messageText(message);
+    if (image) text += std::to_string(*image) + ".";
+    return hasHint ? text + " " + messageText(626) : text;
+}
+
+}  // namespace
+
+NotCorrected::NotCorrected(int32_t message, std::optional<int64_t> image, bool hasHint)
+    : Failure(E_FAIL, reasonOf(message, image, hasHint)) {}
+
+BandColors clippedColors(const BandStatistics& histogram, double low, double high) {
+    double all = 0;
+    for (const double count : histogram.bins) all += count;
+    if (!(all > 0)) return {};
+    const auto find = [&](auto bin, auto end, double share) {
+        double sum = *bin;
+        while (bin + 1 != end && (sum <= 0 || sum < all * share)) sum += *++bin;
+        return bin;
+    };
+    const auto first = find(histogram.bins.begin(), histogram.bins.end(), low);
+    const auto last = std::max(first, find(histogram.bins.rbegin(), histogram.bins.rend(), high).base() - 1);
+    const auto valueOf = [&](auto bin) {
+        return histogram.limitMin + static_cast<double>(bin - histogram.bins.begin()) * histogram.resolution;
+    };
+    Moments between;
+    for (auto bin = first; bin <= last; ++bin)
+        if (*bin > 0) between.add(valueOf(bin), *bin);
+    return {valueOf(first), valueOf(last), between.mean,
+            between.weight > 1 ? std::sqrt(between.squares / (between.weight - 1)) : 0};
+}
+
+void SurveyOfColors::add(int64_t id, ItemRecord record, double finestCell) {
+    MosaicColors& mosaic = found_.mosaic;
+    const std::vector<BandInfo>& bands = record.raster.bands;
+    if (found_.images.empty()) {
+        mosaic.type = record.raster.type();
+        for (const BandInfo& band : bands) mosaic.tellsOpacity.push_back(tellsOpacity(band));
+        mosaic.averages.resize(bands.size()), mosaic.histograms.resize(bands.size());
+    }
+    if (static_cast<int32_t>(bands.size()) != mosaic.bands()) throw NotCorrected(655, id);
+    if (record.raster.type() != mosaic.type) throw NotCorrected(654);
+    if (!isInteger(mosaic.type) || bitsPerPixel(mosaic.type) > 16) throw NotCorrected(652);
+    if (bands.size() == 1 && bands[0].hasColors) throw NotCorrected(653);
+    record.learnStatistics();
+
+    ImageColors image{id, extentOf(footprintOf(record, mosaic.reference)), {}};
+    for (size_t band = 0; band < bands.size(); ++band) {
+        BandColors& own = image.bands.emplace_back();
+        if (mosaic.tellsOpacity[band]) continue;
+        const auto& statistics = record.raster.bands[band].statistics;
+        if (!statistics || !(statistics->standardDeviation >= 0)) throw NotCorrected(656, id, true);
+        if (band >= record.histograms.size() || !record.histograms[band]) throw NotCorrected(657, id, true);
+        own = {statistics->minimum, statistics->maximum, statistics->mean, statistics->standardDeviation};
+        BandColors& sum = mosaic.averages[band];
+        sum.minimum += own.minimum, sum.maximum += own.maximum, sum.mean += own.mean, sum.deviation += own.deviation;
+        addHistogram(band, *record.histograms[band]);
+    }
+    mosaic.extent.add(image.extent);
+    if (!(finestCell > 0))
+        finestCell = (image.extent.width() / record.raster.columns + image.extent.height() / record.raster.rows) / 2;
+    if (!(finestCell > 0)) throw NotCorrected(747, id);
+    const double cells = std::round(image.extent.width() / finestCell) * std::round(image.extent.height() / finestCell);
+    if (cells > mostCells_) mostCells_ = cells, finestOfLargest_ = finestCell;
+    found_.images.push_back(std::move(image));
+}
+
+// Bins of single images differ; their values go where they belong.
+void SurveyOfColors::addHistogram(size_t band, const BandHistogram& histogram) {
+    if (histogram.counts.empty()) return;
+    BandStatistics& sum = found_.mosaic.histograms[band];
+    const double width = (histogram.maximum - histogram.minimum) / static_cast<double>(histogram.counts.size());
+    const auto valueOf = [&](size_t bin) {  // a whole one: fractions have been refused
+        return std::floor(histogram.minimum + (static_cast<double>(bin) + 0.5) * width);
+    };
+    sum.widenHistogram(valueOf(0), valueOf(histogram.counts.size() - 1), 1);
+    for (size_t bin = 0; bin < histogram.counts.size(); ++bin)
+        if (histogram.counts[bin] > 0) sum.addToHistogram(valueOf(bin), static_cast<double>(histogram.counts[bin]));
+}
+
+SurveyedColors SurveyOfColors::finish() {
+    MosaicColors& mosaic = found_.mosaic;
+    if (found_.images.empty()) throw NotCorrected(674);
+    const auto count = static_cast<double>(found_.images.size());
+    BandColors all, clipped;  // over the bands: all values, and those without the ends
+    double colors = 0, least = 65535, greatest = 0;
+    for (size_t band = 0; band < mosaic.averages.size(); ++band) {
+        BandColors& own = mosaic.averages[band];
+        own = {std::round(own.minimum / count), std::round(own.maximum / count), own.mean / count,
+               own.deviation / count};
+        own.maximum = std::max(own.maximum, own.minimum + 1);
+        if (mosaic.tellsOpacity[band]) continue;
+        const BandColors whole = clippedColors(mosaic.histograms[band], 0, 0),
+                         inner = clippedColors(mosaic.histograms[band], 0.05, 0.05);
+        if (whole.maximum - whole.minimum < 1) throw NotCorrected(652);
+        all.minimum += whole.minimum, all.maximum += whole.maximum;
+        clipped.minimum += inner.minimum, clipped.maximum += inner.maximum;
+        least = std::min(least, whole.minimum), greatest = std::max(greatest, whole.maximum), ++colors;
+    }
+    // Long thin ends hold few pixels: less of them is cut away, and more where the ends are steep.
+    if (colors > 0) {
+        const double span = (all.maximum - all.minimum) * 0.05;
+        const auto part = [&](double end) { return 0.05 * (end > 0 ? std::min(2.0, span / end) : 2.0); };
+        mosaic.lowClip = part(clipped.minimum - all.minimum), mosaic.highClip = part(all.maximum - clipped.maximum);
+    }
+    for (const BandStatistics& histogram : mosaic.histograms)
+        mosaic.clipped.push_back(clippedColors(histogram, mosaic.lowClip, mosaic.highClip));
+    if (bitsPerPixel(mosaic.type) > 8) {
+        mosaic.range = {std::max(least, 0.0), std::min(greatest, 65535.0)};
+        mosaic.mean = (mosaic.range.greatest - mosaic.range.least) / 2, mosaic.deviation = mosaic.mean / 2.844;
+    }
+    const double side = std::round(std::sqrt(mostCells_));
+    mosaic.cellSize = finestOfLargest_ * (side > 8000 ? 16 : side > 3000 ? 8 : side > 1500 ? 4 : side > 750 ? 2 : 1);
+    return std::move(found_);
+}
+
+}  // namespace vexa

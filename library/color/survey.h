@@ -1,0 +1,43 @@
+// A pass over the images of a catalog, or of a list, that finds out what corrections need to know of them. Rows of
+// catalogs know enough, unless statistics were computed later: then the image's file is asked.
+//
+//     SurveyOfColors survey(reference);
+//     for (...) survey.add(id, record, finestCell);
+//     const auto [images, mosaic] = survey.finish();
+#pragma once
+
+#include "color/image_colors.h"
+#include "platform/com/error.h"
+#include "platform/mosaic/item_record.h"
+
+#include <optional>
+
+namespace vexa {
+
+// Colours that can't be corrected, and the reason as a person reads it. It is no failure: all stays as it is.
+class NotCorrected : public Failure {
+public:
+    // A message by its number, with the image that it tells of.
+    explicit NotCorrected(int32_t message, std::optional<int64_t> image = {}, bool hasHint = false);
+};
+
+struct SurveyedColors {
+    std::vector<ImageColors> images;  // in the order in which they came
+    MosaicColors mosaic;
+};
+
+class SurveyOfColors {
+public:
+    explicit SurveyOfColors(const SpatialReference& reference) { found_.mosaic.reference = reference; }
+    // `finestCell` in the map; 0: nobody told. Raises NotCorrected for an image that differs from the first one, has no
+    // statistics, or whose values are codes of colours.
+    void add(int64_t id, ItemRecord record, double finestCell = 0);
+    SurveyedColors finish();
+
+private:
+    void addHistogram(size_t band, const BandHistogram& histogram);
+    SurveyedColors found_;
+    double mostCells_ = 0, finestOfLargest_ = 0;
+};
+
+}  // namespace vexa
