@@ -4,7 +4,9 @@
 #include <vexa/dataset.h>
 #include <vexa/raster_dataset.h>
 
+#include "platform/com/numbers.h"
 #include "platform/com/text.h"
+#include "platform/core/containers.h"
 #include "platform/core/progress.h"
 #include "platform/geometry/projection.h"
 #include "platform/geometry/shape_algebra.h"
@@ -64,7 +66,8 @@ CatalogSurvey CatalogSurvey::of(const CatalogImages& catalog, ITrackCancel* canc
             surveyFrame(SensorView(dataset.get(), map), map.unitFactor(), image);
             survey.names[row.id] = Variant(name);
         } catch (const Failure& failure) {
-            survey.refused.push_back({row.id, failure.text()});
+            if (!survey.refused) survey.refused = newPropertySet();
+            setProperty(survey.refused.get(), numberText(row.id), failure.text());
             continue;
         }
         if (const Value size = row.value("LowPS"); !isNull(size)) image.cellSize = numberOf(size);

@@ -7,14 +7,16 @@
 
 namespace vexa {
 
+// Of generators that survey catalogs: images that take no part, as none of their commands can tell.
+struct ILeftOut : IUnknown {
+    static constexpr Guid iid{"5E0B9C1A-7D42-4F0E-9A63-1C8F2B7D4E95"};
+    virtual HRESULT get_LeftOut(IPropertySet** images) = 0;
+};
+
 struct CatalogSurvey {
     std::vector<PlannedImage> images;
     std::map<int32_t, Variant> names;  // of their datasets
-    struct Refusal {
-        int32_t id;
-        std::string reason;
-    };
-    std::vector<Refusal> refused;  // can't be opened
+    Ref<IPropertySet> refused;         // why images can't be opened, by their ids; null when all can be
 
     // Raises E_CANCELLED when somebody wants to stop.
     static CatalogSurvey of(const CatalogImages& catalog, ITrackCancel* cancel = nullptr);

@@ -16,7 +16,7 @@
 namespace vexa {
 namespace {
 
-class ControlPointCommands final : public Object<ControlPointCommands, IControlPointCommands> {
+class ControlPointCommands final : public Object<ControlPointCommands, IControlPointCommands, ILeftOut> {
 public:
     static constexpr Guid clsid = classes::ControlPointCommands;
     static constexpr auto className = "ControlPointCommands";
@@ -26,6 +26,7 @@ public:
     PROPERTY(int32_t, SampleBlockSize, terms_.blockSize);
     PROPERTY(int32_t, BlockSelectionMode, mode_);
     PROPERTY(int32_t, MinimumMatchBlocks, terms_.enoughMatched);
+    HRESULT get_LeftOut(IPropertySet** images) override { return give(images, survey_.refused); }
     HRESULT AddMatchedBlock(int32_t command) override {
         if (plan_) plan_->addMatched(command);
         return S_OK;

@@ -105,13 +105,13 @@ Ref<IImageMatchPoints> matchFeaturePoints(const Job& job, IImageFeaturePoints* f
 
 FoundPoints computeMatchPoints(const Job& job, const std::vector<Ref<IUnknown>>& datasets, IEnvelope* extent,
                                const std::vector<int32_t>& ids, bool wantsFeatures) {
-    needSift(job);
     if (datasets.size() < 2 || !extent) fail(E_INVALIDARG, "Two images and an extent are needed at least.");
     if (!ids.empty() && ids.size() != datasets.size()) fail(E_INVALIDARG, "Each image needs one id.");
     const Trace trace(100, "ImageRegistration.ComputeMatchPoints", [&] {
         return "Compute match points between the primary image (IID = " + numberText(ids.empty() ? 0 : ids[0]) +
                ") and other " + std::to_string(datasets.size() - 1) + " images.";
     });
+    setProperty(job.parameters.get(), "CorrelatorName", job.correlator);
     const Args args = job.args();
     checkTerms(args);
     const auto columns = args.number("nColumns", job.sampleBlockSize), rows = args.number("nRows", job.sampleBlockSize);

@@ -16,6 +16,7 @@
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_core/owned_plane.h"
 #include "registration/base/gray_band.h"
+#include "registration/tie_points/harris_correlator.h"
 #include "xform/through.h"
 
 #include <cfloat>
@@ -124,6 +125,21 @@ FeatureSet extractFeatures(const PixelSource& gray, const Args& terms, int32_t c
         siftTerms(terms));
 }
 
+void MatchedImage::extract(const Args& terms) {
+    const auto source = pixels();
+    if (terms.text("CorrelatorName", siftCorrelator) != harrisCorrelator) {
+        features = extractFeatures(*source, terms, columns, rows);
+        return;
+    }
+    gray = readGray(*source, 1, {0, 0, columns, rows});
+    features = extractCorners(gray, terms);
+}
+
+Coord MatchedImage::shiftOf(const MatchedImage& other) const {
+    if (!window_ || !other.window_) return {0, 0};
+    return window_->cellsAt({other.window_->left, other.window_->top});
+}
+
 std::vector<PointRow> MatchedImage::placed(std::span<const Feature> seen) const {
     std::vector<WKSPointZ> own, ground;
     for (const Feature& feature : seen) {
@@ -162,7 +178,9 @@ std::vector<FeatureMatch> matchedFeatures(const FeatureSet& from, const FeatureS
 PairMatches matched(const MatchedImage& from, const MatchedImage& to, const Args& terms) {
     std::vector<Feature> here, there;
     std::vector<double> scores;
-    for (const FeatureMatch& match : matchedFeatures(from.features, to.features, terms))
+    for (const FeatureMatch& match : from.features.correlator == harrisCorrelator
+                                         ? matchCorners(from.features, from.gray, to.gray, from.shiftOf(to), terms)
+                                         : matchedFeatures(from.features, to.features, terms))
         here.push_back(match.from), there.push_back(match.to), scores.push_back(match.distance);
     const std::vector<PointRow> a = from.placed(here), b = to.placed(there);
     PairMatches found{from.id, to.id, {}};

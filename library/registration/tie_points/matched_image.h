@@ -9,6 +9,7 @@
 
 #include "command/args.h"
 #include "matching/feature_set.h"
+#include "matching/gray_image.h"
 #include "platform/raster_core/grid_geometry.h"
 #include "registration/base/point_table.h"
 #include "registration/base/sensor_view.h"
@@ -35,7 +36,7 @@ public:
     // In a part of the map.
     MatchedImage(int32_t id, IUnknown* dataset, const SpatialReference& map, const GridGeometry& window);
 
-    void extract(const Args& terms) { features = extractFeatures(*pixels(), terms, columns, rows); }
+    void extract(const Args& terms);
 
     // Points that one image sees, without an id.
     std::vector<PointRow> placed(std::span<const Feature> seen) const;
@@ -44,6 +45,9 @@ public:
     int32_t id = -1;
     int32_t columns = 0, rows = 0;  // in which features count
     FeatureSet features;
+    GrayImage gray;  // kept where features are corners, which are looked for in the pixels themselves
+
+    Coord shiftOf(const MatchedImage& other) const;  // where its first pixel lies in this image; both show the map
 
 private:
     std::shared_ptr<const PixelSource> pixels() const;

@@ -29,7 +29,7 @@ struct MaskRow {
     void fields(auto& a) { a("Mask", mask), a("ImageID", image); }
 };
 
-class TiePointCommands final : public Object<TiePointCommands, ITiePointCommands> {
+class TiePointCommands final : public Object<TiePointCommands, ITiePointCommands, ILeftOut> {
 public:
     static constexpr Guid clsid = classes::TiePointCommands;
     static constexpr auto className = "TiePointCommands";
@@ -41,6 +41,7 @@ public:
     PROPERTY(int32_t, MinimumMatchBlocks, enoughMatched_);
     HRESULT get_ResolutionFactor(double* factor) override { return give(factor, factor_); }
     HRESULT put_ResolutionFactor(double factor) override { return factor >= 1 ? factor_ = factor, S_OK : E_INVALIDARG; }
+    HRESULT get_LeftOut(IPropertySet** images) override { return give(images, leftOut_); }
     HRESULT AddMatchedBlock(int32_t image) override {
         if (plan_) plan_->addMatched(image);
         return S_OK;
@@ -82,9 +83,7 @@ private:
     void planBlocks(IFeatureClass* catalog, IQueryFilter* filter, IUnknown* mask, IQueryFilter* maskFilter) {
         const CatalogImages images(catalog, filter);
         CatalogSurvey survey = CatalogSurvey::of(images);
-        for (const auto& refused : survey.refused)
-            status_.FireMessage("The image with the id " + numberText(refused.id) + " can't be read and is left out. " +
-                                refused.reason);
+        leftOut_ = survey.refused;
         names_ = std::move(survey.names);
         reference_ = newReference(images.reference());
 
@@ -215,6 +214,7 @@ private:
     std::string name_;
     Ref<IPropertySet> pattern_;
     Ref<ISpatialReference> reference_;
+    Ref<IPropertySet> leftOut_;
     bool isNative_ = false;
     std::optional<TiePointPlan> plan_;
     std::map<int32_t, Variant> names_;

@@ -12,6 +12,7 @@
 #include "platform/tables/objects.h"
 #include "registration/base/catalog_images.h"
 #include "registration/base/registration_tables.h"
+#include "registration/tie_points/catalog_survey.h"
 #include "registration/tie_points/operations.h"
 #include "registration/tie_points/stored_features.h"
 
@@ -125,7 +126,7 @@ int32_t savePoints(const Job& job, IArray* matches, ITiePointOperation4* points,
 }
 
 Ref<IPropertySet> joined(const Ref<IPropertySet>& all, const Ref<IPropertySet>& more) {
-    if (!all) return more;
+    if (!all || !more) return all ? all : more;
     Variant names, values;
     check(more->GetAllProperties(names.out(), values.out()));
     if (countOf(names) > 0) check(all->SetProperties(names, values));
@@ -157,12 +158,14 @@ public:
               Ref<IPropertySet>& unreadable) const {
         std::optional<Records<FeatureRow>> features;
         if (featurePoints) features.emplace(featurePoints, std::initializer_list<const char*>{"ImageID", "Data"});
+        Ref<IPropertySet> leftOut;
+        check(commands.template query<ILeftOut>()->get_LeftOut(leftOut.out()));
+        unreadable = joined(unreadable, leftOut);
         const auto steady = make<SteadyCommands>(commands, enoughBlocks() > 0);
         runCommands(steady.get(), job_.terms(), [&](CommandResult& result) {
             const auto whole = result.value.object<IArray>();
             const std::vector<Ref<IArray>> found = objectsOf<IArray>(whole.get());
-            for (const auto& reasons : objectsOf<IPropertySet>(whole.get()))
-                if (reasons) unreadable = joined(unreadable, reasons);
+            for (const auto& reasons : objectsOf<IPropertySet>(whole.get())) unreadable = joined(unreadable, reasons);
             int32_t id = 0;
             check(result.command->get_ID(&id));
             int32_t tracked = 0;

@@ -68,6 +68,11 @@ double missOf(const PointRow& first, const PointRow& row) {
     return std::hypot(row.v1 - pixel.column, -row.v2 - pixel.row);
 }
 
+std::string textOf(const PointRow& row) {
+    return numberText(row.image) + " " + numberText(row.point) + " " + numberText(row.v1) + " " +
+           numberText(row.place.z) + " " + numberText(row.score) + "\n";
+}
+
 TEST_F(TiePointRun, TiesAllImagesThatOverlap) {
     const auto city = writeTestCatalog(path(""));
     std::map<int32_t, std::vector<PointRow>> points;
@@ -93,16 +98,10 @@ TEST_F(TiePointRun, TiesAllImagesThatOverlap) {
 
 TEST_F(TiePointRun, IsTheSameWithAnyWorkersAndLeavesNothingHalf) {
     const auto city = writeTestCatalog(path(""), 4);
-    const auto textOf = [](const std::vector<PointRow>& rows) {
-        std::string text;
-        for (const PointRow& row : rows)
-            text += numberText(row.image) + " " + numberText(row.point) + " " + numberText(row.v1) + " " +
-                    numberText(row.place.z) + " " + numberText(row.score) + "\n";
-        return text;
-    };
     const std::vector<PointRow> alone = run(city.get(), 1);
     EXPECT_GT(alone.size(), 1000u);
-    EXPECT_EQ(textOf(alone), textOf(run(city.get(), 8)));
+    const std::vector<PointRow> together = run(city.get(), 8);
+    EXPECT_TRUE(std::ranges::equal(alone, together, {}, textOf, textOf));
 
     // An image that can't be read is told, and the others are tied; ids go on above those that are there.
     std::filesystem::resize_file(path("frame2.tif"), 2000);
@@ -133,15 +132,39 @@ TEST_F(TiePointRun, IsTheSameWithAnyWorkersAndLeavesNothingHalf) {
     EXPECT_EQ(PointTable(table.get()).all().size(), rows.size());
 }
 
+TEST_F(TiePointRun, ComparesCornersToo) {
+    const auto city = writeTestCatalog(path(""), 3);
+    std::string texts[2];
+    for (const int32_t threads : {8, 1}) {
+        Job own({.threads = threads, .sampleBlockSize = 200, .correlator = "RyZMch"}, newPropertySet(), nullptr);
+        setProperty(own.parameters.get(), "CorrelatorName", "RyZMch");
+        setProperty(own.parameters.get(), "MinimumMatchBlocks", 3);  // which blocks come depends on earlier ones
+        const auto table = newTiePoints();
+        computeAllTiePoints(own, city.get(), nullptr, nullptr, nullptr, nullptr, table.get());
+        std::map<int32_t, std::vector<PointRow>> points;
+        for (const PointRow& row : PointTable(table.get()).all({.orderBy = "OBJECTID"})) {
+            points[row.point].push_back(row);
+            texts[threads == 1] += textOf(row);
+        }
+        size_t seen = 0, close = 0;
+        for (const auto& [id, those] : points)
+            for (const PointRow& row : those) ++seen, close += missOf(those[0], row) < 1;
+        EXPECT_GT(points.size(), 200u);
+        EXPECT_GT(close, seen * 95 / 100);
+    }
+    EXPECT_EQ(texts[0], texts[1]);
+}
+
 // In parts of the map that several images show, at most so many points in each.
 TEST_F(TiePointRun, ComparesBlocksOfTheMap) {
-    const auto city = writeTestCatalog(path(""), 5);
+    const auto city = writeTestCatalog(path(""), 6);
     std::filesystem::resize_file(path("frame5.tif"), 200000);  // it opens, but lacks its last rows
+    std::filesystem::remove(path("frame6.tif"));
     const auto table = newTiePoints();
     Job own({.threads = 4, .sampleBlockSize = 200}, newPropertySet(), nullptr);
     setProperty(own.parameters.get(), "MatchPointDensity", 6);
     const auto failed = computeAllTiePoints(own, city.get(), nullptr, nullptr, nullptr, nullptr, table.get());
-    EXPECT_FALSE(property(failed.get(), "5").empty());
+    for (const char* id : {"5", "6"}) EXPECT_FALSE(property(failed.get(), id).empty()) << id;
     std::map<int32_t, std::vector<PointRow>> points;
     for (const PointRow& row : PointTable(table.get()).all()) points[row.point].push_back(row);
     size_t seen = 0, close = 0;

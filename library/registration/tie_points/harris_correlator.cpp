@@ -1,0 +1,70 @@
+#include "registration/tie_points/harris_correlator.h"
+
+#include "matching/corners.h"
+#include "matching/correlation.h"
+#include "matching/least_squares_match.h"
+#include "matching/match_filters.h"
+#include "matching/robust_fit.h"
+
+#include <algorithm>
+#include <cmath>
+#include <set>
+
+namespace vexa {
+namespace {
+
+constexpr int32_t half = 10;  // of what is compared, besides the pixel in its middle
+constexpr size_t fewest = 20, fewestTrue = 10;
+
+int32_t squareSide(const GrayImage& image, double density) {
+    const double side = std::sqrt(image.columns / density * (image.rows / 9.0));
+    return std::clamp(static_cast<int32_t>(side), 31, 81);
+}
+
+CellWindow around(Coord place, int32_t reach) {
+    return {static_cast<int64_t>(std::floor(place.x + 0.5)) - reach,
+            static_cast<int64_t>(std::floor(place.y + 0.5)) - reach, 2 * reach + 1, 2 * reach + 1};
+}
+
+}  // namespace
+
+FeatureSet extractCorners(const GrayImage& image, const Args& terms) {
+    FeatureSet set{harrisCorrelator, {}, 0, {}};
+    const int32_t side = squareSide(image, std::max(terms.number("MatchPointDensity", 9.0), 9.0));
+    std::set<std::pair<int32_t, int32_t>> taken;
+    for (const Corner& corner : findCorners(cornerResponse(image), 1e-9))  // the strongest first
+        if (taken.insert({corner.column / side, corner.row / side}).second)
+            set.features.push_back({static_cast<int32_t>(set.features.size()) + 1, static_cast<double>(corner.column),
+                                    static_cast<double>(corner.row), 0, 1});
+    return set;
+}
+
+std::vector<FeatureMatch> matchCorners(const FeatureSet& corners, const GrayImage& from, const GrayImage& to,
+                                       Coord shift, const Args& terms) {
+    const int32_t radius = std::clamp(terms.number("SearchRadius", 64), 1, 1000);
+    const double alike = ParseSimilarityLevel(terms.text("Similarity")) / 100.0;
+    std::vector<FeatureMatch> matches;
+    std::vector<PlacePair> places;
+    for (const Feature& corner : corners.features) {
+        const Coord here{corner.column, corner.row}, there{here.x - shift.x, here.y - shift.y};
+        const CellWindow area = around(there, radius + half);
+        Spot found = findPattern(from.part(around(here, half)), to.part(area));
+        if (!(found.correlation >= alike)) continue;
+        const Coord estimate{static_cast<double>(area.column) + found.column + half,
+                             static_cast<double>(area.row) + found.row + half};
+        const auto exact = LeastSquaresMatch(from, here, to, estimate, {.half = half});
+        if (!exact || exact->correlation < alike) continue;
+        Feature other = corner;
+        other.column = exact->column, other.row = exact->row;
+        matches.push_back({corner, other, 1 - exact->correlation});
+        places.push_back({here, {other.column, other.row}});
+    }
+    if (matches.size() <= fewest) return {};
+    const auto fit = robustFit<EpipolarModel>(places, 3);
+    if (!fit || fit->count < fewestTrue) return {};
+    size_t i = 0;
+    std::erase_if(matches, [&](const FeatureMatch&) { return !fit->fits[i++]; });
+    return matches;
+}
+
+}  // namespace vexa

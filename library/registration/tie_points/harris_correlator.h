@@ -1,0 +1,21 @@
+// Corners of one image, looked for in another that shows the same part of the map: for images that lie where they should, but for a
+// few cells. Takes no turns and no other sizes; is as exact as images can be.
+#pragma once
+
+#include "command/args.h"
+#include "matching/feature_set.h"
+#include "matching/gray_image.h"
+
+namespace vexa {
+
+inline constexpr auto harrisCorrelator = "RyZMch";  // as parameters call it
+
+// The best corner in each square of the image; "MatchPointDensity" tells how many squares there are.
+FeatureSet extractCorners(const GrayImage& image, const Args& terms);
+
+// `shift`: where pixel (0, 0) of the second image lies in the first. Corners are looked for within "SearchRadius" pixels (64) of
+// their places, and must be as alike as "Similarity" says. Distances are from 0 (the same) to 1.
+std::vector<FeatureMatch> matchCorners(const FeatureSet& corners, const GrayImage& from, const GrayImage& to,
+                                       Coord shift, const Args& terms);
+
+}  // namespace vexa
