@@ -5,6 +5,7 @@
 #include <vexa/job_listeners.h>
 
 #include "command/args.h"
+#include "command/cancel_flag.h"
 #include "command/data_stores.h"
 #include "command/local_results.h"
 #include "command/command_object.h"
@@ -138,12 +139,7 @@ public:
             run_.reset();
             const Args args(state.argument);
             auto run = std::make_unique<Run>(cancel_.get());
-            if (const std::string flag = args.text("CancelFlag"); !flag.empty()) {
-                const auto file = create<IFileTrackCancel>(classes::FileTrackCancel);
-                check(file->put_Path(Bstr(flag)));
-                run->listener = create<ICancelListener>(classes::CancelListener);
-                check(run->listener->putref_TrackCancel(file.query<ITrackCancel>().get()));
-            }
+            run->listener = cancelFlagOf(args);
             subcommands_ = make<Subcommands>(state.name, args);
             const int32_t workers = concurrency(args);
             if (traces(200))

@@ -1,5 +1,6 @@
 // The command that lets an outside engine work off one task of a reconstruction. What goes wrong with that is the command's answer,
 // a text, as its callers tell it from a success by the kind of the value.
+#include "command/cancel_flag.h"
 #include "command/commander.h"
 #include "platform/com/module.h"
 #include "platform/com/numbers.h"
@@ -68,6 +69,7 @@ HRESULT kelda(const Args& args, Variant& result) {
     std::string folder = property(options.get(), "ProcessingFolder").text();
     if (folder.empty()) folder = (std::filesystem::temp_directory_path() / "MorvikProc").string();
     const auto credentials = property(options.get(), "Credentials").object<IPropertySet>();
+    const Ref<ICancelListener> flag = cancelFlagOf(args);
     try {
         reconstruct(task, folder, credentials.get());
         result = Variant(int32_t{0});

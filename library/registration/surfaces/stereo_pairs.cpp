@@ -59,22 +59,6 @@ double ratio(double a, double b) {
     return times < 1 ? 1 / times : times;
 }
 
-double parameterOf(IADSXform& line, const char* name) {
-    Variant value;
-    check(line.GetProperty(Bstr(name), value.out()));
-    return value.as<double>();
-}
-
-// Lines of one flight, whose scanner looked at this ground at about the same time.
-bool areLinesOfOneFlight(const Seen& a, const Seen& b) {
-    const auto first = a.view.model().query<IADSXform>(), second = b.view.model().query<IADSXform>();
-    if (!first || !second) return true;
-    for (const char* corner : {"L0", "B0"})
-        if (std::fabs(parameterOf(*first, corner) - parameterOf(*second, corner)) > 0.00005) return false;
-    const double offset = std::fabs(parameterOf(*first, "YOFFSET") - parameterOf(*second, "YOFFSET"));
-    return std::fabs(offset - std::abs(a.view.rows() - b.view.rows()) * 0.5) <= 2000;
-}
-
 // Names the western or southern one first, whichever way the two lie apart.
 bool isTurnedRound(const SensorView::Pose& a, const SensorView::Pose& b) {
     const double x = a.centre[0] - b.centre[0], y = a.centre[1] - b.centre[1];
@@ -96,13 +80,25 @@ std::optional<StereoPair> pairOf(const Seen& a, const Seen& b, const StereoPairT
         if (terms.sameDirection && std::fabs(std::remainder(first.kappa - second.kappa, 360)) > 15) return std::nullopt;
         pair.obliqueness = (a.pose->tilt() + b.pose->tilt()) / 2;
     }
-    if (!areLinesOfOneFlight(a, b)) return std::nullopt;
+    const auto first = a.view.model().query<IADSXform>(), second = b.view.model().query<IADSXform>();
+    if (first && second && !areOfOneFlight(*first, a.view.rows(), *second, b.view.rows())) return std::nullopt;
     pair.quality = std::fmin(a.quality, b.quality);  // of one alone where the other tells none
     if (!(pair.quality > 0)) pair.quality = NAN;
     return pair;
 }
 
 }  // namespace
+
+bool areOfOneFlight(IADSXform& first, int32_t firstLines, IADSXform& second, int32_t secondLines) {
+    constexpr double sameCorner = 0.00005, farAlong = 2000;
+    const auto parameter = [](IADSXform& line, const char* name) {
+        Variant value;
+        return line.GetProperty(Bstr(name), value.out()) == S_OK && value.isNumber() ? value.as<double>() : NAN;
+    };
+    const auto apart = [&](const char* name) { return std::fabs(parameter(first, name) - parameter(second, name)); };
+    if (apart("L0") > sameCorner || apart("B0") > sameCorner) return false;
+    return !(std::fabs(apart("YOFFSET") - std::abs(firstLines - secondLines) * 0.5) > farAlong);
+}
 
 void computeStereoPairs(const Job& job, IUnknown* mosaic, IQueryFilter* filter, const StereoPairTerms& terms) {
     const auto city = queryAs<IMosaicDataset>(mosaic);

@@ -6,6 +6,8 @@
 
 namespace vexa {
 
+struct IADSXform;
+
 struct StereoPair {
     int32_t first = 0, second = 0;  // ids in the catalog; 0: the row tells none
     std::string firstName, secondName;
@@ -31,6 +33,10 @@ struct StereoPair {
         a("Shape", common);
     }
 };
+
+// Of scanners: whether both images are of one flight, and looked at the same ground at about the same time. Each is as many lines long.
+// What an image doesn't tell speaks against nothing.
+bool areOfOneFlight(IADSXform& first, int32_t firstLines, IADSXform& second, int32_t secondLines);
 
 // What of a pair decides how good it is.
 struct RatedPair {

@@ -1,7 +1,9 @@
 #include <vexa/image_registration.h>
+#include <vexa/satellite.h>
 
 #include "command/new_command.h"
 #include "platform/com/attach.h"
+#include "platform/com/object.h"
 #include "platform/core/file.h"
 #include "platform/raster_store/test_folder.h"
 #include "registration/base/test_photos.h"
@@ -138,6 +140,41 @@ TEST_F(StereoTest, PairsAreFoundAndHandedOut) {
     for (const auto& tile : textured) replaceFile(text(tile, "i3s"), "");
     texturing = nullptr;
     for (const auto& tile : fused) EXPECT_FALSE(fileExists(text(tile, "Las")));
+}
+
+class Line final : public Object<Line, IADSXform> {
+public:
+    static constexpr Guid clsid{"00000000-1111-2222-3333-444444444444"};
+    static constexpr auto className = "Line";
+    Line(double l0, double yOffset) : l0(l0), yOffset(yOffset) {}
+    HRESULT GetProperty(BSTR name, VARIANT* value) override {
+        const std::string wanted = bstrToUtf8(name);
+        if (wanted != "L0" && wanted != "YOFFSET") return E_INVALIDARG;
+        return *value = Variant(wanted == "L0" ? l0 : yOffset).detach(), S_OK;
+    }
+    HRESULT get_SpatialReference(ISpatialReference**) override { return E_NOTIMPL; }
+    HRESULT putref_SpatialReference(ISpatialReference*) override { return E_NOTIMPL; }
+    HRESULT get_Domains(IGeometryCollection**) override { return E_NOTIMPL; }
+    HRESULT get_IsIdentity(VARIANT_BOOL*) override { return E_NOTIMPL; }
+    HRESULT Transform(vexaTransformDirection, int32_t, WKSPoint*) override { return E_NOTIMPL; }
+    HRESULT TransformCellsize(vexaTransformDirection, double*, double*, IEnvelope*) override { return E_NOTIMPL; }
+    HRESULT TransformExtent(vexaTransformDirection, IEnvelope*) override { return E_NOTIMPL; }
+    HRESULT TransformPoints(vexaTransformDirection, IPointCollection*) override { return E_NOTIMPL; }
+    HRESULT GetFiles(BSTR*, BSTR*, BSTR*, BSTR*) override { return E_NOTIMPL; }
+    HRESULT Init(BSTR, BSTR, BSTR, BSTR) override { return E_NOTIMPL; }
+
+private:
+    const double l0, yOffset;
+};
+
+TEST(StereoPairs, LinesAreOfOneFlight) {
+    const auto is = [](double l0, double yOffset, int32_t lines) {
+        return areOfOneFlight(*make<Line>(10.0, 500.0), 20000, *make<Line>(l0, yOffset), lines);
+    };
+    EXPECT_TRUE(is(10.00004, 2400, 20000));
+    EXPECT_FALSE(is(10.00006, 500, 20000));
+    EXPECT_FALSE(is(10, 2600, 20000));
+    EXPECT_TRUE(is(10, 2600, 21000));  // longer to both sides
 }
 
 TEST(StereoPairSort, PutsTheBestFirst) {

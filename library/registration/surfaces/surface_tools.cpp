@@ -5,6 +5,7 @@
 #include <vexa/image_registration.h>
 #include <vexa/raster.h>
 
+#include "command/cancel_flag.h"
 #include "command/commander.h"
 #include "command/images_below.h"
 #include "command/new_command.h"
@@ -140,6 +141,7 @@ private:
     bool isStaged_ = false;
     Ref<ISpatialReference> reference_;
     ScratchFileHelper scratch_;
+    const Ref<ICancelListener> flag_ = cancelFlagOf(args_);
     RasterStatusHelper status_;
 };
 

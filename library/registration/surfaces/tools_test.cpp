@@ -124,6 +124,45 @@ TEST_F(ToolsTest, ProgramsAreToldWhatToDo) {
     EXPECT_TRUE(std::filesystem::is_empty(path(folder)));
 }
 
+TEST_F(ToolsTest, ImagesForMatchingAreBytes) {
+    std::vector<OwnedPlane> planes;
+    std::vector<Plane> views;
+    for (int band = 0; band < 4; ++band) {
+        views.push_back(planes.emplace_back(20, 10, PT_U16).plane());
+        views.back().valid.fill(0, 200, true);
+        for (int i = 0; i < 200; ++i) static_cast<uint16_t*>(views.back().pixels)[i] = static_cast<uint16_t>(i * 20);
+    }
+    {
+        RasterWriter writer(path("large.tif"), formatNamed("TIFF"),
+                            {.columns = 20, .rows = 10, .bands = 4, .type = PT_U16});
+        writer.write(0, 0, views);
+        writer.finish();
+    }
+    // It reads the image as a program would that knows such files.
+    replaceFile(path("bin/GenerateDSM"),
+                "#!/bin/sh\ncp \"$1\" '" + path("told") + "'\ncp \"$(dirname \"$1\")\"/*_rimage.qfr '" +
+                    path("seen.qfr") + "'\n",
+                0755);
+    const auto pair = basics("Path", path("a.las"));
+    setProperty(pair.get(), "Image", path("frame1.tif"));
+    setProperty(pair.get(), "Image2", path("large.tif"));
+    setProperty(pair.get(), "Method", "SGM");
+    ASSERT_EQ(run("GenerateDSM", pair), "");
+    EXPECT_EQ(told()["limage"]["name"], path("frame1.tif"));
+    EXPECT_TRUE(told()["limage"]["XF"].contains("focalLength"));
+    const SourceBands seen = shownPixels(Variant(path("seen.qfr")));
+    EXPECT_EQ(seen.count, 3);
+    EXPECT_EQ(seen.shape().type(), PT_U8);
+
+    replaceFile(path("bin/GenerateDSM"), "#!/bin/sh\nsleep 60\n", 0755);
+    replaceFile(path("stop"), "");
+    setProperty(pair.get(), "CancelFlag", path("stop"));
+    const auto start = std::chrono::steady_clock::now();
+    EXPECT_NE(run("GenerateDSM", pair), "");
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(20));
+    EXPECT_FALSE(std::ranges::any_of(listing(), [](const std::string& name) { return name.ends_with("image.qfr"); }));
+}
+
 // From pairs to scenes, by programs that only make what they are asked for.
 TEST_F(ToolsTest, EachStageFindsWhatTheLastOneMade) {
     const Job job({}, newPropertySet(), nullptr);
@@ -208,6 +247,10 @@ TEST_F(ToolsTest, AnEngineReconstructs) {
     };
     EXPECT_EQ(answer("good").as<int32_t>(), 0);
     EXPECT_EQ(answer("bad").text(), "The task is no good.");
+    replaceFile(path("stop"), "");
+    setProperty(arguments.get(), "CancelFlag", path("stop"));
+    setProperty(arguments.get(), "TaskPath", "endless");
+    EXPECT_NE(run("KELDA", arguments).find("Processing cancelled"), std::string::npos);
 }
 
 TEST_F(ToolsTest, DepthMapsFollowTheGround) {
@@ -243,6 +286,11 @@ TEST_F(ToolsTest, DepthMapsFollowTheGround) {
     }
     const auto before = std::filesystem::last_write_time(path("frame2.tif.dm"));
     computeDepthMaps(job, city_.get(), nullptr, seen.get(), adjusted.get(), "SKIPEXISTING=true");
+    const auto cancel = create<ITrackCancel>(classes::TrackCancel);
+    check(cancel->Cancel());
+    EXPECT_THROW(
+        computeDepthMaps(Job({}, newPropertySet(), cancel.get()), city_.get(), nullptr, seen.get(), adjusted.get(), ""),
+        Failure);
     EXPECT_EQ(std::filesystem::last_write_time(path("frame2.tif.dm")), before);
     computeDepthMaps(job, city_.get(), nullptr, nullptr, nullptr, "");
     EXPECT_FALSE(listing().contains("frame2.tif.dm"));
