@@ -228,13 +228,28 @@ public:
         return guarded([&] { locateAllTiePoints(job(), catalog, filter, points, tiePoints); });
     }
     HRESULT AlignMultispectralCamera(IUnknown*, IQueryFilter*, ITrackCancel*, IArray**) override { return E_NOTIMPL; }
-    HRESULT ComputeAllImageSimilarity(IUnknown*, IQueryFilter*, ITrackCancel*, IPropertySet**) override {
-        return E_NOTIMPL;
+    HRESULT ComputeAllImageSimilarity(IUnknown* catalog, IQueryFilter* filter, ITrackCancel* cancel,
+                                      IPropertySet** similarity) override {
+        if (!similarity) return E_POINTER;
+        return guarded([&] {
+            const auto found = computeAllImageSimilarity(job(cancel), catalog, filter);
+            return found ? give(similarity, found) : S_FALSE;
+        });
     }
-    HRESULT ComputeImageSimilarity(IName*, int32_t, ITrackCancel*, IPropertySet**) override { return E_NOTIMPL; }
-    HRESULT ExportImageChips(IUnknown*, IQueryFilter*, IGCPSets*, BSTR, int32_t, ITrackCancel*,
-                             IDoubleArray**) override {
-        return E_NOTIMPL;
+    HRESULT ComputeImageSimilarity(IName*, int32_t id, ITrackCancel* cancel, IPropertySet** similarity) override {
+        if (!similarity) return E_POINTER;
+        return guarded([&] {
+            const auto found = computeImageSimilarity(job(cancel), id);
+            return found ? give(similarity, found) : S_FALSE;
+        });
+    }
+    HRESULT ExportImageChips(IUnknown* catalog, IQueryFilter* filter, IGCPSets* points, BSTR folder, int32_t size,
+                             ITrackCancel* cancel, IDoubleArray** records) override {
+        if (!points || !folder || !records || size < 1) return E_INVALIDARG;
+        return guarded([&] {
+            return give(records, newDoubleArray(exportImageChips(job(cancel), catalog, filter, points,
+                                                                 bstrToUtf8(folder), size)));
+        });
     }
 
     // Networks of images

@@ -12,6 +12,7 @@
 #include "registration/base/catalog_images.h"
 #include "registration/base/point_table.h"
 #include "registration/pairs/located_points.h"
+#include "registration/pairs/measured_points.h"
 #include "registration/pairs/operations.h"
 #include "xform/through.h"
 
@@ -189,6 +190,24 @@ Ref<IArray> locateAnchorPoint(const Job& job, const std::vector<Ref<IUnknown>>& 
     return records;
 }
 
+WKSPointZ measuredGround(IGCPSet* point, const SpatialReference& map) {
+    Ref<IPoint> given;
+    VARIANT_BOOL isEmpty = VARIANT_TRUE;
+    int32_t id = 0;
+    check(point->get_PointID(&id));
+    check(point->get_GCP(given.out()));
+    if (given) check(given->get_IsEmpty(&isEmpty));
+    if (isEmpty) return {NAN, NAN, noHeight};
+    const Anchor place(given.get());
+    std::array<Coord, 1> at{{{place.place.x, place.place.y}}};
+    double z = isHeight(place.place.z) ? place.place.z : 0;
+    Projection(place.map.isKnown() ? place.map : SpatialReference::fromCode(4326), map).apply(at, &z);
+    if (!std::isfinite(at[0].x + at[0].y))
+        fail(E_INVALIDARG, "Point " + numberText(id) +
+                               " lies nowhere on the map. Without a spatial reference places are degrees.");
+    return {at[0].x, at[0].y, isHeight(place.place.z) ? z : noHeight};
+}
+
 namespace {
 
 // Where an image shows a point that somebody measured in it, in pixels; not-a-number when that can't be told.
@@ -221,21 +240,20 @@ public:
         int32_t type = 0;
         double xy = 0, z = 0;
         Bstr tag;
-        Ref<IPoint> ground;
         Ref<IArray> measured;
         check(given->get_PointID(&id_));
         check(given->get_GCPType(&type));
         check(given->get_Accuracy(&xy, &z));
         check(given->get_Tag(tag.out()));
-        check(given->get_GCP(ground.out()));
         check(given->get_ImagePoints(measured.out()));
         const Ref<ISpatialReference> reference = newReference(map);
-        if (ground) placeOnGround(ground, map);
+        ground = measuredGround(given, map);
         check(set_->put_PointID(id_));
         check(set_->put_GCPType(type));
         check(set_->put_Accuracy(xy, z));
         check(set_->put_Tag(tag));
-        check(set_->putref_GCP(ground_.get()));
+        if (!std::isnan(ground.x))
+            check(set_->putref_GCP(newPoint({ground.x, ground.y}, ground.z, reference.get()).get()));
         check(set_->putref_ImagePointSpatialReference(reference.get()));
         check(set_->putref_ImagePoints(photos_.get()));
         for (const auto& photo : objectsOf<ITiePoint3>(measured.get()))
@@ -257,22 +275,6 @@ public:
     }
 
 private:
-    void placeOnGround(const Ref<IPoint>& given, const SpatialReference& map) {
-        Ref<ISpatialReference> own;
-        VARIANT_BOOL isEmpty = VARIANT_TRUE;
-        check(given->get_IsEmpty(&isEmpty));
-        if (isEmpty) return;
-        check(given->get_SpatialReference(own.out()));
-        const Anchor place(given.get());
-        std::array<Coord, 1> at{{{place.place.x, place.place.y}}};
-        double z = isHeight(place.place.z) ? place.place.z : 0;
-        Projection(place.map.isKnown() ? place.map : SpatialReference::fromCode(4326), map).apply(at, &z);
-        if (!std::isfinite(at[0].x + at[0].y))
-            fail(E_INVALIDARG, "Point " + numberText(id_) +
-                                   " lies nowhere on the map. Without a spatial reference places are degrees.");
-        ground = {at[0].x, at[0].y, isHeight(place.place.z) ? z : noHeight};
-        ground_ = newPoint(at[0], ground.z, newReference(map).get());
-    }
     void add(IGCPSet* given, const Ref<ITiePoint3>& photo, const CatalogImages& images, const SpatialReference& map) {
         int32_t id = 0;
         check(photo->get_ImageID(&id));
@@ -295,7 +297,6 @@ private:
 
     int32_t id_ = 0;
     Ref<IGCPSet> set_;
-    Ref<IPoint> ground_;
     Ref<IArray> photos_ = newArray();
 };
 

@@ -1,3 +1,4 @@
+#include "matching/feature_stream.h"
 #include "platform/com/attach.h"
 #include "platform/com/object.h"
 #include "platform/raster_store/test_folder.h"
@@ -5,8 +6,10 @@
 #include "registration/base/registration_tables.h"
 #include "registration/base/test_photos.h"
 #include "registration/pairs/operations.h"
+#include "registration/tie_points/stored_features.h"
 
 #include <map>
+#include <random>
 
 namespace vexa {
 namespace {
@@ -60,6 +63,18 @@ TEST_F(LocatedPoints, ControlPointsAreFoundInAllOtherImages) {
         }
     }
 
+    const auto chips = exportImageChips(job, catalog.get(), nullptr, sets.get(), path("chips"), 31);
+    ASSERT_GE(chips.size(), 5 * 4 * 4u);  // all images that show a point, found or not
+    for (size_t i = 0; i < chips.size(); i += 4) {
+        const TestBlock::Place& ground = chosen[static_cast<size_t>(chips[i]) - 1].ground;
+        const TestBlock::Pixel pixel = TestBlock::pixelOf(TestBlock::cameraOf(static_cast<int>(chips[i + 1]) - 1), ground);
+        EXPECT_LT(std::hypot(chips[i + 2] - pixel.column, -chips[i + 3] - pixel.row), 0.01);
+    }
+    EXPECT_EQ(std::filesystem::exists(path("chips/img_1_" + numberText(chips[1]) + "_" +
+                                           numberText(std::max(std::round(-chips[3]) - 15, 0.0)) + "_" +
+                                           numberText(std::max(std::round(chips[2]) - 15, 0.0)) + ".jpg")),
+              true);
+
     // Loaded and saved again, each takes its own place in the table; a second point there gets an id of its own.
     const size_t count = PointTable(table.get()).all().size();
     const auto loaded = create<IGCPSets>(classes::GCPSets);
@@ -73,6 +88,38 @@ TEST_F(LocatedPoints, ControlPointsAreFoundInAllOtherImages) {
     EXPECT_EQ(ground[5].point, 6);
     EXPECT_EQ(ground[5].place.x, ground[0].place.x);
     EXPECT_EQ(PointTable(table.get()).all().size(), count + static_cast<size_t>(ground[0].rays));
+
+    // Image 1 sees four points, image 2 one of them, and that twice.
+    const Ref<IWorkspace> memory = newWorkspace(Database::inMemory()).query<IWorkspace>();
+    const auto shared = createRegistrationTable(RegistrationTable::tiePoints, memory.get(), "Shared", nullptr);
+    PointTable points(shared.get());
+    for (const auto& [image, point] : {std::pair(1, 1), {1, 2}, {1, 3}, {1, 4}, {2, 4}, {2, 4}, {3, 9}, {0, 1}})
+        points.insert({.image = image, .point = point});
+    const auto likeness = [&](const char* method, const char* source, const Ref<ITable>& from, int a, int b) {
+        setProperty(job.parameters.get(), "Method", method);
+        setProperty(job.parameters.get(), source, Variant(from));
+        const auto all = computeAllImageSimilarity(job, catalog.get(), nullptr);
+        const auto own = property(all.get(), std::to_string(a)).object<IPropertySet>();
+        return property(own.get(), std::to_string(b), -1.0);
+    };
+    EXPECT_EQ(likeness("tiepoints", "TiePoints", shared, 1, 2), 0.25);
+    EXPECT_EQ(likeness("tiepoints", "TiePoints", shared, 2, 1), 1);
+    EXPECT_EQ(likeness("tiepoints", "TiePoints", shared, 3, 1), -1);
+
+    // Two images with the same features in a quarter of each, and one whose features are others.
+    const auto native = createRegistrationTable(RegistrationTable::nativeFeatures, memory.get(), "Native", nullptr);
+    Records<NativeFeatureRow> rows(native.get());
+    for (const int32_t image : {1, 2, 3}) {
+        FeatureSet set{siftCorrelator, {}, 128, {}};
+        std::mt19937 random(static_cast<uint32_t>(image < 3 ? 1 : 3));
+        for (int32_t i = 0; i < 36; ++i) {
+            set.features.push_back({i, i % 6 * 10.0, i / 6 * 10.0, 0, 1});
+            for (int k = 0; k < 128; ++k) set.descriptors.push_back(static_cast<uint8_t>(random() % 100));
+        }
+        rows.insert({image, 100, 100, 36, WriteFeaturePoints(set)});
+    }
+    EXPECT_NEAR(likeness("BrutalForceMatching", "NativeFeaturePoints", native, 1, 2), 0.25, 1e-9);
+    EXPECT_EQ(likeness("BrutalForceMatching", "NativeFeaturePoints", native, 1, 3), -1);
 }
 
 }  // namespace

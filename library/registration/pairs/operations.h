@@ -50,4 +50,15 @@ Ref<IArray> locateAnchorPoint(const Job& job, const std::vector<Ref<IUnknown>>& 
 // into a table with what was measured.
 void locateAllTiePoints(const Job& job, IUnknown* catalog, IQueryFilter* filter, IGCPSets* points, IUnknown* tiePoints);
 
+// How much images have in common, from 0 to 1: by the parameter "Method", "TiePoints" counts the points that they share and
+// "BrutalForceMatching" compares their stored features. For one image what commands hand on, null when there is nothing; for many a
+// set for each image, with a number for each other one that has something of it.
+Ref<IPropertySet> computeImageSimilarity(const Job& job, int32_t image);
+Ref<IPropertySet> computeAllImageSimilarity(const Job& job, IUnknown* catalog, IQueryFilter* filter);
+
+// Small pictures around points on the ground, one from each image that shows one: "img_POINT_IMAGE_ROW_COLUMN.jpg". Gives four numbers
+// for each: point, image, and the place in image coordinates.
+std::vector<double> exportImageChips(const Job& job, IUnknown* catalog, IQueryFilter* filter, IGCPSets* points,
+                                     const std::string& folder, int32_t size);
+
 }  // namespace vexa

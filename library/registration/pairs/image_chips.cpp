@@ -1,0 +1,76 @@
+// Small pictures of what images show around points on the ground, for people who measure there.
+#include "platform/com/numbers.h"
+#include "platform/core/file.h"
+#include "platform/core/progress.h"
+#include "platform/function_rasters/chain_input.h"
+#include "platform/geometry/projection.h"
+#include "platform/raster_core/owned_plane.h"
+#include "platform/raster_store/raster_writer.h"
+#include "registration/base/catalog_images.h"
+#include "registration/base/gray_band.h"
+#include "registration/pairs/measured_points.h"
+#include "registration/pairs/operations.h"
+
+namespace vexa {
+namespace {
+
+// In the image's own pixels and colours; grey where a picture has no room for its bands or values.
+void writeChip(const std::string& path, const Ref<IRasterDataset>& dataset, const CellWindow& window) {
+    std::shared_ptr<const PixelSource> source = pixelsBehind(Variant(dataset));
+    if (source->shape()->type() != PT_U8 || source->shape()->bands.size() < 3) source = grayBand(Variant(dataset), {.bytes = true});
+    std::vector<OwnedPlane> owned;
+    std::vector<Plane> planes;
+    const auto columns = static_cast<int32_t>(window.columns), rows = static_cast<int32_t>(window.rows);
+    for (size_t band = 0; band < (source->shape()->bands.size() < 3 ? 1 : 3); ++band) owned.emplace_back(columns, rows, PT_U8);
+    for (const OwnedPlane& one : owned) planes.push_back(one.plane());
+    source->read(1, {double(window.column), double(window.row), double(columns), double(rows)}, planes);
+    RasterWriter writer(path, formatNamed("JPEG"),
+                        {.columns = columns, .rows = rows, .bands = static_cast<int32_t>(planes.size()), .hasHoles = false, .options = {"QUALITY=100"}},
+                        true);
+    writer.write(0, 0, planes);
+    writer.finish();
+}
+
+}  // namespace
+
+std::vector<double> exportImageChips(const Job& job, IUnknown* catalog, IQueryFilter* filter, IGCPSets* points,
+                                     const std::string& folder, int32_t size) {
+    const CatalogImages images(catalog, filter);
+    const SpatialReference& map = images.reference();
+    if (!map.isKnown()) fail(E_INVALIDARG, "The images lack a spatial reference.");
+    int32_t count = 0;
+    check(points->get_Count(&count));
+    makeFolders(folder);
+    RasterStatusHelper status(job.cancel);
+    status.FireStart(count);
+    std::vector<double> records;
+    for (int32_t i = 0; i < count; ++i) {
+        Ref<IGCPSet> point;
+        int32_t id = 0;
+        check(points->get_Element(i, point.out()));
+        const WKSPointZ ground = point ? measuredGround(point.get(), map) : WKSPointZ{NAN, NAN, 0};
+        if (std::isnan(ground.x)) continue;
+        check(point->get_PointID(&id));
+        for (const CatalogImage& image : images) {
+            if (!containsPoint(image.footprint, {ground.x, ground.y})) continue;
+            if (status.IsCancelled()) fail(E_ABORT);
+            const auto dataset = image.dataset();
+            if (!dataset) continue;
+            const SensorView view(dataset.get(), map);
+            std::array<WKSPointZ, 1> at{ground};
+            view.toPixels(at);
+            const double column = std::floor(at[0].x + 0.5), row = std::floor(at[0].y + 0.5);
+            if (!(column >= 0 && row >= 0 && column < view.columns() && row < view.rows())) continue;
+            const auto half = size / 2;
+            const CellWindow chip = CellWindow{static_cast<int64_t>(column) - half, static_cast<int64_t>(row) - half, int64_t{2} * half + 1, int64_t{2} * half + 1}
+                                        .common({0, 0, view.columns(), view.rows()});
+            writeChip(folder + "/img_" + numberText(id) + "_" + numberText(image.id) + "_" + numberText(chip.row) + "_" + numberText(chip.column) + ".jpg", dataset, chip);
+            const Coord place = view.imageCoords({at[0].x, at[0].y});
+            records.insert(records.end(), {double(id), double(image.id), place.x, place.y});
+        }
+        status.FireSteps();
+    }
+    return records;
+}
+
+}  // namespace vexa

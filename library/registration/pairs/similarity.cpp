@@ -1,0 +1,178 @@
+// How much images have in common.
+#include "command/commander.h"
+#include "command/new_command.h"
+#include "matching/feature_stream.h"
+#include "matching/match_features.h"
+#include "platform/com/text.h"
+#include "platform/core/in_order.h"
+#include "platform/core/messages.h"
+#include "platform/core/progress.h"
+#include "platform/geometry/shape_algebra.h"
+#include "registration/base/catalog_images.h"
+#include "registration/base/point_table.h"
+#include "registration/base/registration_tables.h"
+#include "registration/pairs/operations.h"
+#include "registration/tie_points/stored_features.h"
+
+#include <map>
+#include <set>
+
+namespace vexa {
+namespace {
+
+constexpr auto byTiePoints = "TiePoints", byFeatures = "BrutalForceMatching";
+
+using Similarities = std::map<int32_t, std::map<int32_t, double>>;
+Ref<IPropertySet> setOf(const Similarities& found) {
+    if (found.empty()) return nullptr;
+    const auto all = newPropertySet();
+    for (const auto& [image, others] : found) {
+        const auto own = newPropertySet();
+        for (const auto& [other, value] : others) setProperty(own.get(), numberText(other), value);
+        setProperty(all.get(), numberText(image), Variant(own));
+    }
+    return all;
+}
+
+// The points that each image sees, by their ids.
+std::map<int32_t, std::vector<int32_t>> pointsOfImages(const Job& job, const std::string& where) {
+    const auto table = tableFrom(job.args().value("TiePoints").object().get());
+    if (!table) fail(E_INVALIDARG, "\"TiePoints\" is no table of points.");
+    const PointTable points(table.get(), {"ImageID", "PointID"});
+    RasterStatusHelper status(job.cancel);
+    std::map<int32_t, std::vector<int32_t>> found;
+    PointRow row;
+    for (auto rows = points.search({.where = where}); rows.next(row);) {
+        status.FireSteps();
+        if (row.image > 0 && row.point > 0) found[row.image].push_back(row.point);
+    }
+    return found;
+}
+
+struct ImageFeatures {
+    int32_t id = 0;
+    double area = 0;  // in pixels
+    FeatureSet features;
+};
+class FeaturesOfImages {
+public:
+    explicit FeaturesOfImages(const Job& job)
+        : most_(static_cast<size_t>(std::max(job.args().number("MaxFeaturePointCount", 128), 0))) {
+        const auto table = tableFrom(job.args().value("NativeFeaturePoints").object().get());
+        if (!table || !isNativeFeatureTable(table.get()))
+            fail(E_INVALIDARG, "\"NativeFeaturePoints\" is no table of the features of whole images.");
+        rows_.emplace(table.get());
+    }
+    std::optional<ImageFeatures> of(int32_t id) const {
+        const auto row = rows_->first({.where = "ImageID = " + numberText(id) + " AND PointCount > 0"});
+        if (!row || row->columns < 1 || row->rows < 1) return std::nullopt;
+        ImageFeatures image{id, static_cast<double>(row->columns) * row->rows, ReadFeaturePoints(row->data)};
+        if (image.features.features.size() > most_) {
+            image.features.features.resize(most_);
+            image.features.descriptors.resize(most_ * image.features.descriptorLength);
+        }
+        return image;
+    }
+
+private:
+    const size_t most_;
+    std::optional<Records<NativeFeatureRow>> rows_;
+};
+
+// The share of both images that lies between features which they have in common; nothing when these are fewer than four.
+std::optional<double> likeness(const ImageFeatures& a, const ImageFeatures& b) {
+    const std::vector<FeatureMatch> matches = matchFeatures(a.features, b.features, {.tolerance = std::nullopt});
+    if (matches.size() < 4) return std::nullopt;
+    Shape here, there;
+    here.kind = there.kind = ShapeKind::multipoint;
+    for (const FeatureMatch& match : matches)
+        here.points.push_back({match.from.column, match.from.row}), there.points.push_back({match.to.column, match.to.row});
+    return std::min(areaOf(convexHullOf(here)) / a.area, areaOf(convexHullOf(there)) / b.area);
+}
+
+HRESULT computeByCommand(const Args& args, Variant& result) {
+    args.required("Parameters");
+    const Job job({}, args.object<IPropertySet>("Parameters"), nullptr);
+    if (args.has("WhereClause")) setProperty(job.parameters.get(), "WhereClause", args.text("WhereClause"));
+    const auto found = computeImageSimilarity(job, args.number("OID", 0));
+    if (found) result = Variant(found);
+    return found ? S_OK : S_FALSE;
+}
+CommandHandler computing{"ComputeImageSimilarity", &computeByCommand, "Parameters [WhereClause Raster OID:number]"};
+
+}  // namespace
+
+Ref<IPropertySet> computeImageSimilarity(const Job& job, int32_t id) {
+    const std::string method = job.args().text("Method");
+    if (equalNoCase(method, byTiePoints)) {
+        const std::string where = job.args().text("WhereClause");
+        if (where.size() < 2) fail(E_INVALIDARG, "\"WhereClause\" must tell which points are meant.");
+        const auto points = pointsOfImages(job, where);
+        const auto all = newPropertySet();
+        for (const auto& [image, ids] : points) setProperty(all.get(), numberText(image), Variant(newLongArray(ids)));
+        return points.empty() ? nullptr : all;
+    }
+    if (!equalNoCase(method, byFeatures)) return nullptr;
+    const auto others = job.args().object<ILongArray>("OtherOIDs");
+    if (id < 1 || !others) fail(E_INVALIDARG, "An image is compared with those that \"OtherOIDs\" names.");
+    const FeaturesOfImages images(job);
+    const auto own = images.of(id);
+    if (!own) return nullptr;
+    RasterStatusHelper status(job.cancel);
+    Similarities found;
+    for (const int32_t other : valuesOf(others.get())) {
+        if (status.IsCancelled()) fail(E_ABORT);
+        if (const auto image = images.of(other))
+            if (const auto value = likeness(*own, *image)) found[id][other] = *value;
+    }
+    return setOf(found);
+}
+
+Ref<IPropertySet> computeAllImageSimilarity(const Job& job, IUnknown* catalog, IQueryFilter* filter) {
+    const CatalogImages images(catalog, filter);
+    const std::string method = job.args().text("Method");
+    const bool isByFeatures = equalNoCase(method, byFeatures);
+    if (!isByFeatures && !equalNoCase(method, byTiePoints))
+        fail(E_INVALIDARG, "Unsupported method for computing image similarity.");
+    if (images.size() == 0) return nullptr;
+    Similarities found;
+    if (!isByFeatures) {
+        // An image that lists a point twice has seen it once.
+        std::map<int32_t, std::set<int32_t>> seenBy;
+        for (const auto& [image, points] : pointsOfImages(job, "ImageID > 0 AND Status > 0"))
+            for (const int32_t point : points) seenBy[point].insert(image);
+        std::map<int32_t, double> own;
+        for (const auto& [point, some] : seenBy)
+            for (const int32_t image : some) {
+                ++own[image];
+                for (const int32_t other : some)
+                    if (other != image) ++found[image][other];
+                    else found[image];
+            }
+        for (auto& [image, others] : found)
+            for (auto& [other, value] : others) value /= own[image];
+        return setOf(found);
+    }
+    const FeaturesOfImages stored(job);
+    std::vector<ImageFeatures> all;
+    for (const CatalogImage& image : images)
+        if (auto features = stored.of(image.id)) all.push_back(std::move(*features));
+    RasterStatusHelper status(job.cancel);
+    status.FireStart(static_cast<int64_t>(all.size()), messageText(1094));
+    inOrder(
+        all.size(), static_cast<size_t>(std::max(job.threads, 1) - 1),
+        [&](size_t i) {
+            std::map<int32_t, double> likely;
+            for (size_t k = i + 1; k < all.size(); ++k)
+                if (const auto value = likeness(all[i], all[k])) likely[all[k].id] = *value;
+            return likely;
+        },
+        [&](size_t i, std::map<int32_t, double> likely) {
+            if (!likely.empty()) found[all[i].id] = std::move(likely);
+            if (status.IsCancelled()) fail(E_ABORT);
+            status.FireSteps();
+        });
+    return setOf(found);
+}
+
+}  // namespace vexa
