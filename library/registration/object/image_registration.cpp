@@ -227,7 +227,14 @@ public:
                                IUnknown* tiePoints) override {
         return guarded([&] { locateAllTiePoints(job(), catalog, filter, points, tiePoints); });
     }
-    HRESULT AlignMultispectralCamera(IUnknown*, IQueryFilter*, ITrackCancel*, IArray**) override { return E_NOTIMPL; }
+    HRESULT AlignMultispectralCamera(IUnknown* catalog, IQueryFilter* filter, ITrackCancel* cancel,
+                                     IArray** results) override {
+        if (!results) return E_POINTER;
+        return guarded([&] {
+            const auto found = alignCameraBands(job(cancel), catalog, filter);
+            return found ? give(results, found) : S_FALSE;
+        });
+    }
     HRESULT ComputeAllImageSimilarity(IUnknown* catalog, IQueryFilter* filter, ITrackCancel* cancel,
                                       IPropertySet** similarity) override {
         if (!similarity) return E_POINTER;
@@ -247,8 +254,8 @@ public:
                              ITrackCancel* cancel, IDoubleArray** records) override {
         if (!points || !folder || !records || size < 1) return E_INVALIDARG;
         return guarded([&] {
-            return give(records, newDoubleArray(exportImageChips(job(cancel), catalog, filter, points,
-                                                                 bstrToUtf8(folder), size)));
+            return give(records, newDoubleArray(
+                                     exportImageChips(job(cancel), catalog, filter, points, bstrToUtf8(folder), size)));
         });
     }
 

@@ -17,15 +17,21 @@ namespace {
 // In the image's own pixels and colours; grey where a picture has no room for its bands or values.
 void writeChip(const std::string& path, const Ref<IRasterDataset>& dataset, const CellWindow& window) {
     std::shared_ptr<const PixelSource> source = pixelsBehind(Variant(dataset));
-    if (source->shape()->type() != PT_U8 || source->shape()->bands.size() < 3) source = grayBand(Variant(dataset), {.bytes = true});
+    if (source->shape()->type() != PT_U8 || source->shape()->bands.size() < 3)
+        source = grayBand(Variant(dataset), {.bytes = true});
     std::vector<OwnedPlane> owned;
     std::vector<Plane> planes;
     const auto columns = static_cast<int32_t>(window.columns), rows = static_cast<int32_t>(window.rows);
-    for (size_t band = 0; band < (source->shape()->bands.size() < 3 ? 1 : 3); ++band) owned.emplace_back(columns, rows, PT_U8);
+    for (size_t band = 0; band < (source->shape()->bands.size() < 3 ? 1 : 3); ++band)
+        owned.emplace_back(columns, rows, PT_U8);
     for (const OwnedPlane& one : owned) planes.push_back(one.plane());
     source->read(1, {double(window.column), double(window.row), double(columns), double(rows)}, planes);
     RasterWriter writer(path, formatNamed("JPEG"),
-                        {.columns = columns, .rows = rows, .bands = static_cast<int32_t>(planes.size()), .hasHoles = false, .options = {"QUALITY=100"}},
+                        {.columns = columns,
+                         .rows = rows,
+                         .bands = static_cast<int32_t>(planes.size()),
+                         .hasHoles = false,
+                         .options = {"QUALITY=100"}},
                         true);
     writer.write(0, 0, planes);
     writer.finish();
@@ -62,9 +68,12 @@ std::vector<double> exportImageChips(const Job& job, IUnknown* catalog, IQueryFi
             const double column = std::floor(at[0].x + 0.5), row = std::floor(at[0].y + 0.5);
             if (!(column >= 0 && row >= 0 && column < view.columns() && row < view.rows())) continue;
             const auto half = size / 2;
-            const CellWindow chip = CellWindow{static_cast<int64_t>(column) - half, static_cast<int64_t>(row) - half, int64_t{2} * half + 1, int64_t{2} * half + 1}
+            const CellWindow chip = CellWindow{static_cast<int64_t>(column) - half, static_cast<int64_t>(row) - half,
+                                               int64_t{2} * half + 1, int64_t{2} * half + 1}
                                         .common({0, 0, view.columns(), view.rows()});
-            writeChip(folder + "/img_" + numberText(id) + "_" + numberText(image.id) + "_" + numberText(chip.row) + "_" + numberText(chip.column) + ".jpg", dataset, chip);
+            writeChip(folder + "/img_" + numberText(id) + "_" + numberText(image.id) + "_" + numberText(chip.row) +
+                          "_" + numberText(chip.column) + ".jpg",
+                      dataset, chip);
             const Coord place = view.imageCoords({at[0].x, at[0].y});
             records.insert(records.end(), {double(id), double(image.id), place.x, place.y});
         }

@@ -203,8 +203,8 @@ WKSPointZ measuredGround(IGCPSet* point, const SpatialReference& map) {
     double z = isHeight(place.place.z) ? place.place.z : 0;
     Projection(place.map.isKnown() ? place.map : SpatialReference::fromCode(4326), map).apply(at, &z);
     if (!std::isfinite(at[0].x + at[0].y))
-        fail(E_INVALIDARG, "Point " + numberText(id) +
-                               " lies nowhere on the map. Without a spatial reference places are degrees.");
+        fail(E_INVALIDARG,
+             "Point " + numberText(id) + " lies nowhere on the map. Without a spatial reference places are degrees.");
     return {at[0].x, at[0].y, isHeight(place.place.z) ? z : noHeight};
 }
 

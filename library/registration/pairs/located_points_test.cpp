@@ -67,7 +67,8 @@ TEST_F(LocatedPoints, ControlPointsAreFoundInAllOtherImages) {
     ASSERT_GE(chips.size(), 5 * 4 * 4u);  // all images that show a point, found or not
     for (size_t i = 0; i < chips.size(); i += 4) {
         const TestBlock::Place& ground = chosen[static_cast<size_t>(chips[i]) - 1].ground;
-        const TestBlock::Pixel pixel = TestBlock::pixelOf(TestBlock::cameraOf(static_cast<int>(chips[i + 1]) - 1), ground);
+        const TestBlock::Pixel pixel =
+            TestBlock::pixelOf(TestBlock::cameraOf(static_cast<int>(chips[i + 1]) - 1), ground);
         EXPECT_LT(std::hypot(chips[i + 2] - pixel.column, -chips[i + 3] - pixel.row), 0.01);
     }
     EXPECT_EQ(std::filesystem::exists(path("chips/img_1_" + numberText(chips[1]) + "_" +

@@ -61,4 +61,9 @@ Ref<IPropertySet> computeAllImageSimilarity(const Job& job, IUnknown* catalog, I
 std::vector<double> exportImageChips(const Job& job, IUnknown* catalog, IQueryFilter* filter, IGCPSets* points,
                                      const std::string& folder, int32_t size);
 
+// Brings the bands of camera images onto each other, which see things from a little beside one another: each image by itself, and those
+// where that goes wrong like the best one of their flight. Tells how good it is in "BandAlignmentQuality", a field of the catalog: 1, 0
+// for such a one, or nothing. Gives a set with "OID" and "Quality" for each image; null when there are none.
+Ref<IArray> alignCameraBands(const Job& job, IUnknown* catalog, IQueryFilter* filter);
+
 }  // namespace vexa

@@ -1,0 +1,80 @@
+#include "matching/band_shift.h"
+
+#include "matching/correlation.h"
+#include "matching/least_squares_match.h"
+#include "matching/robust_fit.h"
+
+#include <algorithm>
+
+namespace vexa {
+namespace {
+
+constexpr int32_t half = 16, pointsAcross = 7;
+constexpr size_t fewest = 8;
+
+// How steep the image is at each pixel, with each step's square root, so that a few strong edges don't outweigh all others.
+GrayImage edgesOf(const GrayImage& image) {
+    GrayImage edges(image.columns, image.rows);
+    for (int32_t y = 1; y + 1 < image.rows; ++y)
+        for (int32_t x = 1; x + 1 < image.columns; ++x)
+            edges.row(y)[x] = std::sqrt(
+                std::hypot(image.row(y)[x + 1] - image.row(y)[x - 1], image.row(y + 1)[x] - image.row(y - 1)[x]));
+    return edges;
+}
+
+}  // namespace
+
+std::optional<BandShift> findBandShift(const GrayImage& reference, const GrayImage& band) {
+    struct Level {
+        GrayImage reference, band;
+    };
+    std::vector<Level> levels{{reference, band}};
+    while (std::max(levels.back().reference.columns, levels.back().reference.rows) > 320)
+        levels.push_back({Downsample2x(levels.back().reference), Downsample2x(levels.back().band)});
+    for (Level& level : levels) level.reference = edgesOf(level.reference), level.band = edgesOf(level.band);
+
+    BandShift found;
+    for (size_t i = levels.size(); i-- > 0;) {
+        const auto& [here, there] = levels[i];
+        const bool isFirst = i + 1 == levels.size();
+        const int32_t radius = isFirst ? std::max(here.columns, here.rows) / 20 + 2 : 3;
+        std::vector<PlacePair> pairs;
+        std::vector<double> scores;
+        for (int32_t row = 0; row < pointsAcross; ++row)
+            for (int32_t column = 0; column < pointsAcross; ++column) {
+                const int32_t x = here.columns * (2 * column + 1) / (2 * pointsAcross),
+                              y = here.rows * (2 * row + 1) / (2 * pointsAcross);
+                const Coord at = found.way({double(x), double(y)});
+                const int64_t left = std::llround(at.x) - half - radius, top = std::llround(at.y) - half - radius;
+                const int32_t side = 2 * (half + radius) + 1;
+                const Spot spot = findPattern(here.part({x - half, y - half, 2 * half + 1, 2 * half + 1}),
+                                              there.part({left, top, side, side}));
+                if (!(spot.correlation > 0.3)) continue;
+                Coord place{spot.column + double(left + half), spot.row + double(top + half)};
+                double score = spot.correlation;
+                if (i == 0) {
+                    const auto exact = LeastSquaresMatch(here, {double(x), double(y)}, there, place,
+                                                         {.half = half, .shape = found.way});
+                    if (!exact || exact->correlation < 0.3) continue;
+                    place = {exact->column, exact->row}, score = exact->correlation;
+                }
+                pairs.push_back({{double(x), double(y)}, place}), scores.push_back(score);
+            }
+        const auto fit = robustFit<PerspectiveModel>(pairs, isFirst ? 2 : 1.5);
+        if (!fit || fit->count < fewest) return std::nullopt;
+        std::vector<Coord> from, to;
+        std::vector<double> kept;
+        for (size_t k = 0; k < pairs.size(); ++k)
+            if (fit->fits[k]) from.push_back(pairs[k].from), to.push_back(pairs[k].to), kept.push_back(scores[k]);
+        found.way = fitAffine(from, to);
+        std::ranges::nth_element(kept, kept.begin() + static_cast<ptrdiff_t>(kept.size() / 2));
+        found.correlation = kept[kept.size() / 2];
+        if (i > 0) {  // pixel x there stands for 2x + 1 in the next one
+            Affine& way = found.way;
+            way.c = 2 * way.c + 1 - way.a - way.b, way.f = 2 * way.f + 1 - way.d - way.e;
+        }
+    }
+    return found;
+}
+
+}  // namespace vexa

@@ -1,0 +1,207 @@
+// Cameras with a lens for each band: what brings their bands onto each other, for an image and for all of a catalog.
+#include <vexa/command_generators.h>
+#include <vexa/mosaic.h>
+#include <vexa/xforms.h>
+
+#include "command/commander.h"
+#include "command/new_command.h"
+#include "command/open_input.h"
+#include "matching/band_shift.h"
+#include "platform/com/text.h"
+#include "platform/core/messages.h"
+#include "platform/function_rasters/band_alignment.h"
+#include "platform/function_rasters/chain_input.h"
+#include "platform/function_rasters/chosen_slices.h"
+#include "platform/function_rasters/foreach_dataset.h"
+#include "registration/base/catalog_images.h"
+#include "registration/base/gray_band.h"
+#include "registration/base/records.h"
+#include "registration/base/registration_tables.h"
+#include "registration/pairs/operations.h"
+#include "xform/control_points.h"
+
+#include <map>
+
+namespace vexa {
+namespace {
+
+constexpr std::array<Coord, 4> corners{{{0, 0}, {500, 0}, {500, -500}, {0, -500}}};  // in image coordinates
+
+std::string keyOf(const Ref<IUnknown>& dataset, const char* name) {
+    const auto properties = dataset.query<IRasterKeyProperties>();
+    Variant value;
+    return properties && !failed(properties->GetProperty(Bstr(name), value.out())) && value.type() == VT_BSTR
+               ? value.text()
+               : "";
+}
+
+// A set for each band but the reference, and what the function needs. Raises when a band has too little in common with that one.
+Ref<IPropertySet> computeBandAlignment(const Ref<IUnknown>& dataset, std::string reference) {
+    const auto result = newPropertySet();
+    setProperty(result.get(), "FlightID", keyOf(dataset, "FlightID"));
+    if (!functionsOfClass(dataset.get(), BandAlignmentFunctionId).empty()) {
+        setProperty(result.get(), "Existing", true);
+        return result;
+    }
+    const Pixels pixels = pixelsBehind(Variant(dataset));
+    const size_t count = pixels->shape()->bands.size();
+    if (count < 2) fail(E_INVALIDARG, "An image with one band has nothing to be aligned.");
+    std::vector<std::string> names = bandNamesOf(dataset);
+    names.resize(count);
+    if (reference.empty()) reference = keyOf(dataset, referenceBandProperty);
+    const auto named = std::ranges::find_if(
+        names, [&](const auto& name) { return !reference.empty() && equalNoCase(name, reference); });
+    const size_t first = named == names.end() ? 0 : static_cast<size_t>(named - names.begin());
+    const GridGeometry& grid = pixels->shape()->grid;
+    const CellWindow all{0, 0, grid.columns, grid.rows};
+    const GrayImage fixed = readGray(*pixels, static_cast<int32_t>(first) + 1, all);
+    std::vector<double> coefficients;
+    double least = 1;
+    for (size_t band = 0; band < count; ++band) {
+        BandShift shift{{}, 1};
+        if (band != first) {
+            const auto found = findBandShift(fixed, readGray(*pixels, static_cast<int32_t>(band) + 1, all));
+            if (!found) fail(E_FAIL, "Band " + std::to_string(band + 1) + " shows too little of what the others do.");
+            shift = *found;
+        }
+        const Affine& way = shift.way;
+        coefficients.insert(coefficients.end(), {way.a, way.b, way.c, way.d, way.e, way.f});
+        least = std::min(least, shift.correlation);
+        std::vector<Coord> moved;
+        for (const Coord corner : corners) {
+            const Coord at = way({corner.x, -corner.y});
+            moved.push_back({at.x, -at.y});
+        }
+        const auto xform = create<IPolynomialXform>(classes::PolynomialXform);
+        check(xform->DefineFromControlPoints(newPoints(corners).get(), newPoints(moved).get(), 1));
+        const auto own = newPropertySet();
+        setProperty(own.get(), "Xform", Variant(xform));
+        setProperty(result.get(), names[band].empty() ? "Band_" + std::to_string(band + 1) : names[band], Variant(own));
+    }
+    setProperty(result.get(), "MinCC", least);
+    setProperty(result.get(), alignmentOfBands, Variant(newDoubleArray(coefficients)));
+    return result;
+}
+
+// Below the function that gives the image its place. False when there is none, or nothing to apply.
+bool applyBandAlignment(const Ref<IRasterDataset>& dataset, IPropertySet* alignment) {
+    const Variant coefficients = property(alignment, alignmentOfBands);
+    const FunctionChain place = functionOf(dataset.get());
+    Variant input;
+    if (!coefficients.object() || !place.arguments || failed(place.arguments->GetValue(Bstr("Raster"), input.out())))
+        return false;
+    if (const auto variable = input.object<IRasterFunctionVariable>()) {
+        Variant value;
+        check(variable->get_Value(value.out()));
+        input = value;
+    }
+    const auto arguments = create<IRasterFunctionArguments>(classes::RasterFunctionArguments);
+    check(arguments->PutValue(Bstr("Raster"), input));
+    check(arguments->PutValue(Bstr(alignmentOfBands), coefficients));
+    const FunctionChain aligned{create<IUnknown>(BandAlignmentFunctionId), arguments, nullptr};
+    check(place.arguments->PutValue(Bstr("Raster"), Variant(newFunctionRaster(newTemplate(aligned).get()))));
+    if (const auto item = dataset.query<IMemberDatasets>()) check(item->Save());
+    return true;
+}
+
+HRESULT computeByCommand(const Args& args, Variant& result) {
+    const auto dataset = openInput<IRasterDataset>(args, "Raster");
+    try {
+        result = Variant(computeBandAlignment(dataset, args.text(referenceBandProperty)));
+    } catch (const Failure& failure) {
+        if (failure.code() == E_CANCELLED) throw;
+        return S_FALSE;
+    }
+    return S_OK;
+}
+CommandHandler aligning{"ComputeBandAlignment", &computeByCommand, "Raster [ReferenceBandName OID:number MTCOptions]"};
+
+struct Aligned {
+    Ref<IPropertySet> alignment;  // null: none was found
+    std::string flight;
+    std::vector<Coord> places;  // of the corners in all bands
+    bool isOdd = false;         // unlike most others of its flight
+
+    bool isLike(const Aligned& other) const {
+        double farthest = 0;
+        for (size_t i = 0; i < places.size(); ++i)
+            farthest = std::max(farthest, std::hypot(places[i].x - other.places[i].x, places[i].y - other.places[i].y));
+        return farthest < 10;
+    }
+};
+
+struct QualityOf {
+    double quality = NAN;
+    void fields(auto& a) { a("BandAlignmentQuality", quality); }
+};
+
+}  // namespace
+
+Ref<IArray> alignCameraBands(const Job& job, IUnknown* source, IQueryFilter* filter) {
+    const CatalogImages images(source, filter);
+    if (images.size() == 0) return nullptr;
+    const auto catalog = images.catalog().query<ITable>();
+    int32_t field = -1;
+    Ref<ICursor> rows;
+    check(catalog.query<IRasterCatalog>()->get_RasterFieldIndex(&field));
+    check(catalog->Search(filter, rows.out()));
+    const auto pattern = newPropertySet();
+    setProperty(pattern.get(), "MTCOptions", Variant(job.batchOptions()));
+    const auto commands = create<ISimpleRasterCommands>(classes::SimpleRasterCommands);
+    check(commands->Init(Bstr("ComputeBandAlignment"), pattern.get(), field, rows.get()));
+    CommandTerms terms = job.terms();
+    terms.failuresToo = true;
+    terms.expected = static_cast<int64_t>(images.size()), terms.message = messageText(1095);
+    std::map<int32_t, Aligned> all;
+    runCommands(commands.get(), terms, [&](CommandResult& result) {
+        int32_t id = 0;
+        check(result.command->get_ID(&id));
+        if (result.status == E_CANCELLED || result.status == E_ABORT) result.checkStatus();
+        Aligned& one = all[id];
+        if (failed(result.status)) return;
+        one.alignment = result.value.object<IPropertySet>();
+        one.flight = Args(result.value).text("FlightID");
+        const auto numbers = valuesOf(property(one.alignment.get(), alignmentOfBands).object<IDoubleArray>().get());
+        for (size_t i = 0; i + 6 <= numbers.size(); i += 6) {
+            const double* n = numbers.data() + i;
+            for (const Coord corner : corners)
+                one.places.push_back(Affine{n[0], n[1], n[2], n[3], n[4], n[5]}({corner.x, -corner.y}));
+        }
+    });
+
+    std::map<std::string, std::pair<double, Ref<IPropertySet>>> best;  // of each flight
+    for (auto& [id, one] : all) {
+        int compared = 0, alike = 0;
+        for (const auto& [other, it] : all)
+            if (other != id && it.flight == one.flight && !it.places.empty() && it.places.size() == one.places.size())
+                ++compared, alike += one.isLike(it);
+        one.isOdd = compared > 2 && alike < 0.6 * compared;
+        const double correlation = property(one.alignment.get(), "MinCC", 0.0);
+        if (auto& [most, alignment] = best[one.flight]; !one.isOdd && correlation > most)
+            most = correlation, alignment = one.alignment;
+    }
+
+    if (fieldIndex(catalog.get(), "BandAlignmentQuality") < 0)
+        addField(catalog.get(),
+                 {.name = "BandAlignmentQuality", .type = FieldType::real, .alias = "Band Alignment Quality"});
+    Records<QualityOf> qualities(catalog.get());
+    const auto results = newArray();
+    for (const auto& [id, one] : all) {
+        const CatalogImage* image = images.find(id);
+        if (!image || option(one.alignment.get(), "Existing")) continue;
+        const auto dataset = image->dataset();
+        const bool isOwn = one.alignment && !one.isOdd;
+        const std::string flight = one.alignment ? one.flight : keyOf(dataset, "FlightID");
+        const Ref<IPropertySet> alignment = isOwn ? one.alignment : best[flight].second;
+        const bool isAligned = dataset && alignment && applyBandAlignment(dataset, alignment.get());
+        const double quality = isAligned ? isOwn : NAN;
+        qualities.update(id, {quality});
+        const auto entry = newPropertySet();
+        setProperty(entry.get(), "OID", id);
+        setProperty(entry.get(), "Quality", isAligned ? Variant(quality) : Variant());
+        check(results->Add(entry.get()));
+    }
+    return results;
+}
+
+}  // namespace vexa

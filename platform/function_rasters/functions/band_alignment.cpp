@@ -1,0 +1,92 @@
+#include "platform/function_rasters/band_alignment.h"
+
+#include "platform/core/containers.h"
+#include "platform/function_rasters/raster_function.h"
+#include "platform/raster_core/convert.h"
+
+#include <cmath>
+
+namespace vexa {
+namespace {
+
+class AlignedBands final : public DerivedSource {
+public:
+    AlignedBands(const Pixels& source, std::vector<Affine> ways)
+        : DerivedSource(*source->shape(), {source}), ways_(std::move(ways)) {}
+
+private:
+    void readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
+                    Resampling resampling) const override {
+        for (size_t i = 0; i < planes.size(); ++i) {
+            const int32_t band = first + static_cast<int32_t>(i);
+            const Affine& way = ways_[static_cast<size_t>(band - 1)];
+            if (way.a == 1 && way.b == 0 && way.c == 0 && way.d == 0 && way.e == 1 && way.f == 0)
+                inputs_[0]->read(band, area, planes[i], resampling);
+            else readMoved(band, way, area, planes[i]);
+        }
+    }
+    void readMoved(int32_t band, const Affine& way, const CellArea& area, const Plane& target) const {
+        const double across = area.columns / target.width, down = area.rows / target.height;
+        const auto placeOf = [&](double column, double row) {
+            return way({area.column + (column + 0.5) * across - 0.5, area.row + (row + 0.5) * down - 0.5});
+        };
+        Box2 seen;
+        for (const double column : {-1.0, double(target.width)})
+            for (const double row : {-1.0, double(target.height)}) seen.add(placeOf(column, row));
+        const double left = std::floor(seen.xMin / across) * across, top = std::floor(seen.yMin / down) * down;
+        const OwnedPlane read(static_cast<int32_t>(std::ceil((seen.xMax - left) / across)) + 2,
+                              static_cast<int32_t>(std::ceil((seen.yMax - top) / down)) + 2, PT_F64);
+        const Plane& plane = read.plane();
+        inputs_[0]->read(band, {left, top, plane.width * across, plane.height * down}, plane, Resampling::bilinear);
+        const auto* pixels = static_cast<const double*>(plane.pixels);
+        const OwnedPlane moved(target.width, target.height, PT_F64);
+        auto* result = static_cast<double*>(moved.plane().pixels);
+        for (int32_t row = 0; row < target.height; ++row)
+            for (int32_t column = 0; column < target.width; ++column) {
+                const size_t place =
+                    static_cast<size_t>(row) * static_cast<size_t>(target.width) + static_cast<size_t>(column);
+                const Coord at = placeOf(column, row);
+                const double x = (at.x + 0.5 - left) / across - 0.5, y = (at.y + 0.5 - top) / down - 0.5;
+                const double c = std::clamp(std::floor(x), 0.0, plane.width - 2.0),
+                             r = std::clamp(std::floor(y), 0.0, plane.height - 2.0);
+                const double u = x - c, v = y - r;
+                const size_t upper = static_cast<size_t>(r) * static_cast<size_t>(plane.width) + static_cast<size_t>(c),
+                             lower = upper + static_cast<size_t>(plane.width);
+                const bool isWhole = plane.valid.isValid(upper) && plane.valid.isValid(upper + 1) &&
+                                     plane.valid.isValid(lower) && plane.valid.isValid(lower + 1);
+                moved.plane().valid.put(place, isWhole);
+                const double above = pixels[upper] + u * (pixels[upper + 1] - pixels[upper]),
+                             below = pixels[lower] + u * (pixels[lower + 1] - pixels[lower]);
+                result[place] = isWhole ? above + v * (below - above) : 0;
+            }
+        convertPlane(moved.plane(), target);
+    }
+    const std::vector<Affine> ways_;
+};
+
+class BandAlignmentFunction final : public RasterFunction<BandAlignmentFunction> {
+public:
+    static constexpr Guid clsid = BandAlignmentFunctionId;
+    static constexpr auto className = "BandAlignmentFunction";
+
+    static Pixels compute(const FunctionInputs& inputs) {
+        const Pixels source = inputs.raster();
+        const std::vector<double> numbers = valuesOf(inputs.object<IDoubleArray>(alignmentOfBands).get());
+        if (numbers.size() != 6 * source->shape()->bands.size())
+            fail(E_INVALIDARG, "Each band needs six numbers that tell where it lies.");
+        std::vector<Affine> ways;
+        for (size_t i = 0; i < numbers.size(); i += 6) {
+            const double* n = numbers.data() + i;
+            ways.push_back({n[0], n[1], n[2], n[3], n[4], n[5]});
+            // They move bands a little, and never fold, mirror or stretch them.
+            if (!(std::fabs(n[0] - 1) < 0.5 && std::fabs(n[4] - 1) < 0.5 && std::fabs(n[1]) < 0.5 &&
+                  std::fabs(n[3]) < 0.5 && std::isfinite(n[2] + n[5])))
+                fail(E_INVALIDARG, "The place of a band makes no sense.");
+        }
+        return std::make_shared<AlignedBands>(source, std::move(ways));
+    }
+};
+REGISTER_CLASS(BandAlignmentFunction);
+
+}  // namespace
+}  // namespace vexa
