@@ -47,8 +47,8 @@ SourceBands movedBy(const Ref<IGeodataXform>& xform, const SourceBands& image) {
 }
 
 // Without pixels when the row has no image.
-CatalogImage imageIn(const Ref<IRow>& row, int32_t field) {
-    CatalogImage image;
+CatalogItem imageIn(const Ref<IRow>& row, int32_t field) {
+    CatalogItem image;
     Variant value;
     check(row->get_OID(&image.id));
     check(row->get_Value(field, value.out()));
@@ -70,7 +70,7 @@ CatalogImage imageIn(const Ref<IRow>& row, int32_t field) {
 }
 
 // False when nothing of the image is left.
-bool clipToFootprint(CatalogImage& image) {
+bool clipToFootprint(CatalogItem& image) {
     if (!image.footprint) return false;
     const SourceShape shape = *image.pixels.source->shape();
     Shape area = shapeIn(image.footprint.get(), shape.reference);
@@ -83,16 +83,15 @@ bool clipToFootprint(CatalogImage& image) {
 
 }  // namespace
 
-std::vector<CatalogImage> ImageCatalog::images() const {
-    std::vector<CatalogImage> all = items ? itemsOfSource() : rowsOfTable();
+std::vector<CatalogItem> ImageCatalog::images() const {
+    std::vector<CatalogItem> all = items ? itemsOfSource() : rowsOfTable();
     if (all.empty()) fail(E_FAIL, "The catalog has no image to show.");
     if (all[0].pixels.count < 1) fail(E_FAIL, "The catalog's first image has no bands.");
-    std::erase_if(all,
-                  [count = all[0].pixels.count](const CatalogImage& image) { return image.pixels.count != count; });
+    std::erase_if(all, [count = all[0].pixels.count](const CatalogItem& image) { return image.pixels.count != count; });
     return all;
 }
 
-std::vector<CatalogImage> ImageCatalog::rowsOfTable() const {
+std::vector<CatalogItem> ImageCatalog::rowsOfTable() const {
     const auto catalog = table.query<IRasterCatalog>();
     if (!catalog) fail(E_FAIL, "The table has no field of rasters.");
     Bstr raster, shape, id;
@@ -115,10 +114,10 @@ std::vector<CatalogImage> ImageCatalog::rowsOfTable() const {
     Ref<ICursor> rows;
     const std::string byId = order.field.empty() ? "" : "ORDER BY " + id.str();
     check(table->Search(newQueryFilter(where, byId, fields).get(), rows.out()));
-    std::vector<CatalogImage> all;
+    std::vector<CatalogItem> all;
     std::vector<Variant> places;
     for (Ref<IRow> row; check(rows->NextRow(row.out())) == S_OK;) {
-        CatalogImage image = imageIn(row, field);
+        CatalogItem image = imageIn(row, field);
         if (!image.pixels.source) continue;
         if (const auto feature = row.query<IFeature>()) check(feature->get_Shape(image.footprint.out()));
         if (clips && !clipToFootprint(image)) continue;
@@ -126,18 +125,18 @@ std::vector<CatalogImage> ImageCatalog::rowsOfTable() const {
         if (ordering >= 0) check(row->get_Value(ordering, places.back().out()));
         all.push_back(std::move(image));
     }
-    std::vector<CatalogImage> inOrder;
+    std::vector<CatalogItem> inOrder;
     for (const size_t place : order.sorted(places)) inOrder.push_back(std::move(all[place]));
     return inOrder;
 }
 
-std::vector<CatalogImage> ImageCatalog::itemsOfSource() const {
+std::vector<CatalogItem> ImageCatalog::itemsOfSource() const {
     int32_t count = 0;
     check(items->get_Count(&count));
-    std::vector<CatalogImage> all;
+    std::vector<CatalogItem> all;
     for (int32_t i = 0; i < count; ++i) {
         int32_t id = 0;
-        CatalogImage image;
+        CatalogItem image;
         check(items->get_ID(i, &id));
         const Ref<IRaster> raster = this->raster(id);
         if (!raster) continue;

@@ -13,7 +13,7 @@
 
 namespace vexa {
 
-struct CatalogImage {
+struct CatalogItem {
     int64_t id = 0;
     SourceBands pixels;
     Ref<IGeometry> footprint;         // null: the catalog has none
@@ -30,12 +30,12 @@ public:
 
     bool isGiven() const { return table || items; }
     // Those with as many bands as the first one. Raises E_FAIL when there is none.
-    std::vector<CatalogImage> images() const;
+    std::vector<CatalogItem> images() const;
     Ref<IRaster> raster(int64_t id) const;  // opens it
 
 private:
-    std::vector<CatalogImage> rowsOfTable() const;
-    std::vector<CatalogImage> itemsOfSource() const;
+    std::vector<CatalogItem> rowsOfTable() const;
+    std::vector<CatalogItem> itemsOfSource() const;
 };
 
 }  // namespace vexa

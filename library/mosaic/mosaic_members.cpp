@@ -41,7 +41,7 @@ void MosaicMembers::checkFree() const {
 
 void MosaicMembers::readCatalog() {
     if (!catalog.isGiven() || !all.empty()) return;
-    for (CatalogImage& image : catalog.images())
+    for (CatalogItem& image : catalog.images())
         all.push_back(
             {{}, std::move(image.pixels), false, std::move(image.footprint), image.id, std::move(image.colorRoles)});
 }

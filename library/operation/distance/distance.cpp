@@ -68,7 +68,7 @@ class Distance final : public NearestSourceOperation {
         if (!ground_ && !shape().reference.isProjected()) warn(10814);
     }
 
-    void findSources(const Block& block, const std::function<void(size_t, double)>& addSource) override {
+    void findSources(const OperationBlock& block, const std::function<void(size_t, double)>& addSource) override {
         const OwnedPlane sources(block.box.width, block.box.height, PT_F64);
         readChosen(*this, *sources_, chosen_, block.box, sources.plane());
         std::optional<OwnedPlane> others;
@@ -91,7 +91,7 @@ class Distance final : public NearestSourceOperation {
     // On the ground the sources of all blocks are looked through together. Those that lie among others are never nearest.
     std::vector<int32_t> run(int32_t index, bool first) override {
         if (!ground_) return NearestSourceOperation::run(index, first);
-        const Block block = sourcesOf(index);
+        const OperationBlock block = sourcesOf(index);
         const int32_t* const rows = block.cells<int32_t>(rowsBelow);
         std::vector<GroundSearch::Source> outer;
         for (int32_t row = block.own.row; row < block.own.endRow(); ++row)
@@ -112,7 +112,8 @@ class Distance final : public NearestSourceOperation {
         return false;
     }
 
-    void findOnGround(const Block& block, int32_t row, bool directed, std::span<GroundSearch::Found> found) const {
+    void findOnGround(const OperationBlock& block, int32_t row, bool directed,
+                      std::span<GroundSearch::Found> found) const {
         ground_->find(block.own.column, row, directed, found);
         const size_t first = block.at(block.own.column, row);
         for (size_t i = 0; i < found.size(); ++i) {
@@ -124,7 +125,8 @@ class Distance final : public NearestSourceOperation {
             if (found[i].distance > most_) found[i].distance = -1;
         }
     }
-    void findInPlane(const Block& block, int32_t row, bool directed, std::span<GroundSearch::Found> found) const {
+    void findInPlane(const OperationBlock& block, int32_t row, bool directed,
+                     std::span<GroundSearch::Found> found) const {
         std::vector<Source> nearest(found.size());
         findNearest(block, row, nearest);
         for (size_t i = 0; i < found.size(); ++i) {
@@ -138,7 +140,7 @@ class Distance final : public NearestSourceOperation {
         }
     }
 
-    void writeResults(const Block& block) override {
+    void writeResults(const OperationBlock& block) override {
         std::array<std::optional<OwnedPlane>, facts> planes;
         for (const Result& result : results_)
             for (const Fact fact : result.bands)

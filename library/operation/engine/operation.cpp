@@ -314,7 +314,7 @@ void Operation::write(const std::string& name, const Box& part, const Box& box, 
     output.writer->write(part.column, part.row, planes);
 }
 
-Block StateOperation::blockOf(int32_t index) const {
+OperationBlock StateOperation::blockOf(int32_t index) const {
     const Box own = blocks().block(index);
     return {index, own, own.grown(margin), true, {}};
 }
@@ -331,7 +331,7 @@ void StateOperation::prepare(const BlockGrid& grid) {
     news_ = decltype(news_)(static_cast<size_t>(grid.count()));
 }
 
-std::map<int32_t, StateOperation::Strip> StateOperation::strips(const Block& block) const {
+std::map<int32_t, StateOperation::Strip> StateOperation::strips(const OperationBlock& block) const {
     std::map<int32_t, Strip> strips;
     if (shared == 0) return strips;
     blocks().forEachIn(block.box, [&](int32_t other) {
@@ -358,7 +358,7 @@ bool sameCells(const Plane& a, const Plane& b) {
 
 }  // namespace
 
-bool StateOperation::takeNews(Block& block) {
+bool StateOperation::takeNews(OperationBlock& block) {
     std::map<int32_t, Strip> news;
     {
         const std::lock_guard lock(newsMutex_);
@@ -380,7 +380,7 @@ bool StateOperation::takeNews(Block& block) {
 }
 
 std::vector<int32_t> StateOperation::run(int32_t index, bool first) {
-    Block block = blockOf(index);
+    OperationBlock block = blockOf(index);
     block.first = first;
     block.planes = store_->take(index);
     const bool isNew = block.planes.empty();
@@ -412,7 +412,7 @@ std::vector<int32_t> StateOperation::run(int32_t index, bool first) {
 }
 
 void StateOperation::save(int32_t index) {
-    Block block = blockOf(index);
+    OperationBlock block = blockOf(index);
     block.planes = store_->take(index);
     writeResults(block);
 }

@@ -172,7 +172,7 @@ private:
 };
 
 // A block's cells as a StateOperation sees them.
-struct Block {
+struct OperationBlock {
     int32_t index = 0;
     Box own, box;       // its own cells; with those around it
     bool first = true;  // in this stage
@@ -209,11 +209,11 @@ protected:
     size_t shared = 1;  // so many of the first planes are seen by the neighbours
 
     virtual std::vector<rstPixelType> layout() const = 0;  // the type says how wide a cell is; what it holds is yours
-    virtual void create(Block& block) = 0;                 // all of its box; the planes are 0 and invalid before
-    virtual void relax(Block& block) = 0;                  // until nothing changes inside of it
-    virtual void writeResults(const Block& block) = 0;
+    virtual void create(OperationBlock& block) = 0;        // all of its box; the planes are 0 and invalid before
+    virtual void relax(OperationBlock& block) = 0;         // until nothing changes inside of it
+    virtual void writeResults(const OperationBlock& block) = 0;
 
-    void write(const std::string& output, const Block& block, const Plane& source) {
+    void write(const std::string& output, const OperationBlock& block, const Plane& source) {
         Operation::write(output, block.own, block.box, source);
     }
 
@@ -222,9 +222,9 @@ private:
         Box box;
         Planes planes;
     };
-    Block blockOf(int32_t index) const;
-    std::map<int32_t, Strip> strips(const Block& block) const;  // what each neighbour sees of it
-    bool takeNews(Block& block);
+    OperationBlock blockOf(int32_t index) const;
+    std::map<int32_t, Strip> strips(const OperationBlock& block) const;  // what each neighbour sees of it
+    bool takeNews(OperationBlock& block);
 
     std::unique_ptr<StateStore> store_;
     int64_t filed_ = 0;

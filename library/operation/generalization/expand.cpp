@@ -23,7 +23,7 @@ class Expand final : public NearestSourceOperation {
                {.type = raster_->info().type, .noData = raster_->info().noData, .histogram = binsLike(*raster_)});
     }
 
-    void findSources(const Block& block, const std::function<void(size_t, double)>& addSource) override {
+    void findSources(const OperationBlock& block, const std::function<void(size_t, double)>& addSource) override {
         const OwnedPlane owned(block.box.width, block.box.height, PT_F64);
         read(*raster_, block.box, owned.plane());
         const PlaneView<double> zones = owned.plane().as<double>();
@@ -35,7 +35,7 @@ class Expand final : public NearestSourceOperation {
             }
         });
     }
-    void writeNearest(const Block& block, const Plane& nearest) override {
+    void writeNearest(const OperationBlock& block, const Plane& nearest) override {
         const OwnedPlane owned(block.own.width, block.own.height, PT_F64);
         read(*raster_, block.own, owned.plane());
         const PlaneView<double> zones = owned.plane().as<double>(), found = nearest.as<double>();

@@ -23,9 +23,9 @@ void NearestSourceOperation::prepare(const BlockGrid& grid) {
     edges_.assign(static_cast<size_t>(grid.count()), {});
 }
 
-Block NearestSourceOperation::sourcesOf(int32_t index) {
+OperationBlock NearestSourceOperation::sourcesOf(int32_t index) {
     const Box own = blocks().block(index);
-    Block block{index, own, own, true, {}};
+    OperationBlock block{index, own, own, true, {}};
     for (const rstPixelType type : {PT_S32, PT_F64}) block.planes.emplace_back(own.width, own.height, type);
     int32_t* const rows = block.cells<int32_t>(rowsBelow);
     double* const values = block.cells<double>(sourceValue);
@@ -36,7 +36,7 @@ Block NearestSourceOperation::sourcesOf(int32_t index) {
 
 std::vector<int32_t> NearestSourceOperation::run(int32_t index, bool) {
     if (blocks().count() == 1) return {};
-    const Block block = sourcesOf(index);
+    const OperationBlock block = sourcesOf(index);
     const int32_t* rows = block.cells<int32_t>(rowsBelow);
     const double* values = block.cells<double>(sourceValue);
     Edges edges{std::vector<Edge>(static_cast<size_t>(block.own.width)), {}};
@@ -67,12 +67,12 @@ bool NearestSourceOperation::nextStage() {
 }
 
 void NearestSourceOperation::save(int32_t index) {
-    Block block = sourcesOf(index);
+    OperationBlock block = sourcesOf(index);
     lookUpAndDown(block, std::exchange(edges_[static_cast<size_t>(index)], {}));
     writeResults(block);
 }
 
-void NearestSourceOperation::lookUpAndDown(Block& block, const Edges& edges) const {
+void NearestSourceOperation::lookUpAndDown(OperationBlock& block, const Edges& edges) const {
     const auto most = static_cast<int32_t>(std::min(reach / cellLength, double{unreached - 1}));
     const auto pass = [&](std::vector<Edge> sources, int32_t first, int32_t end) {
         sources.resize(static_cast<size_t>(block.own.width));
@@ -94,7 +94,7 @@ void NearestSourceOperation::lookUpAndDown(Block& block, const Edges& edges) con
     pass(edges.below, block.own.endRow() - 1, block.own.row - 1);
 }
 
-void NearestSourceOperation::findNearest(const Block& block, int32_t row, std::span<Source> nearest) const {
+void NearestSourceOperation::findNearest(const OperationBlock& block, int32_t row, std::span<Source> nearest) const {
     const size_t first = block.at(block.own.column, row);
     const int32_t* const rows = block.cells<int32_t>(rowsBelow) + first;
     const double* const values = block.cells<double>(sourceValue) + first;
@@ -143,7 +143,7 @@ void NearestSourceOperation::findNearest(const Block& block, int32_t row, std::s
     }
 }
 
-void NearestSourceOperation::writeResults(const Block& block) {
+void NearestSourceOperation::writeResults(const OperationBlock& block) {
     const OwnedPlane result(block.own.width, block.own.height, PT_F64);
     const PlaneView<double> values = result.plane().as<double>();
     std::vector<Source> sources(static_cast<size_t>(block.own.width));

@@ -34,17 +34,18 @@ protected:
     double reach = std::numeric_limits<double>::infinity();  // cells farther away have no source
 
     // addSource(cell, value) for the cells of the block. It is asked twice.
-    virtual void findSources(const Block& block, const std::function<void(size_t cell, double value)>& addSource) = 0;
+    virtual void findSources(const OperationBlock& block,
+                             const std::function<void(size_t cell, double value)>& addSource) = 0;
     // `nearest`: the value of each cell's source, where it has one.
-    virtual void writeNearest(const Block&, const Plane& /*nearest*/) {}
+    virtual void writeNearest(const OperationBlock&, const Plane& /*nearest*/) {}
     // Who wants to know more than the values overrides this, and asks for the sources of each row's cells.
-    virtual void writeResults(const Block& block);
-    void findNearest(const Block& block, int32_t row, std::span<Source> nearest) const;
+    virtual void writeResults(const OperationBlock& block);
+    void findNearest(const OperationBlock& block, int32_t row, std::span<Source> nearest) const;
 
     // What a block's planes hold: how many rows the source in the same column lies below, and its value. In `sourcesOf` only
     // the sources themselves have one.
     enum : size_t { rowsBelow, sourceValue };
-    Block sourcesOf(int32_t index);
+    OperationBlock sourcesOf(int32_t index);
 
 private:
     struct Edge {
@@ -54,7 +55,7 @@ private:
     struct Edges {
         std::vector<Edge> above, below;  // of each column: the nearest source on either side of the block
     };
-    void lookUpAndDown(Block& block, const Edges& edges) const;
+    void lookUpAndDown(OperationBlock& block, const Edges& edges) const;
 
     std::vector<Edges> edges_;
 };

@@ -39,7 +39,7 @@ class Nibble final : public NearestSourceOperation {
         writeNearest({index, own, own, true, {}}, nearest.plane());
     }
 
-    void findSources(const Block& block, const std::function<void(size_t, double)>& addSource) override {
+    void findSources(const OperationBlock& block, const std::function<void(size_t, double)>& addSource) override {
         const OwnedPlane values(block.box.width, block.box.height, PT_F64),
             mask(block.box.width, block.box.height, PT_U8);
         readChosen(*this, *raster_, chosen_, block.box, values.plane());
@@ -51,7 +51,7 @@ class Nibble final : public NearestSourceOperation {
         });
     }
 
-    void writeNearest(const Block& block, const Plane& nearest) override {
+    void writeNearest(const OperationBlock& block, const Plane& nearest) override {
         const OwnedPlane owned(block.own.width, block.own.height, PT_F64),
             mask(block.own.width, block.own.height, PT_U8);
         readChosen(*this, *raster_, chosen_, block.own, owned.plane());

@@ -22,7 +22,7 @@ class Fill final : public FloodedSurface {
         FloodedSurface::prepare(grid);
         raised_ = false;
     }
-    void writeResults(const Block& block) override {
+    void writeResults(const OperationBlock& block) override {
         if (findLevels(block)) raised_ = true;
         write("Fill", block, block.planes[levels].plane());
     }

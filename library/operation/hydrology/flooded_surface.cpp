@@ -9,7 +9,7 @@ namespace {
 // The lowest bottom that each cell drains to without going up, within a block. Those around the block say what theirs are.
 // A cell that drains off the surface has the lowest number there is.
 template<class Number>
-void findBottoms(const Block& block, const Number* heights, const BitMask& valid, Number* bottoms) {
+void findBottoms(const OperationBlock& block, const Number* heights, const BitMask& valid, Number* bottoms) {
     constexpr Number unknown = std::numeric_limits<Number>::max(), off = std::numeric_limits<Number>::lowest();
     ptrdiff_t steps[8];
     for (int k = 0; k < 8; ++k) steps[k] = block.step(k);
@@ -80,7 +80,7 @@ void FloodedSurface::prepare(const BlockGrid& grid) {
     firstBasin_.assign(static_cast<size_t>(grid.count()) + 1, 0);
 }
 
-template<class Number> void FloodedSurface::flood(Block& block) {
+template<class Number> void FloodedSurface::flood(OperationBlock& block) {
     const Plane& surface = block.planes[heights].plane();
     copyPart(surface, 0, 0, block.planes[levels].plane(), 0, 0, surface.width, surface.height);
     std::fill_n(block.cells<Number>(bottoms), surface.size(), std::numeric_limits<Number>::max());
@@ -97,7 +97,7 @@ template<class Number> void FloodedSurface::flood(Block& block) {
     });
 }
 
-void FloodedSurface::create(Block& block) {
+void FloodedSurface::create(OperationBlock& block) {
     const Plane& surface = block.planes[heights].plane();
     read(*surface_, block.box, surface);
     if (mask_) {
@@ -108,7 +108,7 @@ void FloodedSurface::create(Block& block) {
     }
     wide_ ? flood<double>(block) : flood<float>(block);
 }
-void FloodedSurface::relax(Block& block) {
+void FloodedSurface::relax(OperationBlock& block) {
     if (!limit_) return;
     const BitMask& valid = block.valid(heights);
     if (wide_) findBottoms(block, block.cells<double>(heights), valid, block.cells<double>(bottoms));
@@ -130,10 +130,10 @@ bool FloodedSurface::nextStage() {
     return false;
 }
 
-bool FloodedSurface::findLevels(const Block& block) const {
+bool FloodedSurface::findLevels(const OperationBlock& block) const {
     return wide_ ? levelsOf<double>(block) : levelsOf<float>(block);
 }
-template<class Number> bool FloodedSurface::levelsOf(const Block& block) const {
+template<class Number> bool FloodedSurface::levelsOf(const OperationBlock& block) const {
     Number* const level = block.cells<Number>(levels);
     const Number *const height = block.cells<Number>(heights), *const bottom = block.cells<Number>(bottoms);
     const int32_t* const basin = block.cells<int32_t>(basins);

@@ -14,10 +14,10 @@ protected:
 
     void bindSurface();
     void prepare(const BlockGrid& grid) override;
-    void relax(Block& block) override;
+    void relax(OperationBlock& block) override;
     bool nextStage() override;
     // The levels of the block's own cells: their heights where nothing is to be filled. Whether any is higher.
-    bool findLevels(const Block& block) const;
+    bool findLevels(const OperationBlock& block) const;
 
     const OperationInput *surface_ = nullptr, *mask_ = nullptr;
     bool wide_ = false;  // planes hold doubles, not floats
@@ -25,9 +25,9 @@ protected:
 
 private:
     std::vector<rstPixelType> layout() const override;
-    void create(Block& block) override;
-    template<class Number> void flood(Block& block);
-    template<class Number> bool levelsOf(const Block& block) const;
+    void create(OperationBlock& block) override;
+    template<class Number> void flood(OperationBlock& block);
+    template<class Number> bool levelsOf(const OperationBlock& block) const;
     // Each block has counted its basins from 1.
     int32_t basinOf(int32_t block, int32_t basin) const {
         return basin > 0 ? basin + firstBasin_[static_cast<size_t>(block)] : basin;

@@ -109,7 +109,7 @@ class FlowAccumulation final : public StateOperation {
         std::vector<bool> onLoop;
     };
 
-    void create(Block& block) override {
+    void create(OperationBlock& block) override {
         if (!oneWay_) return;
         const Box& own = block.own;
         Ways ways(*this, own);
@@ -184,7 +184,7 @@ class FlowAccumulation final : public StateOperation {
         return false;
     }
 
-    void writeResults(const Block& block) override {
+    void writeResults(const OperationBlock& block) override {
         if (!oneWay_) return put(block.own, block.box, block.planes[0].plane());
         Ways ways(*this, block.own);
         std::vector<bool> cut;
@@ -211,7 +211,7 @@ class FlowAccumulation final : public StateOperation {
 
     // Flow that is split.
 
-    void relax(Block& block) override {
+    void relax(OperationBlock& block) override {
         if (oneWay_) return;
         const FlowField flow(*this, *directions_, block.box);
         const std::vector<double> weights = weightsOf(block.box);

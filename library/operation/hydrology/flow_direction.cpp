@@ -40,11 +40,11 @@ class FlowDirection final : public StateOperation {
     }
     std::vector<rstPixelType> layout() const override { return {PT_U32, PT_F32, wide_ ? PT_F64 : PT_F32, PT_U8}; }
 
-    template<class Work> void withHeights(const Block& block, Work&& work) const {
+    template<class Work> void withHeights(const OperationBlock& block, Work&& work) const {
         wide_ ? work(block.cells<double>(height)) : work(block.cells<float>(height));
     }
 
-    void create(Block& block) override {
+    void create(OperationBlock& block) override {
         read(*surface_, block.box, block.planes[height].plane());
         const BitMask& valid = block.valid(height);
         for (const size_t plane : {length, drop}) block.valid(plane).copy(0, valid, 0, valid.size());
@@ -61,7 +61,7 @@ class FlowDirection final : public StateOperation {
         });
     }
 
-    template<class Number> Drops dropsOf(const Block& block, const Number* heights, size_t i) const {
+    template<class Number> Drops dropsOf(const OperationBlock& block, const Number* heights, size_t i) const {
         Drops drops;
         const BitMask& valid = block.valid(height);
         for (int k = 0; k < 8; ++k) {
@@ -72,7 +72,7 @@ class FlowDirection final : public StateOperation {
         return drops;
     }
     // Of a cell that doesn't lie on a flat or in a pit.
-    template<class Number> Descent descent(const Block& block, const Number* heights, size_t i) const {
+    template<class Number> Descent descent(const OperationBlock& block, const Number* heights, size_t i) const {
         const Drops drops = dropsOf(block, heights, i);
         const Descent down = steepest(drops, steps_);
         if (down.direction >= 0 && !force_) return down;
@@ -81,10 +81,10 @@ class FlowDirection final : public StateOperation {
         return down;
     }
 
-    void relax(Block& block) override {
+    void relax(OperationBlock& block) override {
         withHeights(block, [&](const auto* heights) { crossFlats(block, heights); });
     }
-    template<class Number> void crossFlats(Block& block, const Number* heights) {
+    template<class Number> void crossFlats(OperationBlock& block, const Number* heights) {
         const BitMask& valid = block.valid(height);
         uint32_t* const lengths = block.cells<uint32_t>(length);
         float* const drops = block.cells<float>(drop);
@@ -117,7 +117,7 @@ class FlowDirection final : public StateOperation {
         }
     }
 
-    template<class Number> int directionOf(const Block& block, const Number* heights, size_t i) const {
+    template<class Number> int directionOf(const OperationBlock& block, const Number* heights, size_t i) const {
         const uint32_t* const lengths = block.cells<uint32_t>(length);
         const float* const drops = block.cells<float>(drop);
         if (const uint8_t own = block.cells<uint8_t>(way)[i]; own != flat) return own - 1;
@@ -131,10 +131,10 @@ class FlowDirection final : public StateOperation {
         return -1;
     }
 
-    void writeResults(const Block& block) override {
+    void writeResults(const OperationBlock& block) override {
         withHeights(block, [&](const auto* heights) { writeAll(block, heights); });
     }
-    template<class Number> void writeAll(const Block& block, const Number* heights) {
+    template<class Number> void writeAll(const OperationBlock& block, const Number* heights) {
         const BitMask& valid = block.valid(height);
         const auto planes = [&](const char* name, int32_t count, rstPixelType type) {
             std::vector<OwnedPlane> made;

@@ -29,7 +29,7 @@ class FlowDistance final : public StateOperation {
     }
     std::vector<rstPixelType> layout() const override { return {PT_F64, PT_F64}; }  // distances, heights
 
-    void create(Block& block) override {
+    void create(OperationBlock& block) override {
         read(*surface_, block.box, block.planes[1].plane());
         const OwnedPlane sinks = readSinks(block);
         const BitMask &known = block.valid(0), &surface = block.valid(1);
@@ -37,13 +37,13 @@ class FlowDistance final : public StateOperation {
         known.keepCommon(surface);
     }
 
-    OwnedPlane readSinks(const Block& block) const {
+    OwnedPlane readSinks(const OperationBlock& block) const {
         OwnedPlane sinks(block.box.width, block.box.height, PT_F64);
         readChosen(*this, *sinks_, chosen_, block.box, sinks.plane());
         return sinks;
     }
 
-    void relax(Block& block) override {
+    void relax(OperationBlock& block) override {
         const FlowField flow(*this, *directions_, block.box);
         double* const distances = block.cells<double>(0);
         const double* const heights = block.cells<double>(1);
@@ -96,7 +96,7 @@ class FlowDistance final : public StateOperation {
             }
         }
     }
-    void writeResults(const Block& block) override { write("Distance", block, block.planes[0].plane()); }
+    void writeResults(const OperationBlock& block) override { write("Distance", block, block.planes[0].plane()); }
 
     const OperationInput *sinks_ = nullptr, *surface_ = nullptr, *directions_ = nullptr;
     std::optional<SourceIds> chosen_;  // the values that are sinks; none: all

@@ -18,7 +18,7 @@ namespace {
 // What stands in a cell before it has its label.
 enum : int32_t { none = -1, unseen = -2, onWay = -3 };
 
-std::array<size_t, 8> stepsOf(const Block& block) {  // modulo the size of the address space
+std::array<size_t, 8> stepsOf(const OperationBlock& block) {  // modulo the size of the address space
     std::array<size_t, 8> steps;
     for (int k = 0; k < 8; ++k) steps[static_cast<size_t>(k)] = static_cast<size_t>(block.step(k));
     return steps;
@@ -27,7 +27,7 @@ std::array<size_t, 8> stepsOf(const Block& block) {  // modulo the size of the a
 }  // namespace
 
 // Cells get the numbers of sets first, which grow together as the block is looked through, and then those of its pieces.
-void LabelOperation::create(Block& block) {
+void LabelOperation::create(OperationBlock& block) {
     std::vector<int8_t> ways(static_cast<size_t>(block.box.cells()), nothing);
     trace(block, ways);
     int32_t* const labels = block.cells<int32_t>(0);
@@ -43,7 +43,7 @@ void LabelOperation::create(Block& block) {
     edges_->fill(block.index, [&](int32_t column, int32_t row) { return labels[block.at(column, row)]; });
 }
 
-void LabelOperation::joinEnds(Block& block, const std::vector<int8_t>& ways, DisjointSets& sets) {
+void LabelOperation::joinEnds(OperationBlock& block, const std::vector<int8_t>& ways, DisjointSets& sets) {
     const std::array<size_t, 8> steps = stepsOf(block);
     const Box& own = block.own;
     int32_t* const labels = block.cells<int32_t>(0);
@@ -73,7 +73,7 @@ void LabelOperation::joinEnds(Block& block, const std::vector<int8_t>& ways, Dis
         }
 }
 
-void LabelOperation::followWays(Block& block, const std::vector<int8_t>& ways, DisjointSets& sets) {
+void LabelOperation::followWays(OperationBlock& block, const std::vector<int8_t>& ways, DisjointSets& sets) {
     const std::array<size_t, 8> steps = stepsOf(block);
     int32_t* const labels = block.cells<int32_t>(0);
     std::vector<size_t> way;
@@ -100,7 +100,8 @@ void LabelOperation::followWays(Block& block, const std::vector<int8_t>& ways, D
 }
 
 // Without gaps. The least number of a set stands for it, and the first `ends` numbers are those of ends.
-void LabelOperation::numberPieces(Block& block, const std::vector<int8_t>& ways, size_t ends, DisjointSets& sets) {
+void LabelOperation::numberPieces(OperationBlock& block, const std::vector<int8_t>& ways, size_t ends,
+                                  DisjointSets& sets) {
     Part& part = parts_[static_cast<size_t>(block.index)];
     std::vector<int32_t> numbers(sets.size());
     for (size_t i = 0; i < sets.size(); ++i) {
@@ -156,7 +157,7 @@ bool LabelOperation::nextStage() {
     return false;
 }
 
-void LabelOperation::writeResults(const Block& block) {
+void LabelOperation::writeResults(const OperationBlock& block) {
     const int32_t first = parts_[static_cast<size_t>(block.index)].first;
     const Plane& plane = block.planes[0].plane();
     int32_t* const labels = block.cells<int32_t>(0);

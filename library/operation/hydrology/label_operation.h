@@ -25,9 +25,9 @@ protected:
     }
 
     // For the block's own cells, and for ends beside them. Where a way leads to a cell without one, there is no label.
-    virtual void trace(const Block& block, std::vector<int8_t>& ways) = 0;
+    virtual void trace(const OperationBlock& block, std::vector<int8_t>& ways) = 0;
     // The label of a way's end, where they aren't counted.
-    virtual int32_t labelOf(const Block&, size_t) { return 0; }
+    virtual int32_t labelOf(const OperationBlock&, size_t) { return 0; }
 
     bool givesLabels = false;  // by `labelOf`
     bool keepsLoops = true;    // ways that never end have a label, too
@@ -36,14 +36,14 @@ protected:
 private:
     std::vector<rstPixelType> layout() const override { return {PT_S32}; }
     void prepare(const BlockGrid& grid) override;
-    void create(Block& block) override;
-    void relax(Block&) override {}
+    void create(OperationBlock& block) override;
+    void relax(OperationBlock&) override {}
     bool nextStage() override;
-    void writeResults(const Block& block) override;
+    void writeResults(const OperationBlock& block) override;
 
-    void joinEnds(Block& block, const std::vector<int8_t>& ways, DisjointSets& sets);
-    void followWays(Block& block, const std::vector<int8_t>& ways, DisjointSets& sets);
-    void numberPieces(Block& block, const std::vector<int8_t>& ways, size_t ends, DisjointSets& sets);
+    void joinEnds(OperationBlock& block, const std::vector<int8_t>& ways, DisjointSets& sets);
+    void followWays(OperationBlock& block, const std::vector<int8_t>& ways, DisjointSets& sets);
+    void numberPieces(OperationBlock& block, const std::vector<int8_t>& ways, size_t ends, DisjointSets& sets);
 
     struct Piece {  // of one label, in one block
         int64_t firstCell = -1;

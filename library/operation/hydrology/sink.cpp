@@ -12,7 +12,7 @@ class Sink final : public LabelOperation {
         defineFrom(*directions_);
         output(result = "Sink", {.type = PT_S32, .noData = rangeOf(PT_S32).least, .histogram = WholeNumbers()});
     }
-    void trace(const Block& block, std::vector<int8_t>& ways) override {
+    void trace(const OperationBlock& block, std::vector<int8_t>& ways) override {
         const d8::Codes codes(*this, *directions_, block.box.grown(3));
         for (int32_t row = block.box.row; row < block.box.endRow(); ++row)
             for (int32_t column = block.box.column; column < block.box.endColumn(); ++column)

@@ -22,7 +22,7 @@ class StreamLink final : public LabelOperation {
         output(result = "Stream",
                {.type = PT_S32, .noData = rangeOf(PT_S32).least, .histogram = WholeNumbers{0, 65536}});
     }
-    void trace(const Block& block, std::vector<int8_t>& ways) override {
+    void trace(const OperationBlock& block, std::vector<int8_t>& ways) override {
         const d8::Codes codes(*this, *directions_, block.box);
         const OwnedPlane owned(block.box.width, block.box.height, PT_F64);
         const Plane& streams = owned.plane();

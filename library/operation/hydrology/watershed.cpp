@@ -26,7 +26,7 @@ class Watershed final : public LabelOperation {
         output(result = "Watershed", basins);
     }
 
-    void trace(const Block& block, std::vector<int8_t>& ways) override {
+    void trace(const OperationBlock& block, std::vector<int8_t>& ways) override {
         const d8::Codes codes(*this, *directions_, block.box.grown(4));
         std::optional<OwnedPlane> sinks;
         if (sinks_) read(*sinks_, block.box, sinks.emplace(block.box.width, block.box.height, PT_F64).plane());
@@ -57,7 +57,7 @@ class Watershed final : public LabelOperation {
         const auto id = ids_->find(static_cast<int64_t>(value));
         return id == ids_->end() ? 0 : static_cast<int32_t>(id->second);
     }
-    int32_t labelOf(const Block& block, size_t i) override { return block.cells<int32_t>(1)[i]; }
+    int32_t labelOf(const OperationBlock& block, size_t i) override { return block.cells<int32_t>(1)[i]; }
     std::vector<rstPixelType> layout() const override {
         return sinks_ ? std::vector<rstPixelType>{PT_S32, PT_S32} : std::vector<rstPixelType>{PT_S32};
     }

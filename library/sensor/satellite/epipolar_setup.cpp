@@ -70,15 +70,15 @@ Affine levelPlane(const StereoPair& pair, size_t chosen) {
     return plane;
 }
 
-EpipolarModel fromSatellites(const std::array<StereoImage, 2>& images, size_t chosen, ISpatialReference* wanted,
-                             bool refine) {
+EpipolarSide fromSatellites(const std::array<StereoImage, 2>& images, size_t chosen, ISpatialReference* wanted,
+                            bool refine) {
     SpatialReference map = systemOf(wanted);
     for (const StereoImage& image : images)
         if (!map.isKnown() && referenceOfGround(image).isProjected()) map = referenceOfGround(image);
     if (!map.isKnown()) map = utmBelow(images);
     const StereoPair pair(inMap(images[0], map), inMap(images[1], map));
 
-    EpipolarModel model;
+    EpipolarSide model;
     const WKSPointZ centre = pair.centre();
     model.sensor = pair.image(chosen).xform;
     model.resolution = model.heightResolution = pair.resolution();
@@ -184,7 +184,7 @@ Ref<IFrameXform5> turnedCamera(const Camera& from, const std::array<double, 9>& 
     return camera;
 }
 
-EpipolarModel fromCameras(const std::array<StereoImage, 2>& images, size_t chosen) {
+EpipolarSide fromCameras(const std::array<StereoImage, 2>& images, size_t chosen) {
     const std::array<Camera, 2> cameras{cameraOf(images[0]), cameraOf(images[1])};
     const SpatialReference map = referenceOfGround({cameras[0].frame, {}});
     if (!map.sameAs(referenceOfGround({cameras[1].frame, {}})))
@@ -206,7 +206,7 @@ EpipolarModel fromCameras(const std::array<StereoImage, 2>& images, size_t chose
         turned[i] = turnedCamera(cameras[i], {x[0], x[1], x[2], y[0], y[1], y[2], z[0], z[1], z[2]}, focalLength, pixel,
                                  pair.height());
 
-    EpipolarModel model;
+    EpipolarSide model;
     const WKSPointZ centre = pair.centre();
     model.sensor = turned[chosen], model.baseline = baseline, model.resolution = pair.resolution();
     model.centre = {centre.x, centre.y, centre.z};
@@ -239,8 +239,8 @@ EpipolarModel fromCameras(const std::array<StereoImage, 2>& images, size_t chose
 
 }  // namespace
 
-EpipolarModel epipolarModel(const std::array<StereoImage, 2>& images, size_t chosen, ISpatialReference* map,
-                            bool refine) {
+EpipolarSide epipolarModel(const std::array<StereoImage, 2>& images, size_t chosen, ISpatialReference* map,
+                           bool refine) {
     const auto both = [&](const Guid& id) {
         return innerXform(images[0].xform.get(), id) && innerXform(images[1].xform.get(), id);
     };

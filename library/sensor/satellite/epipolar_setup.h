@@ -10,7 +10,7 @@
 
 namespace vexa {
 
-struct EpipolarModel {
+struct EpipolarSide {
     Ref<IGeodataXform> sensor;  // from its image to the ground
     Ref<IGeodataXform> plane;   // from its image to the common plane
     double resolution = 0, heightResolution = 0, baseline = 1;
@@ -22,7 +22,7 @@ struct EpipolarModel {
 // The model of one of the two images. Satellites' images meet in the reference `map`; without one, in that of the transforms if
 // they have one in common, else in the UTM zone below. `refine` brings the second image's rows still closer to the first's.
 // Raises E_INVALIDARG for sensors that make no pair.
-EpipolarModel epipolarModel(const std::array<StereoImage, 2>& images, size_t chosen, ISpatialReference* map,
-                            bool refine);
+EpipolarSide epipolarModel(const std::array<StereoImage, 2>& images, size_t chosen, ISpatialReference* map,
+                           bool refine);
 
 }  // namespace vexa

@@ -15,7 +15,7 @@ namespace vexa {
 namespace {
 
 struct EpipolarState : SensorState {
-    EpipolarModel model;
+    EpipolarSide model;
 
     void fields(auto& a) {
         const auto heights = [&] {
@@ -270,7 +270,7 @@ private:
         if (!images[0].xform || !images[1].xform) return E_INVALIDARG;
         return guarded([&] {
             const size_t chosen = first ? 0 : 1;
-            EpipolarModel model = epipolarModel(images, chosen, map, refine);
+            EpipolarSide model = epipolarModel(images, chosen, map, refine);
             Ref<IGeometryCollection> domains;
             check(images[chosen].xform->get_Domains(domains.out()));
             // The plane is flat: it shows the ground at one height.

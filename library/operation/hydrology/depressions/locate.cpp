@@ -70,7 +70,7 @@ private:
         hasRoad_.assign(lowest_.size(), false);
     }
 
-    void relax(Block& block) override {
+    void relax(OperationBlock& block) override {
         if (stage_ == Stage::flood) return FloodedSurface::relax(block);
         if (!block.first) return;
         switch (stage_) {
@@ -101,11 +101,11 @@ private:
     }
     bool go(Stage stage) { return stage_ = stage, true; }
 
-    double heightAt(const Block& block, size_t i) const {
+    double heightAt(const OperationBlock& block, size_t i) const {
         return wide_ ? block.cells<double>(heights)[i] : static_cast<double>(block.cells<float>(heights)[i]);
     }
 
-    void markCells(Block& block) {
+    void markCells(OperationBlock& block) {
         findLevels(block);
         const BitMask& valid = block.valid(heights);
         const double least = 0.05 / heightUnit_;
@@ -139,7 +139,7 @@ private:
     }
 
     // Smooths the marks, and numbers what hangs together within the block from 1.
-    void gather(Block& block) {
+    void gather(OperationBlock& block) {
         const BitMask& valid = block.valid(heights);
         Zones marks{block.box, blocks().area, std::vector<double>(valid.size()), std::vector<uint8_t>(valid.size())};
         for (size_t i = 0; i < valid.size(); ++i) {
@@ -218,14 +218,14 @@ private:
     }
 
     // From here on the cells hold the number of their depression, counted from 1.
-    void number(Block& block) {
+    void number(OperationBlock& block) {
         const int32_t first = firstPiece_[size_t(block.index)];
         for (int32_t row = block.own.row; row < block.own.endRow(); ++row)
             for (int32_t column = block.own.column; column < block.own.endColumn(); ++column)
                 if (int32_t& id = ids_->at(column, row)) id = depressionOf_[size_t(first + id - 1)] + 1;
     }
 
-    void measure(Block& block) {
+    void measure(OperationBlock& block) {
         std::map<int32_t, Depression> found;
         const BitMask& valid = block.valid(heights);
         block.forEachOwn([&, width = size_t(block.box.width)](size_t i) {
@@ -286,7 +286,7 @@ private:
     }
 
     // The searches from those depressions whose lowest cell lies in the block.
-    void connect(const Block& block) {
+    void connect(const OperationBlock& block) {
         for (size_t i = 0; i < found_.size(); ++i) {
             Depression& one = found_[i];
             if (!one.counts || !block.own.contains(one.lowest.column, one.lowest.row)) continue;
@@ -371,7 +371,7 @@ private:
         return nearest;
     }
 
-    void writeResults(const Block& block) override {
+    void writeResults(const OperationBlock& block) override {
         const OwnedPlane owned(block.own.width, block.own.height, PT_S32);
         const PlaneView<int32_t> result = owned.plane().as<int32_t>();
         result.valid.clearAll();
