@@ -1,8 +1,8 @@
 #!/usr/bin/env bash
 # Calls the host program as people and scripts do. Each check says what was wrong.
-# The second argument is a host that finds the library only by its registration.
+# The second argument is a host that finds the library only by its registration, the third writes images for adjustments.
 set -u
-vexa=$1 other=$2
+vexa=$1 other=$2 block=$3
 folder=$(mktemp -d); trap 'rm -rf "$folder"' EXIT
 export VEXA_SETTINGS=$folder
 wrong=0
@@ -197,6 +197,12 @@ expect "its place" 0 '500000, 10, 2' bash -c 'gdalinfo tilted.tif | grep -A1 Geo
 expect "a tilted raster in other cells" 0 '' "$vexa" copy tilted.vrt upright.tif cellsize=5
 expect "its place" 0 'Origin = \(500000.0*,5500080.0*\)' gdalinfo upright.tif
 expect "a tilted raster projected" 0 '' "$vexa" copy tilted.vrt projected.tif reference=EPSG:4326
+"$block" flight 40 displaced
+expect "images before an adjustment" 1 'there are no tie points yet' "$vexa" adjust City.qmd
+expect "an adjustment" 0 '24 of 24 images lie where the ground is' "$vexa" adjust flight/City.qmd
+expect "the same again, for scripts" 0 '"adjusted": 24, "images": 24, ' "$vexa" adjust flight/City.qmd --json
+expect "one solution an image" 0 'Feature Count: 24' ogrinfo -so flight/City.qmd City_Solution
+expect "an adjustment undone" 0 'back in their first places' "$vexa" adjust flight/City.qmd --undo
 gdal_translate -q -of VRT -outsize 60000 60000 ramp.tif huge.vrt
 timeout -s INT 1 "$vexa" copy huge.vrt huge.tif 2>/dev/null
 start=$SECONDS

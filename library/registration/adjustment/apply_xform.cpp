@@ -10,13 +10,14 @@
 #include "registration/base/compose_adjustment.h"
 #include "registration/base/sensor_view.h"
 #include "xform/control_points.h"
+#include "xform/through.h"
 
 namespace vexa {
 namespace {
 
 // How many pixels of the colours a pixel of the fine grey is; 0 where there are no two.
 double scaleOfColours(IUnknown* dataset) {
-    const auto sharpened = functionsOfClass(dataset, IPansharpeningFunctionArguments::iid);
+    const auto sharpened = functionsOfClass(dataset, classes::PansharpeningFunction);
     if (sharpened.empty()) return 0;
     const auto inputs = sharpened.front().arguments.query<IPansharpeningFunctionArguments>();
     const auto columns = [](const Ref<IUnknown>& raster) { return SensorView(datasetBehind(raster).get()).columns(); };
@@ -63,9 +64,11 @@ HRESULT applyAdjustmentXform(const Job& job, IUnknown* dataset, IUnknown* xform,
         name = own.str();
         if (name.empty()) check(named->put_Name(Bstr(adjustmentName)));
     }
-    if (mode == Application::byTransform)
-        mode = xform && (name.empty() || isAdjustmentKind(name, "POLY")) ? AdjustmentTerms::atEnd
-                                                                         : AdjustmentTerms::beforeSensor;
+    if (mode == Application::byTransform) {
+        const bool isModel = !!innerXform(terms.xform.get(), ISensorXform::iid);  // not all of them have names
+        const bool isOfMap = terms.xform && !isModel && (name.empty() || isAdjustmentKind(name, "POLY"));
+        mode = isOfMap ? AdjustmentTerms::atEnd : AdjustmentTerms::beforeSensor;
+    }
     if (mode < AdjustmentTerms::beforeSensor || mode > AdjustmentTerms::reset)
         fail(E_INVALIDARG, "There is no such way to adjust images.");
     terms.mode = static_cast<AdjustmentTerms::Mode>(mode);

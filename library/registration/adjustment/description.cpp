@@ -24,6 +24,7 @@
 #include <cstdio>
 #include <cstring>
 #include <set>
+#include <unordered_map>
 
 namespace vexa {
 namespace {
@@ -150,8 +151,12 @@ public:
         const bool isRig = isFrame_ && options_.number("rigCamera", 0) == 1;
         if (isRig) makeRig(members);
         out_.start('[', "images");
-        for (const Member& member : members) {
-            writeImage(member);
+        constexpr int64_t mostRows = 16'000'000;  // in memory
+        const auto turns = static_cast<size_t>(points_.table().count() / mostRows + 1),
+                   many = members.size() / turns + 1;
+        for (size_t i = 0; i < members.size(); ++i) {
+            if (i % many == 0) readAhead(std::span(members).subspan(i, std::min(many, members.size() - i)));
+            writeImage(members[i]);
             status_.FireSteps();
         }
         out_.end(']');
@@ -433,17 +438,30 @@ private:
 
     // ---- what they see
 
-    std::vector<Measurement> measurementsOf(const Member& member) const {
-        std::vector<Measurement> all;
-        std::vector<int64_t> unmeasured;
-        Measurement next;
-        auto rows = measured(points_.table())
-                        .search({.where = where("STATUS > 0 AND IMAGEID = " + numberText(member.image->id))});
-        while (rows.next(next)) {
+    struct Seen {
+        std::vector<Measurement> measured;
+        std::vector<int64_t> unmeasured;  // rows that have a place on the ground alone
+    };
+    // Rows of an image lie all over the table: those of many images are read in one go, as they lie. An index would only lead
+    // back and forth.
+    void readAhead(std::span<const Member> members) {
+        seen_.clear();
+        for (const Member& member : members) seen_[member.image->id];
+        auto rows = Records<Measurement>(points_.table()).search({.where = where("STATUS > 0")});
+        for (Measurement next; rows.next(next);) {
+            status_.FireSteps(0);
+            const auto image = seen_.find(next.image);
+            if (image == seen_.end() || next.point < 1) continue;
             next.row = rows.id();
-            if (isFlat_ || std::isnan(next.x + next.y)) unmeasured.push_back(next.row);
-            else if (next.point > 0) all.push_back(next);
+            if (isFlat_ || std::isnan(next.x + next.y)) image->second.unmeasured.push_back(next.row);
+            else image->second.measured.push_back(next);
         }
+    }
+
+    std::vector<Measurement> measurementsOf(const Member& member) {
+        Seen& seen = seen_[member.image->id];
+        std::vector<Measurement> all = std::move(seen.measured);
+        const std::vector<int64_t>& unmeasured = seen.unmeasured;
         if (unmeasured.empty()) return all;
 
         // Those are known by their places on the ground alone.
@@ -470,8 +488,6 @@ private:
         }
         return all;
     }
-    static Records<Measurement> measured(const Table& table) { return Records<Measurement>(table); }
-
     WKSPointZ toMap(WKSPointZ place) const {
         const SpatialReference& own = points_.table().schema().reference;
         if (!toMap_ && own.isKnown() && made_.map.isKnown()) toMap_.emplace(own, made_.map);
@@ -688,6 +704,7 @@ private:
     std::vector<int32_t> strips_;
     std::vector<std::string> stripNames_;
     std::vector<Ref<IFrameXform5>> cameras_;
+    std::unordered_map<int32_t, Seen> seen_;  // by image
     std::vector<Measurement> measured_;
     Rig rig_;
     std::map<int32_t, Rig::Member> rigPlaces_;

@@ -254,7 +254,8 @@ private:
         const Json& model = objectIn(json, "XF");
         if (!model.is_object()) fail(E_INVALIDARG, "An image of the solution has no model.");
         Found found{.model = adjustedModel(model, mapObject_.get())};
-        check(found.model.query<IGeodataXformInfo>()->put_Name(Bstr("ADJUSTMENT/" + type_)));
+        if (const auto named = found.model.query<IGeodataXformInfo>())
+            check(named->put_Name(Bstr("ADJUSTMENT/" + type_)));
         if (const auto camera = found.model.query<IFrameXform5>()) {
             Bstr name;
             check(camera->get_CameraID(name.out()));

@@ -102,14 +102,14 @@ HRESULT giveInput(IPansharpeningFunctionArguments& sharpened, bool isFine, IArra
     return *inputs = one.detach(), S_OK;
 }
 
-// Walks to the first function that `work` can do something with.
+// Walks to the first function that `work` can do something with; `ofEach`: of each raster that an image is made of.
 class FirstPlace final : public ForeachOperator {
 public:
     using Work = std::function<bool(const Arguments&)>;
-    FirstPlace(Work work, int32_t inputs) : work_(std::move(work)), inputs_(inputs) {}
+    FirstPlace(Work work, int32_t inputs, bool ofEach) : work_(std::move(work)), inputs_(inputs), ofEach_(ofEach) {}
 
-    static bool in(IUnknown* dataset, int32_t inputs, Work work) {
-        FirstPlace walk(std::move(work), inputs);
+    static bool in(IUnknown* dataset, int32_t inputs, Work work, bool ofEach = false) {
+        FirstPlace walk(std::move(work), inputs, ofEach);
         const HRESULT result = ForeachDataset(dataset, walk);
         if (!walk.done_) check(result);
         return walk.done_;
@@ -118,8 +118,9 @@ public:
         const Arguments arguments = functionOf(node).arguments;
         if (!arguments.query<IGeometricFunctionArguments>() && !arguments.query<IRasterDescriptionFunctionArguments>())
             return S_OK;
-        done_ = work_(arguments);
-        return done_ ? E_ABORT : S_OK;
+        if (!work_(arguments)) return S_OK;
+        done_ = true;
+        return ofEach_ ? S_FALSE : E_ABORT;
     }
     HRESULT GetObjects(IRasterFunctionArguments* arguments, IArray** inputs) override {
         const auto sharpened = queryAs<IPansharpeningFunctionArguments>(arguments);
@@ -130,6 +131,7 @@ public:
 private:
     const Work work_;
     const int32_t inputs_;
+    const bool ofEach_;
     bool done_ = false;
 };
 
@@ -253,11 +255,12 @@ bool applyAdjustment(IUnknown* dataset, const AdjustmentTerms& terms) {
     const int32_t inputs = terms.mode == AdjustmentTerms::beforeSensor && terms.inputs == AdjustmentTerms::all
                                ? AdjustmentTerms::panchromatic
                                : terms.inputs;
-    return FirstPlace::in(dataset, inputs, [&](const Arguments& arguments) {
+    const auto adjust = [&](const Arguments& arguments) {
         return arguments.query<IGeometricFunctionArguments>()
                    ? adjustGeometry(arguments, terms, queryAs<IGeoDataset>(dataset))
                    : adjustDescription(arguments, terms);
-    });
+    };
+    return FirstPlace::in(dataset, inputs, adjust, true);
 }
 
 Ref<IGeodataXform> xformBeforeAdjustment(IUnknown* dataset) {

@@ -162,9 +162,9 @@ public:
     }
 
     int64_t insert(const Record& record) {  // gives the row's id
-        Row row = table_.newRow();
-        write(record, row);
-        return table_.insert(row);
+        if (new_.values.empty()) new_ = table_.newRow();
+        write(record, new_);
+        return table_.insert(new_);
     }
     void update(int64_t id, const Record& record) {  // the fields of the record alone
         Row row = table_.newRow();
@@ -181,6 +181,7 @@ private:
     Table table_;
     std::vector<int> places_, written_;
     std::string names_;
+    Row new_;  // many are inserted: one after the other uses the same memory
 };
 
 // All that is changed in the table, and in others of its database, from here to `commit` stays together or not at all.
