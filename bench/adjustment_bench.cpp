@@ -65,7 +65,8 @@ int main(int count, char** words) {
     });
     // The same numbers as they lie in memory, by both.
     std::vector<std::array<double, 4>> values;
-    for (const Json& image : Json::parse(readFile(described))["images"])
+    const Json whole = Json::parse(readFile(described));
+    for (const Json& image : whole["images"])
         for (const Json& one : image["tiepoints"]) values.push_back({one["pointId"], one["score"], one["x"], one["y"]});
     const double text = bestSeconds(3, [&] {
         std::ofstream file(folder + "/ours.json");

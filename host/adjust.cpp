@@ -47,13 +47,15 @@ void adjustMosaic(const Arguments& arguments) {
     const EarlierRows solution(tables.open(RegistrationTables::solution)),
         solutionPoints(tables.open(RegistrationTables::solutionPoints)),
         pairs(tables.open(RegistrationTables::pairQuality));
+    // Lenses are seldom known as well as the points show them; what those don't settle stays as it is.
+    const Bstr options("CalibrateF=1;CalibrateK=1");
     const auto messages = create<IPropertySet>(classes::PropertySet);
     {
         Interrupt interrupt;
         const Bar bar;
         check(registration->ComputeBlockAdjustment(tables.catalog().get(), nullptr, points.get(), nullptr,
                                                    tables.find(RegistrationTables::orientation).get(), Bstr("Frame"),
-                                                   nullptr, solution.table(), solutionPoints.table(), pairs.table(),
+                                                   options, solution.table(), solutionPoints.table(), pairs.table(),
                                                    messages.get(), &interrupt),
               "adjusting");
     }
