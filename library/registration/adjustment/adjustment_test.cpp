@@ -12,6 +12,7 @@
 #include "platform/raster_store/test_folder.h"
 #include "platform/tables/objects.h"
 #include "registration/base/catalog_images.h"
+#include "registration/base/point_table.h"
 #include "registration/base/registration_tables.h"
 #include "registration/base/solution_table.h"
 #include "registration/base/test_photos.h"
@@ -203,6 +204,22 @@ TEST_F(AdjustmentTest, DescribesTheBlock) {
     for (const auto& [id, point] : truth) rays += point.seenBy.size();
     EXPECT_EQ(told.size(), rays);
 
+    // Other engines get other images, or none at all.
+    const auto of = [&](const char* type) {
+        BlockToAdjust other = block;
+        other.type = type;
+        return writeDescription(file, other, {}, nullptr);
+    };
+    for (const char* type : {"CSM", "RPC"}) {
+        const DescribedBlock none = of(type);
+        EXPECT_EQ(none.images, 0);
+        EXPECT_EQ(none.leftOut.at(2), "Wrong sensor type at ImageID = 3.");
+    }
+    EXPECT_EQ(of("POLYORD").images, TestBlock::images);
+    const Json flat = parseJson(readFile(file))["images"][0];
+    EXPECT_FALSE(flat.contains("XF"));
+    EXPECT_EQ(flat["tiepoints"][0]["x"], truth.at(flat["tiepoints"][0]["pointId"]).ground[0]);
+
     // The file of numbers says the same, and so do the places on the ground alone.
     tableBehind(tiePoints_.get()).remove({.where = "PointID = 7"});
     std::erase_if(told, [](const auto& one) { return one.first.first == 7; });
@@ -233,6 +250,77 @@ TEST_F(AdjustmentTest, DescribesTheBlock) {
     }
     EXPECT_EQ(at, bytes.size());
     EXPECT_TRUE(told.empty());
+}
+
+// Flat blocks are solved in metres, whatever the table of points counts in, and have no file of points.
+TEST_F(AdjustmentTest, BringsMetresIntoTheMapOfThePoints) {
+    const SpatialReference feet = SpatialReference::fromCode(2227);
+    const auto points =
+        createRegistrationTable(RegistrationTable::solutionPoints, home_.get(), "InFeet", newReference(feet).get());
+    replaceFile(
+        path("flat.bao"),
+        R"({"other": [{}], "gps": [{"pointId": 5, "type": 1, "x": 1, "y": 2}, {"pointId": 6, "type": 1}], "adjustments": [
+        {"imageId": 1, "RMS": 2, "XF": {"type": "Polynomial", "parameters": [0, 1, 0, 0, 0, 1]}, "residuals": [{"pointId": 5, "dx": 10, "dy": 0}]},
+        {"imageId": 2, "RMS": 1000, "XF": {"type": "Polynomial", "parameters": [0, 1, 0, 0, 0, 1]}, "residuals": [{"pointId": 5, "dx": 0, "dy": 0}, {"pointId": 6, "dx": 0, "dy": 0}]},
+        {"imageId": 3, "XF": {"type": "Polynomial", "parameters": [0, 1, 0, 0, 0, 1]}, "residuals": [{"pointId": 5, "dx": 0, "dy": 3}, {"pointId": 6, "dx": 30, "dy": 0}]}],
+        "quality": {"checkRMS": [1, 2], "RMS": 0.5},
+        "qualityDetails": {"imagePairs": [{"imageId1": 7, "imageId2": 3, "PtNum": 8, "PtAdj": 10, "mosaicRMSE": [3, 4]}]}})");
+    loadSolution(path("flat.bao"), "Own/POLYORD", {}, feet,
+                 {solution_.get(), points.get(), quality_.get(), messages_.get()}, nullptr);
+    constexpr double foot = 1200 / 3937.0;
+    EXPECT_NEAR(solutionsOf(solution_.get()).at(1).rms, 2 / foot, 1e-6);
+    EXPECT_EQ(property(messages_.get(), "CheckRMS").text(), "[3.280833,6.561667]");
+    const SolutionPointTable rows(points.get());
+    const auto ground = rows.first({.where = "ImageID = 0 AND PointID = 5"});
+    EXPECT_EQ(ground->status, 1) << "two good rays, told after the point itself";
+    EXPECT_NEAR(ground->residual, 10 / foot, 1e-6);
+    EXPECT_EQ(rows.first({.where = "ImageID = 0 AND PointID = 6"})->status, 0);
+    const Table pairs = tableBehind(quality_.get());
+    EXPECT_EQ(
+        pairs.count({.where = "ImageID = 3 AND ImageID2 = '7' AND ID = '3.7' AND BlunderCount = 2 AND MosaicRMSE = 5"}),
+        1);
+}
+
+// What an adjustment leaves out takes no part in the next one, until somebody wants it back.
+TEST_F(AdjustmentTest, ChoosesPointsAndImages) {
+    const auto city = writeTestCatalog(path(""), 3);
+    writeTestPoints(tiePoints_.get(), 10);
+    const Table points = tableBehind(tiePoints_.get());
+    const auto unused = [&] { return points.count({.where = "Status = 0"}); };
+    SolutionPointTable solved(solutionPoints_.get());
+    for (const PointRow& row : PointTable(points).all({.where = "ImageID > 0"}))
+        if (row.point != 8) solved.insert({.image = row.image, .point = row.point, .status = row.point == 9 ? 0 : 1});
+    const int64_t left = points.count({.where = "ImageID > 0 AND PointID IN (8, 9)"});
+    ASSERT_GT(left, 3);
+    applyAdjustment(job(), {.catalog = city.get(),
+                            .solution = solution_.get(),
+                            .solutionPoints = solutionPoints_.get(),
+                            .tiePoints = tiePoints_.get()});
+    EXPECT_EQ(unused(), left);
+
+    const CatalogImages images(city.get());
+    images.setAside({1, 2});
+    EXPECT_EQ(CatalogImages(city.get(), newQueryFilter("Category = 1").get()).size(), 1u);
+    const int64_t ofFirst = points.count({.where = "ImageID = 1 AND Status = 0"});
+    applyAdjustment(job(), {.catalog = city.get(),
+                            .filter = newQueryFilter("OBJECTID = 1").get(),
+                            .mode = Application::reactivate,
+                            .tiePoints = tiePoints_.get()});
+    EXPECT_EQ(CatalogImages(city.get(), newQueryFilter("Category = 1 AND MaxPS > 0").get()).size(), 2u);
+    EXPECT_EQ(unused(), left - ofFirst);
+
+    // Points follow their images where that is asked for.
+    const Job follows = job();
+    setProperty(follows.parameters.get(), "AdjustTiepoints", true);
+    PointTable rows(points);
+    PointRow row = *rows.first({.where = "ImageID = 3"});
+    const WKSPointZ place = row.place;
+    auto found = rows.search({.where = "ImageID = 3"});
+    found.next(row);
+    row.place.x += 50;
+    rows.update(found.id(), row);
+    applyAdjustment(follows, {.catalog = city.get(), .mode = Application::reset, .tiePoints = tiePoints_.get()});
+    EXPECT_NEAR(rows.first({.where = "ImageID = 3"})->place.x, place.x, 5);
 }
 
 // Whatever an engine does wrong is told as a failure, and the tables stay as they are.
