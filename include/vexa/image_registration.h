@@ -10,6 +10,7 @@
 // How tie points are found is told by parameters:
 //   SampleBlockCount, SampleBlockSize    parts of an image that are compared, and their pixels; 1: it is compared as a whole
 //   ExtractNativeFeatures, CacheNativeFeatures    then: in its own pixels, and its features are found once for all pairs
+//   CorrelatorName     "SIFT", or "RyZMch": corners, for blocks of images that lie nearly where they should
 //   ReduceLimit        how many features of an image stay; else all
 //   BidirectionalMatching, DistanceRatioThreshold    how sure a match must be
 //   EstimatorModel, EstimatorThreshold    what all matches of a pair must obey, within so many pixels: "RANSAC_Homography" (flat
