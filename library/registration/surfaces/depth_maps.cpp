@@ -1,7 +1,6 @@
 #include "command/images_below.h"
 #include "platform/com/activation.h"
 #include "platform/core/messages.h"
-#include "platform/core/path.h"
 #include "platform/core/progress.h"
 #include "platform/core/scratch.h"
 #include "platform/geometry/projection.h"
@@ -72,7 +71,7 @@ void save(const std::vector<WKSPointZ>& samples, const SensorView& view, bool is
 
     ScratchFileHelper scratch;
     const bool isRemote = IsCloudStorage(path);
-    const std::string local = isRemote ? scratch.makeFolder() + "/" + splitPath(path).name : path;
+    const std::string local = isRemote ? scratch.makeFolder() + path.substr(path.find_last_of('/')) : path;
     const std::shared_ptr<const PixelSource> pixels = pixelsOf(both.get()).source;
     saveRaster(*RasterSource::open(nameOf(pixels)), local, formatNamed("TIFF"),
                {.replace = true, .progress = progress});

@@ -56,7 +56,7 @@ public:
         const auto area = args.required(extent).object<IEnvelope>(extent);
         check(area->get_SpatialReference(reference_.out()));
         isStaged_ = IsCloudStorage(output_);
-        local_ = isStaged_ ? joinPath(stagingFolder(), splitPath(output_).name) : output_;
+        local_ = isStaged_ ? joinedTo(stagingFolder(), nameOf(output_)) : output_;
         own_ = joinPath(splitPath(local_).folder, GetUniqueName());
 
         const Box2 box = boxOf(area.get());
@@ -76,9 +76,13 @@ public:
 
     // Clouds from stores come with the files that belong to them.
     void addClouds() {
-        const auto clouds = args_.required("LasFiles").object<IStringArray>("LasFiles");
+        const Ref<IUnknown> given = UnpackObject(args_.required("LasFiles").value("LasFiles"));
+        std::vector<std::string> clouds = valuesOf(given.query<IStringArray>().get());
+        if (const auto any = given.query<IVariantArray>())
+            for (const Variant& path : elementsOf(any.get())) clouds.push_back(path.text());
+        else if (!given.query<IStringArray>()) fail(E_INVALIDARG, "\"LasFiles\" is no list of paths.");
         Json list = Json::array();
-        for (const std::string& path : valuesOf(clouds.get()))
+        for (const std::string& path : clouds)
             list.push_back(IsCloudStorage(path) && &tool_ != &textureDSM ? fetched(path, list.size()) : path);
         json["lasFiles"] = std::move(list);
     }
@@ -105,7 +109,7 @@ public:
         if (code != 0) fail(E_FAIL, failure + " It ended with " + numberText(code) + ".");
         if (isStaged_)
             for (const std::string& name : companionsOf(local_))
-                transferFile(joinPath(staging_, name), joinedTo(splitPath(output_).folder, name), true, goOn());
+                transferFile(joinPath(staging_, name), joinedTo(folderOf(output_), name), true, goOn());
         return S_OK;
     }
 
@@ -125,14 +129,16 @@ private:
             if (entry.name.starts_with(stemOf(path) + ".")) names.push_back(entry.name);
         return names;
     }
+    // Also of places in stores, which other functions leave whole.
     static std::string folderOf(const std::string& path) { return path.substr(0, path.find_last_of('/')); }
+    static std::string nameOf(const std::string& path) { return path.substr(path.find_last_of('/') + 1); }
     // Into a folder of its own: files from several ones may be called alike.
     std::string fetched(const std::string& path, size_t number) {
         const std::string folder = stagingFolder() + "/" + numberText(number);
         makeFolders(folder);
         for (const std::string& name : companionsOf(path))
             transferFile(joinedTo(folderOf(path), name), joinedTo(folder, name), true, goOn());
-        return joinedTo(folder, path.substr(path.find_last_of('/') + 1));
+        return joinedTo(folder, nameOf(path));
     }
 
     const Tool& tool_;
