@@ -1,12 +1,14 @@
 #include "registration/orientation/operations.h"
 
 #include "platform/com/attach.h"
+#include "platform/com/object.h"
 #include "platform/raster_store/test_folder.h"
 #include "platform/tables/objects.h"
 #include "registration/base/catalog_images.h"
 #include "registration/base/orientation_table.h"
 #include "registration/base/registration_tables.h"
 #include "registration/base/test_photos.h"
+#include "registration/orientation/free_network.h"
 
 #include <random>
 
@@ -63,6 +65,20 @@ TEST_F(Orientation, ComesOfTiePointsAlone) {
         }
     }
     checkOrientation(job, city.get(), nullptr);
+
+    // A cancel is heard while the network grows, and no row has changed then.
+    struct Impatient final : Object<Impatient, ITrackCancel> {
+        HRESULT Cancel() override { return S_OK; }
+        HRESULT Reset() override { return S_OK; }
+        HRESULT Continue(VARIANT_BOOL* goOn) override { return *goOn = VARIANT_FALSE, S_FALSE; }
+    };
+    const auto impatient = make<Impatient>();
+    NetworkInput input(job, city.get(), nullptr, PointTable(points.get()), [](const PointRow&) { return true; });
+    EXPECT_THROW(buildNetwork(Job(job, job.parameters, impatient.get()), input.block, 1088), Failure);
+    EXPECT_THROW(estimateOrientation(Job(job, job.parameters, impatient.get()), city.get(), 2, nullptr, points.get(),
+                                     orientations.get()),
+                 Failure);
+    EXPECT_EQ(orientationsOf(orientations.get())[5].kappa, rows[5].kappa);
 
     EXPECT_EQ(
         estimateOrientation(job, city.get(), 2, newQueryFilter("OBJECTID < 4").get(), points.get(), orientations.get()),
