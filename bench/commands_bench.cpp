@@ -153,7 +153,7 @@ int main(int count, char** words) {
         },
         [&] {
             std::filesystem::remove(theirs + ".ovr");
-            shell("gdaladdo -ro -r bilinear --config GDAL_NUM_THREADS 8 " + theirs + " 2 4 8 16 32 64");
+            shell("gdaladdo -ro -r average --config GDAL_NUM_THREADS 8 " + theirs + " 2 4 8 16 32 64");
         });
 
     // Into another projection, a tile of 1024 x 1024 cells a command.

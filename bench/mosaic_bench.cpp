@@ -1,5 +1,5 @@
 // A mosaic of a thousand files beside a virtual file of GDAL's over the same, and one over a catalog of a hundred thousand
-// images: bench_mosaic [folder]
+// images: bench_mosaic [folder] [bands]
 #include <vexa/mosaic_raster.h>
 #include <vexa/raster_dataset.h>
 
@@ -26,7 +26,7 @@ namespace {
 
 constexpr int across = 40, down = 25, size = 512, step = 480;  // tiles overlap by 32 cells
 
-std::vector<std::string> makeTiles(const std::string& folder) {
+std::vector<std::string> makeTiles(const std::string& folder, int bands) {
     std::filesystem::create_directories(folder);
     std::vector<std::string> files;
     std::vector<uint8_t> pixels(size * size);
@@ -35,16 +35,17 @@ std::vector<std::string> makeTiles(const std::string& folder) {
         files.push_back(folder + "/tile" + std::to_string(i) + ".tif");
         if (std::filesystem::exists(files.back())) continue;
         DatasetHandle file(GetGDALDriverManager()->GetDriverByName("GTiff")->Create(
-            files.back().c_str(), size, size, 1, GDT_Byte, const_cast<char**>(options)));
+            files.back().c_str(), size, size, bands, GDT_Byte, const_cast<char**>(options)));
         double transform[] = {i % across * static_cast<double>(step),  1, 0,
                               -i / across * static_cast<double>(step), 0, -1};
         file->SetGeoTransform(transform);
         for (int k = 0; k < size * size; ++k)
             pixels[static_cast<size_t>(k)] =
                 static_cast<uint8_t>(1 + (k % size / 16 + k / size / 9 + k * 31 % 7 + i) % 250);
-        if (file->GetRasterBand(1)->RasterIO(GF_Write, 0, 0, size, size, pixels.data(), size, size, GDT_Byte, 0, 0,
-                                             nullptr) != CE_None)
-            fail(E_FAIL, "A tile can't be written.");
+        for (int band = 1; band <= bands; ++band)
+            if (file->GetRasterBand(band)->RasterIO(GF_Write, 0, 0, size, size, pixels.data(), size, size, GDT_Byte, 0,
+                                                    0, nullptr) != CE_None)
+                fail(E_FAIL, "A tile can't be written.");
     }
     return files;
 }
@@ -77,7 +78,8 @@ Ref<ITable> makeCatalog(const std::string& folder, const std::vector<std::string
 int main(int count, char** arguments) {
     setUpGdal();
     const std::string folder = count > 1 ? arguments[1] : "/tmp/vexa_mosaic_bench";
-    const std::vector<std::string> files = makeTiles(folder);
+    const int bands = count > 2 ? atoi(arguments[2]) : 1;
+    const std::vector<std::string> files = makeTiles(folder, bands);
 
     Ref<IRaster> mosaic;
     std::vector<Ref<IRasterDataset>> datasets;
@@ -105,18 +107,20 @@ int main(int count, char** arguments) {
 
     const SourceBands pixels = pixelsOf(mosaic.get());
     const GridGeometry grid = pixels.source->shape()->grid;
-    std::vector<uint8_t> buffer(1024 * 1024);
+    std::vector<uint8_t> buffer(static_cast<size_t>(bands) * 1024 * 1024);
     const auto theirs = [&](int32_t x, int32_t y, int32_t width, int32_t height) {
-        if (virtualFile->GetRasterBand(1)->RasterIO(GF_Read, x, y, width, height, buffer.data(), width, height,
-                                                    GDT_Byte, 0, 0, nullptr) != CE_None)
+        if (virtualFile->RasterIO(GF_Read, x, y, width, height, buffer.data(), width, height, GDT_Byte, bands, nullptr,
+                                  0, 0, 0, nullptr) != CE_None)
             fail(E_FAIL, "The virtual file can't be read.");
     };
     const auto ours = [&](int32_t x, int32_t y, int32_t width, int32_t height) {
-        const OwnedPlane plane(width, height, PT_U8);
+        std::vector<OwnedPlane> owned;
+        std::vector<Plane> planes;
+        for (int band = 0; band < bands; ++band) planes.push_back(owned.emplace_back(width, height, PT_U8).plane());
         pixels.source->read(
             1,
             {static_cast<double>(x), static_cast<double>(y), static_cast<double>(width), static_cast<double>(height)},
-            plane.plane());
+            planes);
     };
     const auto whole = [&](const auto& read) {
         return bestSeconds(3, [&] { forEachTile(grid.columns, grid.rows, 1024, 1024, read); });

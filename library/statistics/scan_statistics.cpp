@@ -13,10 +13,12 @@
 namespace vexa {
 
 std::vector<BandStatistics> scanStatistics(const SourceBands& bands, const ScanOptions& options) {
-    constexpr int32_t tileWidth = 4096, tileHeight = 256;
     if (options.stepX < 1 || options.stepY < 1)
         fail(E_INVALIDARG, "Statistics look at each column, or at one of some.");
     const std::shared_ptr<const SourceShape> shape = bands.source->shape();
+    // Where blocks are whole rows, each part of these would have all of them unpacked.
+    constexpr int32_t usualWidth = 4096, cells = usualWidth * 256;
+    const int32_t tileWidth = std::clamp(shape->blockWidth, usualWidth, cells), tileHeight = cells / tileWidth;
     const CellArea area = options.area.value_or(
         CellArea{0, 0, static_cast<double>(shape->grid.columns), static_cast<double>(shape->grid.rows)});
     const auto samples = [](double cells, int32_t step) {

@@ -313,25 +313,6 @@ std::optional<std::pair<int32_t, int32_t>> sharedTile(const RasterInfo& info, co
     return std::pair(static_cast<int32_t>(width), static_cast<int32_t>(height));
 }
 
-// Of more than 127 bands GDAL unpacks those of a pixel anew for each of them. Here each block is unpacked once, and its bands
-// wait in GDAL's memory until they are read.
-void unpackTogether(GDALDataset& dataset, const CellArea& area, int32_t first, std::span<const Plane> planes) {
-    int width = 0, height = 0;
-    dataset.GetRasterBand(first)->GetBlockSize(&width, &height);
-    const int left = static_cast<int>(area.column) / width, top = static_cast<int>(area.row) / height,
-              right = static_cast<int>(std::ceil(area.column + area.columns) - 1) / width,
-              bottom = static_cast<int>(std::ceil(area.row + area.rows) - 1) / height;
-    const int64_t bytes = int64_t{right - left + 1} * (bottom - top + 1) * width * height *
-                          bytesPerPixel(planes[0].type) * static_cast<int64_t>(planes.size());
-    if (!holdsBandsTogether(dataset) || bytes > GDALGetCacheMax64() / 2) return;
-    for (int y = top; y <= bottom; ++y)
-        for (int x = left; x <= right; ++x)
-            for (size_t i = 0; i < planes.size(); ++i)
-                if (GDALRasterBlock* block =
-                        dataset.GetRasterBand(first + static_cast<int>(i))->GetLockedBlockRef(x, y))
-                    block->DropLock();
-}
-
 }  // namespace
 
 void RasterSource::readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
@@ -343,12 +324,7 @@ void RasterSource::readInside(int32_t first, const CellArea& area, std::span<con
     use([&](GDALDataset& dataset) {
         const GdalErrors errors(path());
         const auto readBands = [&](const CellArea& part, std::span<const Plane> into) {
-            if (into.size() > 1 && dataset.GetRasterCount() > 127 && part.columns == into[0].width &&
-                part.rows == into[0].height)
-                unpackTogether(dataset, part, first, into);
-            for (size_t i = 0; i < into.size(); ++i)
-                readWindow(*dataset.GetRasterBand(first + static_cast<int32_t>(i)),
-                           info->bands.at(static_cast<size_t>(first - 1) + i), part, into[i], resampling, errors);
+            readWindow(dataset, *info, first, part, into, resampling, errors);
         };
         const auto forget = [&] {
             for (size_t i = 0; i < planes.size(); ++i)

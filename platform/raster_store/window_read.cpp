@@ -9,7 +9,9 @@
 #include <algorithm>
 #include <cmath>
 #include <complex>
+#include <cstring>
 #include <functional>
+#include <numeric>
 
 namespace vexa {
 namespace {
@@ -113,6 +115,9 @@ struct Level {
     // Cell for cell.
     void read(const CellWindow& from, const Plane& target) const {
         transfer(band, from, target.pixels, gdalTypeOf(info.type), errors);
+        finishRead(from, target);
+    }
+    void finishRead(const CellWindow& from, const Plane& target) const {
         finish(target, [&](uint8_t* mask) {
             if (knowsHoles()) return transfer(*band.GetMaskBand(), from, mask, GDT_Byte, errors);
             const double across = x(0, 1).pixel, down = y(0, 1).pixel;
@@ -179,10 +184,8 @@ GDALRasterBand& levelFor(GDALRasterBand& band, double step, Resampling resamplin
     return *best;
 }
 
-}  // namespace
-
-void readWindow(GDALRasterBand& whole, const BandInfo& info, const CellArea& area, const Plane& target,
-                Resampling resampling, const GdalErrors& errors) {
+void readBand(GDALRasterBand& whole, const BandInfo& info, const CellArea& area, const Plane& target,
+              Resampling resampling, const GdalErrors& errors) {
     const double stepX = area.columns / target.width, stepY = area.rows / target.height;
     const Level level{whole, info, levelFor(whole, std::min(stepX, stepY), resampling), errors};
     const SampleAxis x = level.x(area.column, stepX), y = level.y(area.row, stepY);
@@ -194,6 +197,54 @@ void readWindow(GDALRasterBand& whole, const BandInfo& info, const CellArea& are
     sampleCells(level.band.GetXSize(), level.band.GetYSize(), area, {&target, 1}, resampling,
                 [&](const CellWindow& from, std::span<const Plane> cells) { level.read(from, cells[0]); },
                 {x.pixel, y.pixel});
+}
+
+// Of bands that are packed together, each would have all of them unpacked by itself.
+void readTogether(GDALDataset& dataset, const RasterInfo& info, int32_t first, const CellWindow& window,
+                  std::span<const Plane> targets, const GdalErrors& errors) {
+    constexpr size_t most = size_t{16} << 20;
+    const rstPixelType type = targets[0].type;
+    const auto width = static_cast<int>(window.columns), count = static_cast<int>(targets.size());
+    const size_t rowBytes = static_cast<size_t>(width) * static_cast<size_t>(bytesPerPixel(type));
+    const int64_t block = std::max(info.bands[0].blockHeight, 1),
+                  rows = std::max<int64_t>(static_cast<int64_t>(most / (rowBytes * targets.size())) / block, 1) * block;
+    std::vector<int> bands(targets.size());
+    std::iota(bands.begin(), bands.end(), first);
+    std::unique_ptr<uint8_t[]> pixels;
+    for (int64_t row = window.row, end; row < window.row + window.rows; row = end) {
+        end = std::min(row / block * block + rows, window.row + window.rows);
+        const size_t bytes = rowBytes * static_cast<size_t>(end - row);
+        if (!pixels)
+            pixels.reset(new uint8_t[rowBytes * static_cast<size_t>(std::min(rows, window.rows)) * targets.size()]);
+        const auto height = static_cast<int>(end - row);
+        if (dataset.RasterIO(GF_Read, static_cast<int>(window.column), static_cast<int>(row), width, height,
+                             pixels.get(), width, height, gdalTypeOf(type), count, bands.data(), 0, 0, 0,
+                             nullptr) != CE_None)
+            errors.raise("can't be read", STG_E_READFAULT);
+        for (size_t i = 0; i < targets.size(); ++i)
+            std::memcpy(static_cast<uint8_t*>(targets[i].pixels) + static_cast<size_t>(row - window.row) * rowBytes,
+                        pixels.get() + i * bytes, bytes);
+    }
+    for (size_t i = 0; i < targets.size(); ++i) {
+        GDALRasterBand& band = *dataset.GetRasterBand(bands[i]);
+        Level{band, info.bands.at(static_cast<size_t>(bands[i] - 1)), band, errors}.finishRead(window, targets[i]);
+    }
+}
+
+}  // namespace
+
+void readWindow(GDALDataset& dataset, const RasterInfo& info, int32_t first, const CellArea& area,
+                std::span<const Plane> targets, Resampling resampling, const GdalErrors& errors) {
+    const bool cellForCell = !targets.empty() && area.columns == targets[0].width && area.rows == targets[0].height &&
+                             area.column == std::floor(area.column) && area.row == std::floor(area.row);
+    if (targets.size() > 1 && cellForCell && !info.compression.empty() && holdsBandsTogether(dataset))
+        return readTogether(
+            dataset, info, first,
+            {static_cast<int64_t>(area.column), static_cast<int64_t>(area.row), targets[0].width, targets[0].height},
+            targets, errors);
+    for (size_t i = 0; i < targets.size(); ++i)
+        readBand(*dataset.GetRasterBand(first + static_cast<int32_t>(i)),
+                 info.bands.at(static_cast<size_t>(first - 1) + i), area, targets[i], resampling, errors);
 }
 
 namespace {

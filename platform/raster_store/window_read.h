@@ -9,9 +9,9 @@
 
 namespace vexa {
 
-// The cells lie inside, and the plane has the band's own type.
-void readWindow(GDALRasterBand& band, const BandInfo& info, const CellArea& area, const Plane& target,
-                Resampling resampling, const GdalErrors& errors);
+// The bands from `first` on. The cells lie inside, and each plane has its band's own type.
+void readWindow(GDALDataset& dataset, const RasterInfo& info, int32_t first, const CellArea& area,
+                std::span<const Plane> targets, Resampling resampling, const GdalErrors& errors);
 
 // Planes for the bands from `first` on. Invalid pixels become the band's NoData value; without one, its mask tells of
 // them. Where the bands of a file share one mask, it holds the pixels that are valid in any of these planes.
