@@ -3,11 +3,14 @@
 #include "platform/com/object.h"
 #include "platform/raster_store/test_folder.h"
 #include "platform/tables/objects.h"
+#include "registration/base/catalog_images.h"
 #include "registration/base/registration_tables.h"
 #include "registration/base/test_photos.h"
+#include "registration/pairs/located_points.h"
 #include "registration/pairs/operations.h"
 #include "registration/tie_points/stored_features.h"
 
+#include <cstring>
 #include <map>
 #include <random>
 
@@ -62,6 +65,45 @@ TEST_F(LocatedPoints, ControlPointsAreFoundInAllOtherImages) {
             EXPECT_LT(std::hypot(row.v1 - pixel.column, -row.v2 - pixel.row), 0.3) << row.score;
         }
     }
+
+    // The same point by itself, and as commands look for it.
+    const CatalogImages images(catalog.get());
+    std::vector<Ref<IUnknown>> datasets;
+    std::vector<int32_t> ids;
+    const TestBlock::Point& sought = chosen[0];
+    for (const auto& one : sought.seenBy)
+        if (one.image < 14) ids.push_back(one.image + 1), datasets.emplace_back(images.find(ids.back())->dataset());
+    const WKSPointZ place{sought.ground[0], sought.ground[1], sought.ground[2]};
+    const auto anchor = newPoint({place.x, place.y}, place.z, newReference(testMap()).get());
+    const auto missOf = [&](int32_t image, double u, double v) {
+        const TestBlock::Pixel pixel = TestBlock::pixelOf(TestBlock::cameraOf(image - 1), sought.ground);
+        return std::hypot(u - pixel.column, -v - pixel.row);
+    };
+    const auto tiePoints = objectsOf<ITiePoint3>(locateTiePoints(job, datasets, ids, anchor.get()).get());
+    EXPECT_GE(tiePoints.size(), 4u);
+    for (const auto& one : tiePoints) {
+        int32_t image = 0;
+        double u = 0, v = 0;
+        check(one->get_ImageID(&image));
+        check(one->QueryImageCoords(&u, &v));
+        EXPECT_LT(missOf(image, u, v), 0.3);
+    }
+    const Pattern pattern = patternOf(LocatingImage(ids[0], datasets[0].get(), testMap()), place);
+    std::vector<int32_t> numbers{Pattern::side, Pattern::side};
+    numbers.resize(2 + (pattern.pixels.pixels.size() + 3) / 4);
+    std::ranges::copy(pattern.pixels.pixels, reinterpret_cast<uint8_t*>(numbers.data() + 2));
+    const auto records =
+        objectsOf<ILongArray>(locateAnchorPoint(job, datasets, ids, numbers, anchor.get(), nullptr).get());
+    EXPECT_GE(records.size(), 4u);
+    for (const auto& record : records) {
+        const std::vector<int32_t> values = valuesOf(record.get());
+        ASSERT_EQ(values.size(), 50u);
+        double at[2];
+        std::memcpy(at, values.data() + 6, sizeof at);
+        EXPECT_LT(missOf(values[0], at[0], at[1]), 0.3);
+    }
+    numbers.resize(1000);
+    EXPECT_THROW(locateAnchorPoint(job, datasets, ids, numbers, anchor.get(), nullptr), Failure);
 
     const auto chips = exportImageChips(job, catalog.get(), nullptr, sets.get(), path("chips"), 31);
     ASSERT_GE(chips.size(), 5 * 4 * 4u);  // all images that show a point, found or not

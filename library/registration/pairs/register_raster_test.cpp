@@ -1,6 +1,8 @@
 #include "platform/com/attach.h"
 #include "platform/com/object.h"
 #include "platform/raster_store/test_folder.h"
+#include "registration/base/catalog_images.h"
+#include "registration/base/registration_tables.h"
 #include "registration/base/sensor_view.h"
 #include "registration/base/test_photos.h"
 #include "registration/pairs/operations.h"
@@ -24,8 +26,9 @@ protected:
         for (int32_t row = 0; row < rows; ++row)
             for (int32_t column = 0; column < columns; ++column) {
                 const Coord place = truth({double(column), double(row)});
+                const double land = std::clamp((place.x - water) / 3, 0.0, 1.0);  // a beach between both
                 view.at(column, row) = static_cast<uint8_t>(
-                    place.x < water ? 40 : 20 + gain * TestBlock::colourAt({place.x, place.y, 0}, 0));
+                    20.5 + gain * (0.1 + land * (TestBlock::colourAt({place.x, place.y, 0}, 0) - 0.1)));
             }
         NewRaster about{.columns = columns, .rows = rows, .type = PT_U8, .hasHoles = false};
         if (claimed) about.transform = transformOf(*claimed), about.reference = testMap();
@@ -75,6 +78,91 @@ TEST_F(Registering, AnImageTakesItsPlaceFromAnother) {
         SensorView(again.get(), testMap()).toMap(places);
         EXPECT_NEAR(places[3].x, claimed.centreOf(250, 200).x, 1e-6);
     }
+}
+
+Ref<IPoint> placeOf(const Ref<IImageMatchPoint>& match, bool isSecond) {
+    Ref<IImageFeaturePoint> end;
+    Ref<IPoint> place;
+    check(isSecond ? match->get_To(end.out()) : match->get_From(end.out()));
+    check(end->get_Location(place.out()));
+    return place;
+}
+
+TEST_F(Registering, MatchesLeadToWhatIsThere) {
+    const double east = TestBlock::east, north = TestBlock::north;
+    const GridGeometry grid{east - 60, north + 50, 0.25, 0.25, 480, 400},
+        other{east - 50.1, north + 45.07, 0.25, 0.25, 400, 360};
+    const auto placed = [](const GridGeometry& in) {
+        return [&in](Coord p) { return in.centreOf(int64_t(p.x), int64_t(p.y)); };
+    };
+    // West of this place there is nothing but water.
+    const auto a = full(write("a.tif", grid.columns, grid.rows, placed(grid), &grid, 200, east - 25)),
+               b = full(write("b.tif", other.columns, other.rows, placed(other), &other, 120, east - 25));
+    Job job({.matchMethod = 1}, newPropertySet(), nullptr);
+    const auto matches = registerImages(job, a.get(), {Ref<IUnknown>(b)});
+    int32_t count = 0;
+    check(matches->get_Count(&count));
+    ASSERT_GT(count, 30);
+    for (const bool isRefined : {false, true}) {
+        for (int32_t i = 0; i < count; ++i) {
+            Ref<IImageMatchPoint> match;
+            Coord from{}, to{};
+            check(matches->get_Element(i, match.out()));
+            check(placeOf(match, false)->QueryCoords(&from.x, &from.y));
+            check(placeOf(match, true)->QueryCoords(&to.x, &to.y));
+            EXPECT_LT(std::hypot(to.x - from.x, to.y - from.y) / 0.25, 0.05) << i;
+            EXPECT_GT(from.x, east - 26);
+            if (!isRefined) check(placeOf(match, true)->PutCoords(to.x + 0.6, to.y - 0.4));
+        }
+        if (!isRefined) matchImagePatch(job, a.get(), b.get(), matches.get());
+    }
+}
+
+TEST_F(Registering, SensorsTakeTheirPlaceFromPoints) {
+    const auto city = writeTestCatalog(path(""), 2, displacedCamera);
+    Ref<IFeatureClass> catalog;
+    Ref<IWorkspace> workspace;
+    check(city->get_Catalog(catalog.out()));
+    check(catalog.query<IDataset>()->get_Workspace(workspace.out()));
+    writeTestPoints(
+        createRegistrationTable(RegistrationTable::tiePoints, workspace.get(), "Points", newReference(testMap()).get())
+            .get(),
+        3);
+    const auto item = CatalogImages(catalog.get())[0].dataset();
+    const Job job({}, newPropertySet(), nullptr);
+    setProperty(job.parameters.get(), "IMAGEID", 1);
+    registerRaster(job, full(item), nullptr, {"", -5, path("City.qmd/Points"), ""});
+    std::vector<WKSPointZ> middle{{319.5, 239.5, TestBlock::level}};
+    SensorView(item.get(), testMap()).toMap(middle);
+    std::vector<WKSPointZ> truth{{319.5, 239.5, TestBlock::level}};
+    SensorView(testCamera(0).get(), testMap()).toMap(truth);
+    EXPECT_LT(std::hypot(middle[0].x - truth[0].x, middle[0].y - truth[0].y), 0.01);
+}
+
+TEST_F(Registering, CornersAreFoundBesideThePlaceThatIsGiven) {
+    const OwnedPlane pixels(40, 30, PT_U8);
+    pixels.plane().valid.setAll();
+    const auto view = pixels.plane().as<uint8_t>();
+    for (int32_t row = 0; row < 30; ++row)
+        for (int32_t column = 0; column < 40; ++column) view.at(column, row) = column >= 20 && row >= 12 ? 200 : 30;
+    const GridGeometry grid{500000, 5000000, 2, 2, 40, 30};
+    RasterWriter writer(
+        path("corner.tif"), formatNamed("TIFF"),
+        {.columns = 40, .rows = 30, .transform = transformOf(grid), .reference = testMap(), .hasHoles = false}, true);
+    writer.write(0, 0, {&pixels.plane(), 1});
+    writer.finish();
+    const auto dataset = create<IRasterDataset>(classes::RasterDataset);
+    check(dataset->OpenFromFile(Bstr(path("corner.tif"))));
+    const Job job({}, newPropertySet(), nullptr);
+    const auto corner = detectCorner(job, full(dataset).get(), newPoint(grid.centreOf(22, 10)).get());
+    ASSERT_TRUE(corner);
+    Ref<IPoint> place;
+    Coord at{};
+    check(corner->get_Location(place.out()));
+    check(place->QueryCoords(&at.x, &at.y));
+    EXPECT_NEAR(at.x, grid.centreOf(20, 12).x, 2.1);
+    EXPECT_NEAR(at.y, grid.centreOf(20, 12).y, 2.1);
+    EXPECT_FALSE(detectCorner(job, full(dataset).get(), newPoint(grid.centreOf(8, 8)).get()));
 }
 
 }  // namespace
