@@ -2,6 +2,7 @@
 #include <vexa/image_registration.h>
 #include <vexa/raster_geometry.h>
 
+#include "host/bands.h"
 #include "host/bar.h"
 
 #include <cstdio>
@@ -13,10 +14,8 @@ using namespace vexa;
 namespace {
 
 Ref<IRaster> rasterAt(const std::string& path) {
-    const auto dataset = create<IRasterDataset>(classes::RasterDataset);
     Ref<IRaster> raster;
-    check(dataset->OpenFromFile(Bstr(path)), "opening " + path);
-    check(dataset.query<IRasterDataset2>()->CreateFullRaster(raster.out()), "opening " + path);
+    check(openRaster(path).query<IRasterDataset2>()->CreateFullRaster(raster.out()), "opening " + path);
     return raster;
 }
 
@@ -55,9 +54,10 @@ void alignImage(const Arguments& arguments) {
     double west = 0, south = 0, east = 0, north = 0;
     check(image.query<IRasterProps>()->get_Extent(extent.out()), "reading the extent");
     check(extent->QueryCoords(&west, &south, &east, &north), "reading the extent");
-    std::printf(arguments.json ? "{\"xmin\": %.15g, \"ymin\": %.15g, \"xmax\": %.15g, \"ymax\": %.15g}\n"
-                               : "the image now lies in %.15g %.15g %.15g %.15g\n",
-                west, south, east, north);
+    const std::string places[]{number(west), number(south), number(east), number(north)};
+    std::printf(arguments.json ? "{\"xmin\": %s, \"ymin\": %s, \"xmax\": %s, \"ymax\": %s}\n"
+                               : "the image now lies in %s %s %s %s\n",
+                places[0].c_str(), places[1].c_str(), places[2].c_str(), places[3].c_str());
 }
 
 }  // namespace host

@@ -33,7 +33,8 @@ const host::Command commands[] = {
      "  POINTS.json                   [{\"pointID\": 1, \"x\": 412010.5, \"y\": 5200031.2, \"z\": 301.7,\n"
      "                                  \"spatialReference\": {\"code\": 32633},\n"
      "                                  \"imagePoints\": [{\"imageID\": 3, \"u\": 210.5, \"v\": -97.25}]}, ...]\n"
-     "u and v count pixels from the centre of the first one, to the right and up. Without a reference x and y are "
+     "imageID is the image's row in the mosaic dataset, from 1 in the order in which they were added. u and v count "
+     "pixels from the centre of the first one, to the right and up. Without a reference x and y are "
      "degrees. \"gCPType\": 3 makes a check point.\n"},
     {"copy", "SOURCE TARGET [KEY=VALUE ...]", "save a raster in another form: format, place, cells, type",
      &host::copyRaster,

@@ -171,8 +171,11 @@ void registerRaster(const Job& job, const Ref<IRaster>& given, const Ref<IRaster
             fail(E_FAIL, "The raster has no dataset that could keep its place.");
     };
     if (equalNoCase(terms.mode, "RESET")) {
-        if (const auto inputs = pansharpeningInputs(dataset.get())) raster = inputs->first;
         if (check(fits->RemoveControlPointTransform(raster.get())) == S_OK) store();
+        if (const auto inputs = pansharpeningInputs(dataset.get())) {
+            raster = inputs->first;
+            if (check(fits->RemoveControlPointTransform(raster.get())) == S_OK) store();
+        }
         return;
     }
     if (!reference && (equalNoCase(terms.mode, "REGISTER_MS") || terms.linkSource.empty())) {

@@ -1,5 +1,6 @@
 #include "platform/com/attach.h"
 #include "platform/com/object.h"
+#include "platform/function_rasters/function_template.h"
 #include "platform/raster_store/test_folder.h"
 #include "registration/base/catalog_images.h"
 #include "registration/base/registration_tables.h"
@@ -116,6 +117,36 @@ TEST_F(Registering, MatchesLeadToWhatIsThere) {
         }
         if (!isRefined) matchImagePatch(job, a.get(), b.get(), matches.get());
     }
+}
+
+TEST_F(Registering, ColoursOfSharpenedImagesGoBelowTheFineOnes) {
+    const GridGeometry fine{TestBlock::east - 60, TestBlock::north + 50, 0.25, 0.25, 480, 400},
+        coarse{fine.left, fine.top, 0.5, 0.5, 240, 200}, claimed{fine.left + 2.6, fine.top - 1.9, 0.5, 0.5, 240, 200};
+    const auto placed = [](const GridGeometry& in) {
+        return [&in](Coord p) { return in.centreOf(int64_t(p.x), int64_t(p.y)); };
+    };
+    const auto pan = write("pan.tif", fine.columns, fine.rows, placed(fine), &fine),
+               colours = write("colours.tif", coarse.columns, coarse.rows, placed(coarse), &claimed, 130);
+    const auto arguments = create<IPansharpeningFunctionArguments>(classes::PansharpeningFunctionArguments);
+    check(arguments->putref_PanchromaticRaster(pan.get()));
+    check(arguments->putref_MultispectralRaster(colours.get()));
+    const auto sharpened = newFunctionRaster(newTemplate({create<IUnknown>(classes::PansharpeningFunction),
+                                                          arguments.query<IRasterFunctionArguments>(), nullptr})
+                                                 .get())
+                               .query<IRasterDataset>();
+    const auto middle = [&] {
+        const auto again = create<IRasterDataset>(classes::RasterDataset);
+        check(again->OpenFromFile(Bstr(path("colours.tif"))));
+        std::vector<WKSPointZ> at{{120, 100, 0}};
+        SensorView(again.get(), testMap()).toMap(at);
+        return Coord{at[0].x, at[0].y};
+    };
+    const Job job({}, newPropertySet(), nullptr);
+    registerRaster(job, full(sharpened), nullptr, {"register_ms", 1, "", ""});
+    const Coord truth = coarse.centreOf(120, 100);
+    EXPECT_LT(std::hypot(middle().x - truth.x, middle().y - truth.y), 0.05);
+    registerRaster(job, full(sharpened), nullptr, {"RESET", 1, "", ""});
+    EXPECT_NEAR(middle().x, truth.x + 2.6, 1e-6);
 }
 
 TEST_F(Registering, SensorsTakeTheirPlaceFromPoints) {
