@@ -32,16 +32,23 @@ public:
         const double step = std::is_floating_point_v<T> ? std::max(std::abs(*noData), 1.0) * 1e-6 : 1;
         beside_ = static_cast<T>(*noData > range_.least ? *noData - step : *noData + step);
     }
-    T operator()(double value) const {
-        const double kept = vexa::inside(range_, value);
+    T operator()(double value) const { return made(value, range_.least, range_.greatest, lastDigits); }
+    T operator()(float value) const {  // twice as many at once
+        if constexpr (sizeof(T) > 2) return (*this)(static_cast<double>(value));
+        else
+            return made(value, static_cast<float>(range_.least), static_cast<float>(range_.greatest),
+                        static_cast<float>(lastDigits));
+    }
+
+private:
+    template<class Real> T made(Real value, Real least, Real greatest, Real lastDigits) const {
+        const Real kept = value > least ? (value < greatest ? value : greatest) : least;
         T made;
         if constexpr (std::is_floating_point_v<T>) made = static_cast<T>(kept);
         // Fractions are cut, but not what is a whole number except for the last digits, which depend on the block.
         else made = static_cast<T>(static_cast<Whole>(kept < 0 ? kept - lastDigits : kept + lastDigits));
         return hasHole_ && made == hole_ ? beside_ : made;
     }
-
-private:
     // Processors turn several numbers at once into these.
     using Whole = std::conditional_t<(sizeof(T) < 4), int32_t, int64_t>;
     static constexpr double lastDigits = 1.0 / 256;

@@ -3,14 +3,20 @@
 #include <gtest/gtest.h>
 
 #include <clocale>
+#include <cstdlib>
 #include <cstring>
+#include <filesystem>
 #include <random>
 
 namespace vexa {
 
 // Byte by byte as other programs read it, also where numbers have commas.
 TEST(CorrectionRecord, IsStoredInOneWay) {
-    const char* const comma = std::setlocale(LC_ALL, "de_DE.UTF-8");
+    const std::string folder = testing::TempDir() + "vexa_locales";
+    std::filesystem::create_directories(folder);
+    const std::string make = "localedef -i de_DE -f UTF-8 '" + folder + "/de_DE.UTF-8' 2>/dev/null";
+    const bool isMade = std::system(make.c_str()) <= 256 && setenv("LOCPATH", folder.c_str(), 1) == 0;
+    const char* const comma = isMade ? std::setlocale(LC_ALL, "de_DE.UTF-8") : nullptr;
     LevelMap map(PT_U8, 3);
     for (int level = 0; level < 256; ++level) map.set(1, level, 255 - level);
     const std::vector<ValueRange> bands{{0, 255}, {1.5, 250.5}, {7, 8}};
@@ -20,6 +26,8 @@ TEST(CorrectionRecord, IsStoredInOneWay) {
                              std::vector<ValueRange>{{0.2, 0.9}})
             .pack();
     std::setlocale(LC_ALL, "C");
+    unsetenv("LOCPATH");
+    std::filesystem::remove_all(folder);
     if (!comma) std::puts("There is no locale with commas on this machine.");
 
     ASSERT_EQ(bytes.size(), 885U);

@@ -65,7 +65,7 @@ public:
 
 private:
     std::shared_ptr<const Correction> load(int64_t image);
-    static constexpr size_t most = 256;
+    static constexpr size_t most = 1000;
 
     const std::string path_, table_;
     std::mutex mutex_;

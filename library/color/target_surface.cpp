@@ -2,6 +2,8 @@
 
 #include "raster/band_place.h"
 
+#include <algorithm>
+
 namespace vexa {
 
 TargetRows::TargetRows(const TargetSurface& surface, const GridGeometry& cells, const SpatialReference& map)
@@ -13,6 +15,7 @@ TargetRows::TargetRows(const TargetSurface& surface, const GridGeometry& cells, 
 
 void TargetRows::start(int32_t row) {
     if (grid_) return grid_->start(row);
+    if (surface_.terms == 1) return;
     places_.clear();
     for (int32_t x = 0; x < cells_.columns; ++x) places_.push_back(cells_.centreOf(x, row));
     if (!way_) return;
@@ -25,6 +28,7 @@ void TargetRows::read(const std::vector<double>& terms, const std::vector<double
     if (grid_) return grid_->read(surface_.values.of(grid, band), values);
     const double* c = terms.data() + static_cast<size_t>(band) * static_cast<size_t>(surface_.terms);
     const int32_t count = surface_.terms;
+    if (count == 1) return void(std::ranges::fill(values, static_cast<float>(c[0])));
     for (size_t i = 0; i < values.size(); ++i) {
         const double x = places_[i].x, y = places_[i].y;
         double value = c[0];
