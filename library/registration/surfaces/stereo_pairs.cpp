@@ -5,10 +5,12 @@
 
 #include "platform/com/text.h"
 #include "platform/core/progress.h"
+#include "platform/geometry/projection.h"
 #include "registration/base/overlaps.h"
 #include "registration/base/registration_tables.h"
 #include "registration/base/stereo_angle.h"
 #include "registration/surfaces/operations.h"
+#include "xform/through.h"
 
 #include <algorithm>
 #include <tuple>
@@ -45,12 +47,16 @@ struct Seen {
             properties->GetProperty(Bstr("AdjustmentQuality"), value.out());
             if (value.isNumber()) quality = value.as<double>();
         }
-        Ref<IRasterInfo> info;
-        Ref<IPnt> size;
-        check(dataset.query<IRawBlocks>()->get_RasterInfo(info.out()));
-        check(info->get_CellSize(size.out()));
-        check(size->get_X(&cell.x));
-        check(size->get_Y(&cell.y));
+        // On the ground: pixels of photos have no size of their own.
+        constexpr double step = 100;
+        const double column = view.columns() / 2.0, row = view.rows() / 2.0;
+        std::array<WKSPointZ, 3> places{
+            {{column, row, noHeight}, {column + step, row, noHeight}, {column, row + step, noHeight}}};
+        view.toMap(places);
+        const auto length = [&](const WKSPointZ& to) {
+            return distanceIn(view.map(), {places[0].x, places[0].y}, {to.x, to.y}) / step;
+        };
+        cell = {length(places[1]), length(places[2])};
     }
 };
 
@@ -71,7 +77,7 @@ std::optional<StereoPair> pairOf(const Seen& a, const Seen& b, const StereoPairT
     pair.angle = stereoAngle(a.view, b.view, centroidOf(common)).value_or(-1);
     if (!(pair.angle >= terms.minimumAngle && pair.angle <= terms.maximumAngle)) return std::nullopt;
     pair.diffGSD = std::max(ratio(b.cell.x, a.cell.x), ratio(b.cell.y, a.cell.y));
-    if (terms.maximumDiffGSD > 0 && pair.diffGSD > terms.maximumDiffGSD) return std::nullopt;
+    if (terms.maximumDiffGSD > 0 && pair.diffGSD > terms.maximumDiffGSD * (1 + 1e-9)) return std::nullopt;
     pair.obliqueness = 0;
     if (a.pose) {
         const OrientationAngles first = a.pose->angles(), second = b.pose->angles();

@@ -75,7 +75,8 @@ TEST_F(StereoTest, PairsAreFoundAndHandedOut) {
         const double base = std::hypot(a[0] - b[0], a[1] - b[1]), height = (a[2] + b[2]) / 2 - TestBlock::level;
         EXPECT_NEAR(pair.angle, std::atan(base / height) * 180 / std::numbers::pi, 1.5);
         EXPECT_NEAR(pair.overlap, 1 - base / (TestBlock::rows * height / TestBlock::focalLength), 0.15);  // they tilt
-        EXPECT_NEAR(pair.diffGSD, 1, 0.1);
+        const double high = std::max(a[2], b[2]) - TestBlock::level, low = std::min(a[2], b[2]) - TestBlock::level;
+        EXPECT_NEAR(pair.diffGSD, high / low, 0.02);  // tilted views make pixels longer
         EXPECT_LT(pair.obliqueness, 4);
         EXPECT_GT(areaOf(pair.common), 0);
     }
