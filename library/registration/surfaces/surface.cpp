@@ -7,6 +7,7 @@
 #include "platform/core/path.h"
 #include "platform/core/progress.h"
 #include "platform/core/trace.h"
+#include "platform/function_rasters/derived_source.h"
 #include "platform/geometry/objects.h"
 #include "platform/geometry/projection.h"
 #include "platform/geometry/shape_algebra.h"
@@ -26,8 +27,6 @@
 
 namespace vexa {
 namespace {
-
-using Pixels = std::shared_ptr<const PixelSource>;
 
 struct Cloud {
     SpatialReference map;
@@ -260,6 +259,10 @@ Ref<IDataset> interpolateSurface(const Job& job, const SurfaceToMake& asked) {
         pixelsOf(surfaceThrough(cloud.points, grid, cloud.map, method, 0, maskOf(asked.mask, cloud.map)).get()).source;
     if (asked.fill) pixels = std::make_shared<FilledSurface>(pixels, asked.fill);
     if (asked.filter != SurfaceToMake::noFilter) pixels = filtered(pixels, asked.filter);
+
+    SourceShape shape = *pixels->shape();  // a hole is no height of 0, whoever reads the file
+    shape.bands[0].noData = std::numeric_limits<float>::lowest();
+    pixels = withShape(pixels, shape);
 
     const std::string path = pathIn(*format, wanted);
     CopyOptions options;

@@ -144,7 +144,9 @@ TEST_F(SurfaceTest, InverseDistancesAreThoseOfGdal) {
     const Ref<ITable> table = tableOf(points);
     SurfaceToMake terms = wanted("idw.tif", table.get());
     terms.interpolation = "idw";
-    const Read own = read(interpolateSurface(job, terms));
+    const Ref<IDataset> made = interpolateSurface(job, terms);
+    EXPECT_TRUE(fileBehind(made)->info()->bands[0].noData);  // holes are seen by all
+    const Read own = read(made);
     std::vector<double> x, y, z, theirs(100 * 50);  // it counts in short numbers: give it small ones
     for (const WKSPointZ& p : points) x.push_back(p.x - 500000), y.push_back(p.y - 5000000), z.push_back(p.z);
     GDALGridInverseDistanceToAPowerOptions options{};
