@@ -96,7 +96,9 @@ int main(int count, char** words) {
         }
         dump = std::min(dump, bestSeconds(1, [&] { std::ofstream(folder + "/theirs.json") << json.dump(); }));
     });
-    if (readFile(folder + "/ours.json") != readFile(folder + "/theirs.json")) std::printf("the texts differ\n");
+    // Both write numbers that read back exactly, if not always in the same digits.
+    if (Json::parse(readFile(folder + "/ours.json")) != Json::parse(readFile(folder + "/theirs.json")))
+        std::printf("the texts differ\n");
     std::printf(
         "description of %d measurements, read from their table: %.2f s\nits text alone: %.2f s; nlohmann %.2f s, of "
         "which "
