@@ -1,0 +1,66 @@
+#include "learning/tile_frame.h"
+
+#include "platform/core/record.h"
+#include "platform/geometry/objects.h"
+#include "platform/geometry/planar.h"
+#include "platform/raster_core/block_planes.h"
+#include "platform/raster_core/pixel_source_object.h"
+#include "platform/raster_core/raster_grid.h"
+#include "xform/geometry_edits.h"
+
+#include <cmath>
+
+namespace vexa {
+
+int64_t cornerCell(double cells) { return static_cast<int64_t>(std::ceil(cells + 0.5)); }
+
+TileFrame TileFrame::around(const GridGeometry& cells, Coord centre, int32_t width, int32_t height, double angle) {
+    const Coord middle = cells.cellsAt(centre);
+    return {cells, middle.x - width / 2.0, middle.y - height / 2.0, width, height, angle, true};
+}
+
+Box2 TileFrame::extent() const {
+    return {cells.left + column * cells.cellWidth, cells.top - (row + height) * cells.cellHeight,
+            cells.left + (column + width) * cells.cellWidth, cells.top - row * cells.cellHeight};
+}
+
+Shape TileFrame::footprint() const {
+    const Box2 box = extent();
+    Shape shape = polygonOf(box);
+    if (angle == 0) return shape;
+    const Affine turn = Affine::turn(box.centre(), angle);
+    for (Coord& point : shape.points) point = turn(point);
+    return shape;
+}
+
+Shape TileFrame::inPixels(const Shape& onMap) const {
+    const Box2 box = extent();
+    const Affine back = Affine::turn(box.centre(), -angle);
+    Shape shape = onMap;
+    for (Coord& point : shape.points) {
+        if (angle != 0) point = back(point);
+        point = {(point.x - box.xMin) / cells.cellWidth, (box.yMax - point.y) / cells.cellHeight};
+    }
+    return shape;
+}
+
+Ref<IPixelBlock> readTile(IRaster* raster, const TileFrame& tile, rstResamplingTypes method) {
+    Ref<IRaster> view = copyOf(Ref(raster));
+    const Box2 extent = tile.extent();
+    const GridGeometry& cells = tile.cells;
+    GridGeometry grid{extent.xMin, extent.yMax, cells.cellWidth, cells.cellHeight, tile.width, tile.height};
+    if (tile.angle != 0 || tile.isCentred) {
+        if (tile.angle != 0) check(rotate(view.get(), newPoint(extent.centre()).get(), -tile.angle));
+        const Box2 turned = gridOf(view.get()).extent();
+        grid.left = turned.xMin + cornerCell((extent.xMin - turned.xMin) / cells.cellWidth) * cells.cellWidth;
+        grid.top = turned.yMax - cornerCell((turned.yMax - extent.yMax) / cells.cellHeight) * cells.cellHeight;
+    }
+    setGrid(view.get(), grid);
+    check(view->put_ResampleMethod(method));
+    const SourceBands pixels = pixelsOf(view.get());
+    const Ref<IPixelBlock> block = newPixelBlock({pixels.count, tile.width, tile.height, pixels.shape().type()});
+    pixels.read({0, 0, static_cast<double>(tile.width), static_cast<double>(tile.height)}, planesOf(block.get()));
+    return block;
+}
+
+}  // namespace vexa

@@ -1,0 +1,36 @@
+// A tile of a raster's cells, which may be turned about its middle: where it lies, what it shows, and where shapes lie in it.
+//
+//     const TileFrame tile{grid, 256, 512, 64, 64, 30};   // at column 256 and row 512, turned by 30 degrees
+//     const Ref<IPixelBlock> chip = readTile(raster, tile, ResampleBilinear);
+//     const Shape label = tile.inPixels(feature);         // x to the right, y down, from the chip's upper left corner
+#pragma once
+
+#include <vexa/raster.h>
+#include <vexa/ref.h>
+
+#include "platform/raster_core/grid_geometry.h"
+
+namespace vexa {
+
+struct TileFrame {
+    GridGeometry cells;          // of the raster
+    double column = 0, row = 0;  // its upper left corner before it is turned
+    int32_t width = 0, height = 0;
+    double angle = 0;        // in degrees, against the clock
+    bool isCentred = false;  // made around a place, and not of the raster's own cells
+
+    static TileFrame around(const GridGeometry& cells, Coord centre, int32_t width, int32_t height, double angle = 0);
+
+    Box2 extent() const;  // before it is turned
+    Shape footprint() const;
+    Shape inPixels(const Shape& onMap) const;
+};
+
+// Tiles that are turned or centred show what lies up to one and a half cells to the right of their place and below it: the
+// corner is rounded so, and models have learnt from such chips.
+int64_t cornerCell(double cells);
+
+// All bands in their common type; what lies beyond the raster is invalid.
+Ref<IPixelBlock> readTile(IRaster* raster, const TileFrame& tile, rstResamplingTypes method = ResampleNearest);
+
+}  // namespace vexa
