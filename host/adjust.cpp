@@ -49,11 +49,14 @@ void adjustMosaic(const Arguments& arguments) {
         pairs(tables.open(RegistrationTables::pairQuality));
     // Lenses are seldom known as well as the points show them; what those don't settle stays as it is.
     const Bstr options("CalibrateF=1;CalibrateK=1");
+    constexpr auto shown = "Category = 1";  // others were set aside
+    const auto filter = create<IQueryFilter>(classes::QueryFilter);
+    check(filter->put_WhereClause(Bstr(shown)), "setting up");
     const auto messages = create<IPropertySet>(classes::PropertySet);
     {
         Interrupt interrupt;
         const Bar bar;
-        check(registration->ComputeBlockAdjustment(tables.catalog().get(), nullptr, points.get(), nullptr,
+        check(registration->ComputeBlockAdjustment(tables.catalog().get(), filter.get(), points.get(), nullptr,
                                                    tables.find(RegistrationTables::orientation).get(), Bstr("Frame"),
                                                    options, solution.table(), solutionPoints.table(), pairs.table(),
                                                    messages.get(), &interrupt),
@@ -62,7 +65,8 @@ void adjustMosaic(const Arguments& arguments) {
     for (const EarlierRows* earlier : {&solution, &solutionPoints, &pairs}) earlier->remove();
     apply(byTransform, solution.table());
 
-    const int64_t moved = countOf(tables.catalog().get(), "Alignment = 2"), all = countOf(tables.catalog().get(), "");
+    const int64_t moved = countOf(tables.catalog().get(), "Alignment = 2"),
+                  all = countOf(tables.catalog().get(), shown);
     const auto told = textsIn(messages.get());
     if (arguments.json) {
         std::printf("{\"adjusted\": %lld, \"images\": %lld", static_cast<long long>(moved),
