@@ -9,6 +9,7 @@
 
 #include "platform/com/activation.h"
 #include "platform/com/class_entry.h"
+#include "platform/com/numbers.h"
 #include "platform/core/messages.h"
 #include "platform/core/progress.h"
 #include "platform/core/settings.h"
@@ -236,6 +237,19 @@ public:
         return input_.target = Ref(dataset), usesTarget_ = true, S_OK;
     }
     HRESULT get_TargetRasterDataset(IUnknown** dataset) override { return give(dataset, input_.target); }
+    HRESULT put_TargetRasterName(IUnknown* name) override {
+        if (!name) return put_TargetRasterOID(-1);
+        return guarded([&] {
+            const auto named = queryAs<IName>(name);
+            if (!named) fail(E_INVALIDARG, "This isn't the name of a raster.");
+            Ref<IUnknown> opened;
+            Bstr path;
+            check(named->Open(opened.out()));
+            if (const auto dataset = opened.query<IRasterDataset>()) check(dataset->get_CompleteName(path.out()));
+            const int64_t row = rowOf(path.str());
+            return row > 0 ? put_TargetRasterOID(in32Bits(row)) : S_FALSE;
+        });
+    }
 
     // What the survey found
     HRESULT GetMosaicStatistics(IRasterStatistics** statistics) override {
@@ -297,7 +311,8 @@ private:
                 return S_FALSE;
             }
         });
-        if (ended != S_OK && ended != E_NOTIMPL && message_.empty()) message_ = messageText(604);
+        if (failed(ended) && ended != E_NOTIMPL && ended != E_CANCELLED && message_.empty())
+            message_ = messageText(604);
         return ended;
     }
 

@@ -16,6 +16,7 @@
 
 #include <array>
 #include <cmath>
+#include <future>
 #include <numeric>
 #include <random>
 
@@ -134,6 +135,24 @@ TEST_F(ColorCorrectionTest, ShowsWhereverTheMosaicIsRead) {
                     << factor << " " << column;
             }
         }
+
+    // Many threads at once see what one does.
+    const std::vector<uint8_t> once = read(shown, {0, 0, static_cast<double>(width), side}, width, side);
+    const Ref<IRaster> fresher = whole();
+    const SourceBands source = pixelsOf(fresher.get());
+    std::vector<std::future<bool>> readers;
+    for (int thread = 0; thread < 8; ++thread)
+        readers.push_back(std::async(std::launch::async, [&, thread] {
+            const OwnedPlane tile(width / 8, side, PT_U8);
+            const Plane plane = tile.plane();
+            source.read({thread * (width / 8.0), 0, width / 8.0, side}, {&plane, 1});
+            for (int32_t y = 0; y < side; ++y)
+                for (int32_t x = 0; x < width / 8; ++x)
+                    if (plane.as<uint8_t>().at(x, y) != once[static_cast<size_t>(y * width + thread * (width / 8) + x)])
+                        return false;
+            return true;
+        }));
+    for (auto& reader : readers) EXPECT_TRUE(reader.get());
 
     // Copies and requests of others show the same; the object that hosts hold corrects blocks likewise.
     Ref<IRasterDataset> copy;

@@ -66,7 +66,7 @@ void Correction::apply(int32_t first, const GridGeometry& cells, const SpatialRe
     };
     byLevels(preStretch);
     byLevels(balance);
-    if (local && target) followSurface(first, cells, reference, planes);
+    if (local && target && target->surface.bands() > 0) followSurface(first, cells, reference, planes);
     if (model && target) {
         int32_t band = first - 1;
         for (const Plane& plane : planes) model->apply(band, cells, plane, target->range, noDataOf(band)), ++band;

@@ -74,6 +74,20 @@ TEST(Correction, CarriesLocalMeansOntoTheTarget) {
         }
 }
 
+// Where an image varies less than it should, the correction goes farther.
+TEST(Correction, AddsContrast) {
+    Correction correction = alongSurface(false);
+    const OwnedPlane plain = corrected(correction, 1, {0, 0, 200, 120}, 1, 60, PT_F32);
+    auto target = std::make_shared<TargetColors>(*correction.target);
+    target->addsContrast = true, target->contrast = 0.8;
+    correction.target = target;
+    const OwnedPlane more = corrected(correction, 1, {0, 0, 200, 120}, 1, 60, PT_F32);
+    for (int32_t x = 0; x < 200; ++x) {
+        const double without = at(plain.plane(), x, 9);
+        EXPECT_NEAR(at(more.plane(), x, 9), std::clamp(without + (without - 60) * 10 * 0.8 / 20, 0.0, 255.0), 1e-3);
+    }
+}
+
 // Windows of any place and size show the same pixels.
 TEST(Correction, IsTheSameInAllWindows) {
     for (const bool isLinear : {false, true}) {

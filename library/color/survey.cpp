@@ -63,6 +63,7 @@ void SurveyOfColors::add(int64_t id, ItemRecord record, double finestCell) {
         if (!statistics || !(statistics->standardDeviation >= 0)) throw NotCorrected(656, id, true);
         if (band >= record.histograms.size() || !record.histograms[band]) throw NotCorrected(657, id, true);
         own = {statistics->minimum, statistics->maximum, statistics->mean, statistics->standardDeviation};
+        least_ = std::min(least_, own.minimum), greatest_ = std::max(greatest_, own.maximum);
         BandColors& sum = mosaic.averages[band];
         sum.minimum += own.minimum, sum.maximum += own.maximum, sum.mean += own.mean, sum.deviation += own.deviation;
         addHistogram(band, *record.histograms[band]);
@@ -86,7 +87,7 @@ void SurveyOfColors::addHistogram(size_t band, const BandHistogram& histogram) {
     };
     sum.widenHistogram(valueOf(0), valueOf(histogram.counts.size() - 1), 1);
     for (size_t bin = 0; bin < histogram.counts.size(); ++bin)
-        if (histogram.counts[bin] > 0) sum.addToHistogram(valueOf(bin), static_cast<double>(histogram.counts[bin]));
+        if (histogram.counts[bin] > 0) sum.add(valueOf(bin), static_cast<double>(histogram.counts[bin]));
 }
 
 SurveyedColors SurveyOfColors::finish() {
@@ -94,7 +95,7 @@ SurveyedColors SurveyOfColors::finish() {
     if (found_.images.empty()) throw NotCorrected(674);
     const auto count = static_cast<double>(found_.images.size());
     BandColors all, clipped;  // over the bands: all values, and those without the ends
-    double colors = 0, least = 65535, greatest = 0;
+    double colors = 0;
     for (size_t band = 0; band < mosaic.averages.size(); ++band) {
         BandColors& own = mosaic.averages[band];
         own = {std::round(own.minimum / count), std::round(own.maximum / count), own.mean / count,
@@ -106,7 +107,7 @@ SurveyedColors SurveyOfColors::finish() {
         if (whole.maximum - whole.minimum < 1) throw NotCorrected(652);
         all.minimum += whole.minimum, all.maximum += whole.maximum;
         clipped.minimum += inner.minimum, clipped.maximum += inner.maximum;
-        least = std::min(least, whole.minimum), greatest = std::max(greatest, whole.maximum), ++colors;
+        ++colors;
     }
     // Long thin ends hold few pixels: less of them is cut away, and more where the ends are steep.
     if (colors > 0) {
@@ -117,7 +118,7 @@ SurveyedColors SurveyOfColors::finish() {
     for (const BandStatistics& histogram : mosaic.histograms)
         mosaic.clipped.push_back(clippedColors(histogram, mosaic.lowClip, mosaic.highClip));
     if (bitsPerPixel(mosaic.type) > 8) {
-        mosaic.range = {std::max(least, 0.0), std::min(greatest, 65535.0)};
+        mosaic.range = {std::max(least_, 0.0), std::min(greatest_, 65535.0)};
         mosaic.mean = (mosaic.range.greatest - mosaic.range.least) / 2, mosaic.deviation = mosaic.mean / 2.844;
     }
     const double side = std::round(std::sqrt(mostCells_));

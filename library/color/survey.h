@@ -38,6 +38,7 @@ private:
     void addHistogram(size_t band, const BandHistogram& histogram);
     SurveyedColors found_;
     double mostCells_ = 0, finestOfLargest_ = 0;
+    double least_ = 65535, greatest_ = 0;  // of all bands
 };
 
 }  // namespace vexa

@@ -1,0 +1,94 @@
+#include "color/survey.h"
+
+#include "color/image_index.h"
+
+#include <gtest/gtest.h>
+
+#include <random>
+
+namespace vexa {
+namespace {
+
+const SpatialReference utm33 = SpatialReference::fromCode(32633);
+
+// 100 x 100 cells whose values are spread evenly from `low` on.
+ItemRecord image(rstPixelType type, double left, double low, double width, size_t bins, int bands = 1) {
+    ItemRecord record;
+    record.raster.columns = record.raster.rows = 100;
+    record.raster.reference = utm33;
+    record.raster.transform = {left, 2, 0, 5000000, 0, -2};
+    for (int band = 0; band < bands; ++band) {
+        BandInfo& info = record.raster.bands.emplace_back();
+        info.type = type, info.hasHistogram = true;
+        info.statistics = StoredStatistics{low, low + width - 1, low + (width - 1) / 2, width / std::sqrt(12)};
+        record.histograms.push_back(
+            BandHistogram{low - 0.5, low + width - 0.5, std::vector<uint64_t>(bins, 10000 / bins)});
+    }
+    return record;
+}
+
+std::string refusalOf(const std::vector<ItemRecord>& images) {
+    try {
+        SurveyOfColors survey(utm33);
+        for (int64_t id = 7; const ItemRecord& one : images) survey.add(id++, one);
+        survey.finish();
+    } catch (const NotCorrected& reason) {
+        return reason.text();
+    }
+    return "";
+}
+
+}  // namespace
+
+// Images of different ranges, in bins of different widths: their values are added where they belong.
+TEST(SurveyOfColors, AddsValuesOfAllImages) {
+    SurveyOfColors survey(utm33);
+    survey.add(7, image(PT_U16, 500000, 1000, 1000, 250), 1);
+    survey.add(9, image(PT_U16, 500100, 3000, 500, 125));
+    const auto [images, mosaic] = survey.finish();
+    EXPECT_EQ(mosaic.extent, (Box2{500000, 4999800, 500300, 5000000}));
+    EXPECT_EQ(mosaic.cellSize, 1) << "of the finest image";
+    EXPECT_EQ(images[1].id, 9);
+    EXPECT_EQ(mosaic.averages[0].minimum, 2000);
+    const BandColors part = clippedColors(mosaic.histograms[0], 0.25, 0.6);
+    EXPECT_NEAR(part.minimum, 1500, 20);
+    EXPECT_NEAR(part.maximum, 1800, 20);
+    EXPECT_NEAR(part.mean, 1650, 20);
+    EXPECT_EQ(mosaic.range.least, 1000);
+    EXPECT_EQ(mosaic.range.greatest, 3499);
+    EXPECT_EQ(clippedColors({}, 0.1, 0.1).maximum, 0);
+}
+
+TEST(SurveyOfColors, TellsWhichImageDoesNotFit) {
+    const ItemRecord plain = image(PT_U8, 500000, 0, 256, 256);
+    ItemRecord bare = plain, colored = plain;
+    bare.raster.bands[0].statistics.reset(), colored.raster.bands[0].hasColors = true;
+    EXPECT_EQ(refusalOf({plain, plain}), "");
+    EXPECT_NE(refusalOf({}).find("No row"), std::string::npos);
+    EXPECT_NE(refusalOf({plain, image(PT_U8, 0, 0, 256, 256, 2)}).find("8."), std::string::npos);
+    EXPECT_NE(refusalOf({plain, image(PT_U16, 0, 0, 256, 256)}).find("pixel type"), std::string::npos);
+    EXPECT_NE(refusalOf({plain, plain, bare}).find("9. Use the Build Pyramids"), std::string::npos);
+    EXPECT_NE(refusalOf({colored}).find("colormaps"), std::string::npos);
+    EXPECT_NE(refusalOf({image(PT_F32, 0, 0, 256, 256)}).find("pixel type"), std::string::npos);
+}
+
+TEST(ImageIndex, FindsAllThatTouch) {
+    std::mt19937 random(2);
+    std::uniform_real_distribution<double> place(0, 1000), size(1, 120);
+    std::vector<Box2> extents;
+    for (int i = 0; i < 400; ++i) {
+        const double x = std::round(place(random)), y = std::round(place(random));
+        extents.push_back({x, y, x + std::round(size(random)), y + std::round(size(random))});
+    }
+    const ImageIndex index(extents);
+    for (const Box2& area : extents) {
+        std::vector<int32_t> expected;
+        for (size_t i = 0; i < extents.size(); ++i)
+            if (const Box2 common = extents[i].common(area); common.width() > 0 && common.height() > 0)
+                expected.push_back(static_cast<int32_t>(i));
+        ASSERT_EQ(index.touching(area), expected);
+    }
+    EXPECT_TRUE(ImageIndex({}).touching({0, 0, 1, 1}).empty());
+}
+
+}  // namespace vexa
