@@ -55,7 +55,7 @@ StereoImage inMap(const StereoImage& image, const SpatialReference& map) {
 
 // Scanners on aircraft are flown so that rows match already: from an image to the ground of its first pixel, without a turn. The
 // second image shows the centre of the ground where the first does.
-Affine levelPlane(const StereoPair& pair, size_t chosen) {
+Affine levelPlane(const StereoView& pair, size_t chosen) {
     const double cell = pair.resolution(), height = pair.height();
     std::vector<WKSPointZ> corner{{0, 0, height}};
     moveThrough(*pair.image(0).xform, TransformForward, corner);
@@ -76,7 +76,7 @@ EpipolarSide fromSatellites(const std::array<StereoImage, 2>& images, size_t cho
     for (const StereoImage& image : images)
         if (!map.isKnown() && referenceOfGround(image).isProjected()) map = referenceOfGround(image);
     if (!map.isKnown()) map = utmBelow(images);
-    const StereoPair pair(inMap(images[0], map), inMap(images[1], map));
+    const StereoView pair(inMap(images[0], map), inMap(images[1], map));
 
     EpipolarSide model;
     const WKSPointZ centre = pair.centre();
@@ -198,7 +198,7 @@ EpipolarSide fromCameras(const std::array<StereoImage, 2>& images, size_t chosen
     if (!(lengthOf(across) > 1e-6)) fail(E_FAIL, "The cameras look along the line between them.");
     const Vector3 y = unit(across), z = cross(x, y);
 
-    const StereoPair pair({cameras[0].frame, cameras[0].extent}, {cameras[1].frame, cameras[1].extent});
+    const StereoView pair({cameras[0].frame, cameras[0].extent}, {cameras[1].frame, cameras[1].extent});
     const double focalLength = (cameras[0].focalLength + cameras[1].focalLength) / 2,
                  pixel = (cameras[0].pixel + cameras[1].pixel) / 2;
     std::array<Ref<IFrameXform5>, 2> turned;

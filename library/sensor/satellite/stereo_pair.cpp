@@ -66,19 +66,19 @@ std::vector<WKSPointZ> gridIn(const Box2& area, int n, double height) {
     return points;
 }
 
-StereoPair::StereoPair(StereoImage first, StereoImage second) : images_{std::move(first), std::move(second)} {
+StereoView::StereoView(StereoImage first, StereoImage second) : images_{std::move(first), std::move(second)} {
     const HeightRange a = heightsOf(images_[0].xform.get()), b = heightsOf(images_[1].xform.get());
     height_ = (a.middle() + b.middle()) / 2;
     step_ = std::max(100.0, (a.highest - a.lowest + b.highest - b.lowest) / 8);
 }
 
-std::vector<WKSPointZ> StereoPair::seenByOther(size_t from, std::vector<WKSPointZ> points) const {
+std::vector<WKSPointZ> StereoView::seenByOther(size_t from, std::vector<WKSPointZ> points) const {
     moveThrough(*images_[from].xform, TransformForward, points);
     moveThrough(*images_[1 - from].xform, TransformReverse, points);
     return points;
 }
 
-double StereoPair::resolution() const {
+double StereoView::resolution() const {
     double sum = 0;
     for (const StereoImage& image : images_) {
         // Over the side that is the shortest on the ground, where the image is finest.
@@ -99,7 +99,7 @@ double StereoPair::resolution() const {
     return sum / 2;
 }
 
-WKSPointZ StereoPair::centre() const {
+WKSPointZ StereoView::centre() const {
     Box2 seen[2];
     for (size_t i = 0; i < 2; ++i) {
         std::vector<WKSPointZ> ground = cornersOf(images_[i].extent, height_);
@@ -116,7 +116,7 @@ WKSPointZ StereoPair::centre() const {
     return {middle.x, middle.y, isHeight(z) && z != 0 ? z : height_};
 }
 
-double StereoPair::heightStep() const {
+double StereoView::heightStep() const {
     double moved = 0;
     for (size_t i = 0; i < 2; ++i) {
         const Coord c = images_[i].extent.centre();
@@ -127,7 +127,7 @@ double StereoPair::heightStep() const {
     return 200 / moved;
 }
 
-EpipolarGeometry StereoPair::geometry() const {
+EpipolarGeometry StereoView::geometry() const {
     const auto& [left, right] = images_;
     const std::vector<WKSPointZ> grid = gridIn(left.extent, 5, height_);
     const auto inRight = seenByOther(0, grid), highRight = seenByOther(0, atHeight(grid, height_ + step_)),
@@ -172,7 +172,7 @@ EpipolarGeometry StereoPair::geometry() const {
     return found;
 }
 
-Affine StereoPair::plane(size_t image, const EpipolarGeometry& geometry) const {
+Affine StereoView::plane(size_t image, const EpipolarGeometry& geometry) const {
     const double cell = resolution(), size = image == 0 ? cell : cell * geometry.scale, sign = image == 0 ? 1 : -1;
     const double c = size * std::cos(geometry.angles[image]), s = size * std::sin(geometry.angles[image]);
     const Coord from = images_[image].extent.centre();
@@ -181,7 +181,7 @@ Affine StereoPair::plane(size_t image, const EpipolarGeometry& geometry) const {
             -s, c, to.y + sign * cell * geometry.shift.y + s * from.x - c * from.y};
 }
 
-Affine StereoPair::sheared(const Affine& second, const EpipolarGeometry& geometry) const {
+Affine StereoView::sheared(const Affine& second, const EpipolarGeometry& geometry) const {
     const Box2& extent = images_[0].extent;
     const Coord c = extent.centre();
     const double reach = std::hypot(extent.width(), extent.height()) / 6, across = geometry.angles[0] + M_PI / 2;
@@ -193,7 +193,7 @@ Affine StereoPair::sheared(const Affine& second, const EpipolarGeometry& geometr
     return Affine{1, -lean, lean * centre().y, 0, 1, 0}.after(second);
 }
 
-StereoPair::Pairs StereoPair::corrected(const Affine& first, const Affine& second) const {
+StereoView::Pairs StereoView::corrected(const Affine& first, const Affine& second) const {
     const std::vector<WKSPointZ> grid = gridIn(images_[0].extent, 5, height_), seen = seenByOther(0, grid);
     Pairs pairs;
     std::vector<Coord> wanted;
@@ -225,7 +225,7 @@ StereoPair::Pairs StereoPair::corrected(const Affine& first, const Affine& secon
     return pairs;
 }
 
-FittedMatrix StereoPair::projection(size_t image) const {
+FittedMatrix StereoView::projection(size_t image) const {
     std::vector<WKSPointZ> ground;
     for (const double height : {height_ - step_, height_, height_ + step_})
         for (const WKSPointZ& p : gridIn(images_[1 - image].extent, 9, height)) ground.push_back(p);

@@ -36,9 +36,9 @@ struct EpipolarGeometry {
     Coord shift;                   // in pixels of the first, for it, and against it for the second
 };
 
-class StereoPair {
+class StereoView {
 public:
-    StereoPair(StereoImage first, StereoImage second);
+    StereoView(StereoImage first, StereoImage second);
 
     const StereoImage& image(size_t i) const { return images_[i]; }
     double height() const { return height_; }  // in the middle of the ground
