@@ -175,9 +175,9 @@ TEST(AllClasses, AreThoseThatHostsKnow) {
     for (const char* awaited :
          {"AdjustmentReport", "BlockAdjustmentEngineManager", "ColorBMCommands", "ColorCorrectionCommands",
           "ColorCorrectionFilter", "ColorCorrectionParameters", "ControlPointCommands", "ExportTrainingData",
-          "ExportTrainingDataCommands", "ExportTrainingDataHelper", "GenerateRasterHelper", "GenerateTableHelper",
-          "ObjectClassifierHelper", "RasterColorCorrection", "StereoPairCommands", "StereoPairTileCommands",
-          "TiePointCollection", "TiePointCommands"})
+          "ExportTrainingDataCommands", "ExportTrainingDataHelper", "GenerateTableHelper", "ObjectClassifierHelper",
+          "RasterColorCorrection", "StereoPairCommands", "StereoPairTileCommands", "TiePointCollection",
+          "TiePointCommands"})
         missing.erase(awaited);
     for (const Class& one : allClasses()) missing.erase(one.name);
     EXPECT_EQ(missing, std::set<std::string>());

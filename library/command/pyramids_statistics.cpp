@@ -137,6 +137,12 @@ CommandHandler deleting{"DeletePyramids", &deletePyramids, "Raster"};
 
 // ---- statistics
 
+std::string excludedText(const std::vector<double>& ignored) {
+    std::string values;
+    for (const double value : ignored) values += (values.empty() ? "" : " ") + numberText(value);
+    return values;
+}
+
 // Which pixels the statistics are of. It is kept beside them, under the names that other programs use, too.
 struct Sample {
     explicit Sample(const Args& args)
@@ -149,11 +155,7 @@ struct Sample {
     std::vector<double> ignored;
 
     bool isAll() const { return skipX == 1 && skipY == 1 && ignored.empty(); }
-    std::string excluded() const {
-        std::string values;
-        for (const double value : ignored) values += (values.empty() ? "" : " ") + numberText(value);
-        return values;
-    }
+    std::string excluded() const { return excludedText(ignored); }
 };
 
 // Which keeps what is said of the dataset's pixels, also where these are computed.
@@ -171,30 +173,21 @@ bool hasThem(const Ref<IRasterDataset>& dataset, const Sample& sample) {
     });
 }
 
-void computeOfSample(const Ref<IRasterDataset>& dataset, const Sample& sample) {
-    Ref<IRaster> raster;
-    check(dataset.query<IRasterDataset2>()->CreateFullRaster(raster.out()));
-    const auto properties = raster.query<IRasterProps>();
-    int32_t width = 0, height = 0;
-    check(properties->get_Width(&width));
-    check(properties->get_Height(&height));
-    check(properties->put_Width(std::max(1, width / sample.skipX)));
-    check(properties->put_Height(std::max(1, height / sample.skipY)));
-    Ref<IArray> found;
-    const auto calculator = create<IRasterCalcStatsHistogramImpl>(classes::RasterCalcStatsHistogram);
-    leaveOut(raster.get(), sample.ignored);
-    check(calculator->ComputeStatsHistogramsEx(raster.get(), VARIANT_TRUE, VARIANT_FALSE, found.out()));
+}  // namespace
+
+void keepStatistics(const Ref<IRasterDataset>& dataset, IArray* found, int32_t skipX, int32_t skipY,
+                    const std::vector<double>& ignored) {
     std::vector<StatisticsOfBand> bands;
-    for (const auto& one : objectsOf<IStatsHistogram3>(found.get())) {
+    for (const auto& one : objectsOf<IStatsHistogram3>(found)) {
         Ref<IRasterStatistics> statistics;
         check(one->ToRasterStatistics(statistics.out()));
         if (!statistics) fail(E_FAIL, "A band has no valid pixels.");
-        check(statistics->put_SkipFactorX(sample.skipX));
-        check(statistics->put_SkipFactorY(sample.skipY));
+        check(statistics->put_SkipFactorX(skipX));
+        check(statistics->put_SkipFactorY(skipY));
         StatisticsOfBand& band = bands.emplace_back();
         band.band = static_cast<int32_t>(bands.size());
         band.statistics = storedStatistics(statistics.get());
-        band.statistics.excluded = sample.excluded();
+        band.statistics.excluded = excludedText(ignored);
 
         Ref<IRasterHistogram> histogram;
         Variant counts;
@@ -208,6 +201,24 @@ void computeOfSample(const Ref<IRasterDataset>& dataset, const Sample& sample) {
         if (!stored.counts.empty()) band.histogram = std::move(stored);
     }
     fileOf(dataset)->setStatistics(bands);
+}
+
+namespace {
+
+void computeOfSample(const Ref<IRasterDataset>& dataset, const Sample& sample) {
+    Ref<IRaster> raster;
+    check(dataset.query<IRasterDataset2>()->CreateFullRaster(raster.out()));
+    const auto properties = raster.query<IRasterProps>();
+    int32_t width = 0, height = 0;
+    check(properties->get_Width(&width));
+    check(properties->get_Height(&height));
+    check(properties->put_Width(std::max(1, width / sample.skipX)));
+    check(properties->put_Height(std::max(1, height / sample.skipY)));
+    Ref<IArray> found;
+    const auto calculator = create<IRasterCalcStatsHistogramImpl>(classes::RasterCalcStatsHistogram);
+    leaveOut(raster.get(), sample.ignored);
+    check(calculator->ComputeStatsHistogramsEx(raster.get(), VARIANT_TRUE, VARIANT_FALSE, found.out()));
+    keepStatistics(dataset, found.get(), sample.skipX, sample.skipY, sample.ignored);
 }
 
 }  // namespace

@@ -1,0 +1,212 @@
+// Rasters that are made tile by tile equal those that are made at once, whatever fails on the way.
+#include <vexa/generation.h>
+#include <vexa/statistics.h>
+#include <vexa/table.h>
+
+#include "command/args.h"
+#include "learning/generate/bundle_log.h"
+#include "platform/com/activation.h"
+#include "platform/com/give.h"
+#include "platform/com/object.h"
+#include "platform/geometry/objects.h"
+#include "platform/raster_core/block_planes.h"
+#include "platform/raster_store/raster_input.h"
+#include "platform/raster_store/raster_writer.h"
+#include "platform/raster_store/test_folder.h"
+
+#include <gtest/gtest.h>
+#include <nlohmann/json.hpp>
+
+#include <set>
+
+namespace vexa {
+namespace {
+
+// Runs commands on the caller's thread, but for those of certain tiles, which fail while `broken` names them.
+class Faulty final : public Object<Faulty, ICommandExecution> {
+public:
+    class Results final : public Object<Results, IRasterCommandResults> {
+    public:
+        Results(Ref<Faulty> owner, IRasterCommands* commands) : owner_(std::move(owner)), commands_(commands) {}
+        HRESULT Next(IUnknown** result) override {
+            *result = nullptr;
+            return guarded([&] {
+                Ref<IRasterCommand> command;
+                if (check(commands_->Next(command.out())) != S_OK) return S_FALSE;
+                Variant argument, value;
+                Bstr name;
+                check(command->get_Argument(argument.out()));
+                check(command->get_Name(name.out()));
+                const Args args(argument);
+                const std::pair at(args.number("Column", -1), args.number("Row", -1));
+                HRESULT status = STG_E_READFAULT;
+                if (name.str() != "Finish") owner_->ran.push_back(at);
+                if (!owner_->broken.count(at))
+                    status = create<IRasterCommander>(classes::RasterCommander)->Execute(name, argument, value.out());
+                const auto made = create<IRasterCommandResult>(classes::RasterCommandResult);
+                check(made->Init(command.get(), value, status));
+                return give(result, made);
+            });
+        }
+
+    private:
+        const Ref<Faulty> owner_;
+        const Ref<IRasterCommands> commands_;
+    };
+    HRESULT Execute(IRasterCommands* commands, ITrackCancel*, IRasterCommandResults** results) override {
+        return give(results, make<Results>(Ref(this), commands));
+    }
+    HRESULT Wait(int32_t) override { return S_FALSE; }
+    HRESULT TakeResults(IArray**) override { return E_NOTIMPL; }
+    HRESULT Cancel() override { return S_OK; }
+
+    std::set<std::pair<int32_t, int32_t>> broken;  // column and row of the first cell
+    std::vector<std::pair<int32_t, int32_t>> ran;
+};
+
+class Generation : public TestFolder {
+protected:
+    static constexpr int32_t columns = 1025, rows = 769;
+
+    std::string raster(const std::string& name, bool filled) {
+        NewRaster shape;
+        shape.columns = columns, shape.rows = rows, shape.type = PT_U8;
+        shape.transform = {500000.1, 0.1, 0, 5500000.3, 0, -0.1};
+        shape.reference = SpatialReference::fromCode(32633);
+        shape.noData = 0;
+        shape.options = {"TILED=YES", "BLOCKXSIZE=256", "BLOCKYSIZE=256"};
+        RasterWriter writer(path(name), formatNamed("TIFF"), shape);
+        const Ref<IPixelBlock> block = newPixelBlock({1, columns, rows, PT_U8});
+        const auto view = planeOf(block.get(), 0).as<uint8_t>();
+        for (int32_t y = 0; y < rows; ++y)
+            for (int32_t x = 0; x < columns; ++x)
+                view.at(x, y) = filled ? static_cast<uint8_t>((x * 3 + y * 7) % 200 + 1) : 0;
+        writer.write(0, 0, planesOf(block.get()));
+        writer.finish();
+        return path(name);
+    }
+    static std::vector<uint8_t> pixelsIn(const std::string& file) {
+        const Ref<IPixelBlock> block = newPixelBlock({1, columns, rows, PT_U8});
+        const Plane plane = planeOf(block.get(), 0);
+        RasterSource::open(file)->read(1, {0, 0, columns, rows}, plane);
+        const auto* bytes = static_cast<const uint8_t*>(plane.pixels);
+        return {bytes, bytes + plane.size()};
+    }
+    const Ref<IGenerateRasterHelper> helper_ = create<IGenerateRasterHelper>(classes::GenerateRasterHelper);
+    void set(const char* name, const Variant& value) {
+        Ref<IPropertySet> options;
+        check(helper_->get_Options(options.out()));
+        setProperty(options.get(), name, value);
+    }
+};
+
+TEST_F(Generation, EachPixelArrivesWithStatisticsAndAttributeTable) {
+    const std::string source = raster("source.tif", true);
+    const Ref<IUnknown> input = openDataset(source);
+    check(helper_->put_BundleFactor(1));
+    EXPECT_EQ(helper_->put_BundleFactor(0), E_INVALIDARG);
+    check(helper_->put_ComputeStatistics(VARIANT_TRUE));
+    for (const int32_t workers : {0, 8}) {
+        SCOPED_TRACE(workers);
+        const std::string target = raster("target" + std::to_string(workers) + ".tif", false);
+        const Ref<IUnknown> output = openDataset(target);
+        check(helper_->put_InstanceCount(workers));
+        check(helper_->Generate(input.get(), nullptr, output.get(), nullptr));
+        EXPECT_EQ(pixelsIn(target), pixelsIn(source));
+        const auto statistics = RasterSource::open(target)->info()->bands.at(0).statistics;
+        ASSERT_TRUE(statistics);
+        const std::vector<uint8_t> pixels = pixelsIn(source);
+        double sum = 0;
+        for (const uint8_t pixel : pixels) sum += pixel;
+        EXPECT_NEAR(statistics->mean, sum / static_cast<double>(pixels.size()), 1e-9);
+
+        check(helper_->ComputeStatisticsHistogram(input.get(), nullptr, 1, 1, {}, nullptr));
+        const auto same = RasterSource::open(source)->info()->bands.at(0).statistics;
+        ASSERT_TRUE(same);
+        EXPECT_EQ(same->mean, statistics->mean);
+        EXPECT_EQ(same->standardDeviation, statistics->standardDeviation);
+        check(helper_->BuildRasterAttributeTable(output.get(), nullptr));
+        Ref<IRasterBand> band;
+        Ref<ITable> table;
+        check(output.query<IRasterBandCollection>()->Item(0, band.out()));
+        check(band->get_AttributeTable(table.out()));
+        int64_t count = 0;
+        check(table->RowCount(nullptr, &count));
+        EXPECT_EQ(count, 200);
+    }
+}
+
+TEST_F(Generation, WhatFailedIsMadeLater) {
+    const std::string source = raster("source.tif", true), target = raster("target.tif", false);
+    const Ref<IUnknown> input = openDataset(source), output = openDataset(target);
+    const auto executor = make<Faulty>();
+    check(helper_->put_BundleFactor(1));
+    check(helper_->putref_DistributedCommander(Ref<ICommandExecution>(executor).get()));
+    const auto generate = [&] {
+        executor->ran.clear();
+        return helper_->Generate(input.get(), nullptr, output.get(), nullptr);
+    };
+    executor->broken = {{1024, 768}};
+    EXPECT_EQ(generate(), STG_E_READFAULT);  // nobody asked for a log
+    set("_Retry_", 1);
+    executor->broken = {{256, 0}, {1024, 768}};
+    EXPECT_EQ(generate(), static_cast<HRESULT>(0x80048058));
+    EXPECT_EQ(executor->ran.size(), 20u + 2u);
+    EXPECT_NE(pixelsIn(target), pixelsIn(source));
+
+    set("_Fill_", 1);
+    check(helper_->put_BundleFactor(3));  // the log knows how it was cut
+    executor->broken = {{1024, 768}};
+    EXPECT_EQ(generate(), static_cast<HRESULT>(0x80048058));
+    executor->broken.clear();
+    EXPECT_EQ(generate(), S_OK);
+    EXPECT_EQ(executor->ran, (std::vector<std::pair<int32_t, int32_t>>{{1024, 768}}));
+    EXPECT_EQ(pixelsIn(target), pixelsIn(source));
+    EXPECT_EQ(generate(), static_cast<HRESULT>(0x80048059));
+
+    set("_Fill_", 0);
+    check(helper_->put_BundleFactor(1));
+    executor->broken = {{0, 0}, {256, 0}, {512, 0}};
+    EXPECT_EQ(generate(), static_cast<HRESULT>(0x8004805A));
+}
+
+TEST_F(Generation, ARasterIsMergedWhereItLies) {
+    const std::string source = raster("source.tif", true), target = raster("target.tif", false);
+    const Ref<IUnknown> output = openDataset(target);
+    const Ref<IRaster> part = rasterBehind(Variant(source));
+    check(helper_->put_BundleFactor(1));
+    check(helper_->put_InstanceCount(4));
+    EXPECT_EQ(helper_->CanMosaic(part.get(), nullptr), S_OK);
+    for (int32_t i = 0; i < 2; ++i) check(helper_->Mosaic(part.get(), 7, output.get(), nullptr));  // sums
+    const std::vector<uint8_t> once = pixelsIn(source), twice = pixelsIn(target);
+    for (size_t i = 0; i < once.size(); i += 97) ASSERT_EQ(twice[i], std::min(255, 2 * once[i])) << i;
+
+    // The next run knows nothing of the last one.
+    check(helper_->Generate(openDataset(source).get(), nullptr, output.get(), nullptr));
+    EXPECT_EQ(pixelsIn(target), once);
+    EXPECT_EQ(helper_->Generate(output.get(), nullptr, output.get(), nullptr), E_INVALIDARG);
+    EXPECT_EQ(helper_->Mosaic(openDataset(source).get(), 1, output.get(), nullptr), E_INVALIDARG);
+}
+
+TEST(BundleLog, DamagedOnesAreRefused) {
+    BundleLog log{{{10, 20, 1, 1, 0, 0}, 256, 512}, {{}, {}}};
+    log.record({3, 16}, E_FAIL, "first\r\nsecond");
+    const Json stored = log.toJson();
+    EXPECT_EQ(stored["errors"][0]["id"], "R0010C0003");
+    EXPECT_EQ(stored["errors"][0]["message"], "first");
+    EXPECT_EQ(BundleLog::fromJson(stored).toFill(), (std::vector<TilePlace>{{3, 16}}));
+    const std::pair<const char*, Json> faults[]{{"/by", 0},
+                                                {"/bx", "wide"},
+                                                {"/errors", 5},
+                                                {"/errors/0/id", "R1"},
+                                                {"/errors/0/pass", -1},
+                                                {"/errors/0/pass", 1e18}};
+    for (const auto& [place, value] : faults) {
+        Json damaged = stored;
+        damaged[Json::json_pointer(place)] = value;
+        EXPECT_THROW(BundleLog::fromJson(damaged), Failure) << place;
+    }
+}
+
+}  // namespace
+}  // namespace vexa

@@ -1,0 +1,76 @@
+#include "learning/generate/tile_run.h"
+
+#include <vexa/raster_edit.h>
+
+#include "command/new_command.h"
+#include "command/pyramids_statistics.h"
+#include "platform/com/give.h"
+#include "platform/com/object.h"
+#include "platform/geometry/objects.h"
+#include "raster/raster_band.h"
+
+namespace vexa {
+namespace {
+
+class TileCommands final : public Object<TileCommands, IRasterCommands> {
+public:
+    explicit TileCommands(const TileRun& run) : run_(run) {}
+
+    HRESULT Next(IRasterCommand** command) override {
+        if (!command) return E_POINTER;
+        *command = nullptr;
+        if (next_ == run_.places.size()) return S_FALSE;
+        return guarded([&] {
+            const TilePlace place = run_.places[next_++];
+            const CellWindow cells = run_.tiles.cellsOf(place);
+            const Ref<IPropertySet> argument = copyOfValues(run_.common.get());
+            const auto put = [&](const char* name, const Variant& value) { setProperty(argument.get(), name, value); };
+            put("Extent", Variant(newEnvelope(run_.tiles.extentOf(place), run_.reference.get())));
+            put("Width", static_cast<int32_t>(cells.columns));
+            put("Height", static_cast<int32_t>(cells.rows));
+            put("Column", static_cast<int32_t>(cells.column));
+            put("Row", static_cast<int32_t>(cells.row));
+            return give(command, newCommand(run_.command, static_cast<int32_t>(next_), Variant(argument)));
+        });
+    }
+
+private:
+    const TileRun& run_;
+    size_t next_ = 0;
+};
+
+bool hasEdits(const Ref<IRasterDataset>& dataset) {
+    const auto bands = dataset.query<IRasterBandCollection>();
+    int32_t count = 0;
+    if (bands) check(bands->get_Count(&count));
+    for (int32_t i = 0; i < count; ++i) {
+        Ref<IRasterBand> band;
+        check(bands->Item(i, band.out()));
+        const Ref<RasterBand> own = implementation<RasterBand>(band.get());
+        if (own && own->hasEdits()) return true;
+    }
+    return false;
+}
+
+}  // namespace
+
+TileSource::TileSource(const Ref<IRasterDataset>& dataset) : value(dataset), stays(true) {
+    if (hasEdits(dataset)) return;
+    try {
+        value = PackObject(nameOf(dataset).object().get());
+        stays = false;
+    } catch (const Failure&) {}  // a function of the host, which only this process knows
+}
+
+void runTiles(const TileRun& run, CommandTerms terms, const std::function<void(TilePlace, CommandResult&)>& take) {
+    terms.expected = static_cast<int64_t>(run.places.size());
+    terms.workers = static_cast<int32_t>(std::min<int64_t>(terms.workers, terms.expected));
+    if (run.places.empty()) return;
+    runCommands(make<TileCommands>(run).get(), terms, [&](CommandResult& result) {
+        int32_t id = 0;
+        check(result.command->get_ID(&id));
+        take(run.places.at(static_cast<size_t>(id - 1)), result);
+    });
+}
+
+}  // namespace vexa

@@ -1,0 +1,30 @@
+// Runs one command for each of the chosen tiles of a raster: here or on workers.
+#pragma once
+
+#include <vexa/raster_dataset.h>
+#include <vexa/spatial_reference.h>
+
+#include "command/run_commands.h"
+#include "learning/tile_grid.h"
+
+namespace vexa {
+
+struct TileRun {
+    std::string command = "GenerateRaster";
+    TileGrid tiles;
+    std::vector<TilePlace> places;     // tile i has the command with the id i + 1
+    Ref<ISpatialReference> reference;  // of the tiles
+    Ref<IPropertySet> common;          // what all commands are given
+};
+
+// A dataset as commands take it. One that can't be stored, or has edits that its file doesn't know yet, `stays` on the
+// calling thread.
+struct TileSource {
+    explicit TileSource(const Ref<IRasterDataset>& dataset);
+    Variant value;
+    bool stays = false;
+};
+
+void runTiles(const TileRun& run, CommandTerms terms, const std::function<void(TilePlace, CommandResult&)>& take);
+
+}  // namespace vexa
