@@ -1,6 +1,8 @@
 // What commands cost beside plain threads and beside GDAL's programs, with the same number of threads:
 //
 //     bench_commands [FOLDER]       for the rasters that it makes; they stay
+#include <vexa/generation.h>
+
 #include "bench/stopwatch.h"
 #include "command/commander.h"
 #include "command/new_command.h"
@@ -9,6 +11,8 @@
 #include "platform/core/file.h"
 #include "platform/geometry/objects.h"
 #include "platform/raster_core/owned_plane.h"
+#include "platform/raster_core/read_tiles.h"
+#include "platform/raster_store/raster_input.h"
 #include "platform/raster_store/raster_writer.h"
 
 #include <condition_variable>
@@ -189,4 +193,32 @@ int main(int count, char** words) {
                 "20480 -co TILED=YES " +
                 source + " " + theirs);
         });
+
+    // The same by the object that cuts the output itself, and what it measures of a raster.
+    const auto helper = create<IGenerateRasterHelper>(classes::GenerateRasterHelper);
+    check(helper->put_InstanceCount(workers));
+    const auto makeSmaller = [&](const std::string& path) {
+        std::filesystem::remove(path);
+        shell(
+            "gdal_create -ot Byte -outsize 10000 10000 -a_srs EPSG:3857 -a_ullr 1350000 6554800 1550000 6354800 -co "
+            "TILED=YES -co SPARSE_OK=YES " +
+            path);
+    };
+    compare(
+        "a raster made by tiles, gdalwarp -multi",
+        [&] {
+            makeSmaller(ours);
+            check(helper->Generate(openDataset(source).get(), nullptr, openDataset(ours).get(), nullptr));
+        },
+        [&] {
+            std::filesystem::remove(theirs);
+            shell(
+                "gdalwarp -q -multi -wo NUM_THREADS=8 -t_srs EPSG:3857 -te 1350000 6354800 1550000 6554800 -ts 10000 "
+                "10000 -co TILED=YES " +
+                source + " " + theirs);
+        });
+    compare(
+        "statistics by tiles, a plain read",
+        [&] { check(helper->ComputeStatisticsHistogram(openDataset(source).get(), nullptr, 1, 1, {}, nullptr)); },
+        [&] { readTiles(*RasterSource::open(source), 1024, 1024, [](const CellWindow&, std::span<const Plane>) {}); });
 }

@@ -1,5 +1,7 @@
 #include "platform/function_rasters/chain_input.h"
 
+#include <vexa/table_function.h>
+
 #include "platform/com/activation.h"
 #include "platform/core/containers.h"
 #include "platform/core/depth.h"
@@ -75,6 +77,11 @@ Ref<IMultidimensionalInfo> slicesOf(const Ref<IUnknown>& object) {
     return slices;
 }
 
+bool answersRowsAlone(IUnknown* function) {
+    return queryAs<ITableFunction>(function) && !queryAs<IPixelSource>(function) && !queryAs<IRaster>(function) &&
+           !queryAs<IRawPixels>(function);
+}
+
 }  // namespace
 
 PlacedPixels inputBehind(const Variant& input) {
@@ -98,9 +105,16 @@ PlacedPixels bindFunction(IUnknown* function, IRasterFunctionArguments* argument
         return bindFunction(inner.get(), own.get(), arguments ? arguments : given);
     }
     const auto ready = queryAs<IRasterFunction>(function);
-    if (!ready) fail(E_INVALIDARG, "A function raster needs a raster function.");
+    const bool findsRows = answersRowsAlone(function);
+    if (!ready && !findsRows) fail(E_INVALIDARG, "A function raster needs a raster function.");
     const GivenValues values(given ? given : givenValues);
-    check(ready->Bind(arguments));
+    if (ready) check(ready->Bind(arguments));
+    if (findsRows) {  // it shows where it looks
+        Variant raster;
+        if (!arguments || arguments->GetValue(Bstr("Raster"), raster.out()) != S_OK || raster.empty())
+            fail(E_INVALIDARG, "The function has no argument \"Raster\".");
+        return inputBehind(raster);
+    }
     PlacedPixels bound{allOf(pixelsOf(function)), nullptr, nullptr};
     Ref<IRasterInfo> info;
     check(ready->get_RasterInfo(info.out()));

@@ -4,9 +4,11 @@
 #include <vexa/image_space.h>
 #include <vexa/raster_edit.h>
 #include <vexa/table.h>
+#include <vexa/table_function.h>
 #include <vexa/xforms.h>
 
 #include "platform/com/activation.h"
+#include "platform/com/object.h"
 #include "platform/core/containers.h"
 #include "platform/core/persisted_check.h"
 #include "platform/core/record.h"
@@ -842,6 +844,26 @@ TEST_F(FunctionRasters, LongChainsAreRefusedBeforeTheyAreSaved) {
     }
     EXPECT_GE(saved, 5);
     EXPECT_GT(refused, 0);
+}
+
+// Finds nothing, anywhere.
+class Finder final : public Object<Finder, ITableFunction> {
+public:
+    HRESULT get_OutputFields(IFields**) override { return E_NOTIMPL; }
+    HRESULT get_Properties(IPropertySet**) override { return E_NOTIMPL; }
+    HRESULT Classify(IRect*, IRaster*, IUnknown** rows) override { return *rows = nullptr, S_OK; }
+};
+
+TEST_F(FunctionRasters, AFunctionThatAnswersRowsShowsWhereItLooks) {
+    const Ref<IUnknown> input = write("heights.tif", heights, 2);
+    const auto dataset = create<IFunctionRasterDataset>(classes::FunctionRasterDataset);
+    const Ref<ITableFunction> finder = make<Finder>();
+    check(dataset->Init(finder.get(), input.get()));
+    EXPECT_EQ(differences(*pixelsOf(dataset.get()).source, 64, 50, 1,
+                          [](int band, Coord place) { return heights.in(band, place); }),
+              0);
+    EXPECT_EQ(create<IFunctionRasterDataset>(classes::FunctionRasterDataset)->Init(finder.get(), nullptr),
+              E_INVALIDARG);
 }
 
 TEST_F(FunctionRasters, RefuseWhatIsNoChain) {
