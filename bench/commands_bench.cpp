@@ -204,21 +204,29 @@ int main(int count, char** words) {
             "TILED=YES -co SPARSE_OK=YES " +
             path);
     };
-    compare(
-        "a raster made by tiles, gdalwarp -multi",
+    const auto raster = openDataset(source);
+    const double made = bestSeconds(
+        5, [&] { check(helper->Generate(raster.get(), nullptr, openDataset(ours).get(), nullptr)); },
+        [&] { makeSmaller(ours); });
+    const double warped = bestSeconds(
+        5,
         [&] {
-            makeSmaller(ours);
-            check(helper->Generate(openDataset(source).get(), nullptr, openDataset(ours).get(), nullptr));
-        },
-        [&] {
-            std::filesystem::remove(theirs);
             shell(
                 "gdalwarp -q -multi -wo NUM_THREADS=8 -t_srs EPSG:3857 -te 1350000 6354800 1550000 6554800 -ts 10000 "
                 "10000 -co TILED=YES " +
                 source + " " + theirs);
-        });
+        },
+        [&] { std::filesystem::remove(theirs); });
+    std::printf("| %s | %.3f | %.3f | %.2f |\n", "a raster made by tiles, gdalwarp -multi", made, warped,
+                made / warped);
+
+    const std::string packed = folder + "/packed.tif";
+    if (!fileExists(packed)) shell("gdal_translate -q -co TILED=YES -co COMPRESS=DEFLATE " + source + " " + packed);
     compare(
-        "statistics by tiles, a plain read",
-        [&] { check(helper->ComputeStatisticsHistogram(openDataset(source).get(), nullptr, 1, 1, {}, nullptr)); },
-        [&] { readTiles(*RasterSource::open(source), 1024, 1024, [](const CellWindow&, std::span<const Plane>) {}); });
+        "statistics by tiles, a plain read by as many threads",
+        [&] { check(helper->ComputeStatisticsHistogram(openDataset(packed).get(), nullptr, 1, 1, {}, nullptr)); },
+        [&] {
+            readTiles(*RasterSource::open(packed), 1024, 1024, [](const CellWindow&, std::span<const Plane>) {},
+                      {.ahead = true});
+        });
 }
