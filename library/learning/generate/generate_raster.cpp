@@ -1,5 +1,6 @@
 // The object that has rasters made, measured and merged tile by tile. It only keeps settings: each run begins anew.
 #include <vexa/generation.h>
+#include <vexa/mosaic.h>
 #include <vexa/statistics.h>
 #include <vexa/xforms.h>
 
@@ -199,6 +200,16 @@ private:
         return run;
     }
 
+    // Tiles in which the dataset shows something: where the caller says, or where a catalog has images.
+    std::vector<TilePlace> placesOf(const Ref<IRasterDataset>& dataset, const TileRun& run) const {
+        auto area = option("Boundary").object<IGeometry>();
+        if (const auto catalog = dataset.query<IMosaicDataset>(); catalog && !area)
+            check(catalog->get_Boundary(area.out()));
+        const Shape shape = area ? shapeIn(area.get(), run.reference.get()) : Shape();
+        return shape.kind == ShapeKind::polygon && !shape.isEmpty() ? run.tiles.touched(shape)
+                                                                    : TileGrid::listed(run.tiles.all());
+    }
+
     CommandTerms terms(const TileSource& source, int32_t message, ITrackCancel* cancel) const {
         CommandTerms terms;
         terms.cancel = cancel;
@@ -234,7 +245,7 @@ private:
         shape.grid = GridGeometry::divided(shape.grid.extent(), coarser(shape.grid.columns, skipX),
                                            coarser(shape.grid.rows, skipY));
         TileRun run = runOver(shape, factor_);
-        run.places = TileGrid::listed(run.tiles.all());
+        run.places = placesOf(dataset, run);
         const TileSource source(dataset);
         put(run, "Raster", source.value);
         put(run, "ResamplingType", static_cast<int32_t>(ResampleNearest));
@@ -269,8 +280,11 @@ private:
         const SourceShape shape = shapeOf(output);
         TileRun run = runOver(shape, factor_);
         BundleLog log{run.tiles, {}};
-        run.places =
-            TileGrid::listed(extent ? run.tiles.window(boxIn(extent.get(), run.reference.get())) : run.tiles.all());
+        run.places = mosaicOperator ? placesOf(input, run) : TileGrid::listed(run.tiles.all());
+        const CellWindow wanted = extent ? run.tiles.window(boxIn(extent.get(), run.reference.get())) : run.tiles.all();
+        std::erase_if(run.places, [&](const TilePlace& at) {
+            return wanted.common({at.column, at.row, 1, 1}).isEmpty();
+        });
         if (fills) {
             log = storedLog(properties, run.tiles);
             run.tiles = log.tiles;

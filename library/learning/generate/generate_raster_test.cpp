@@ -136,6 +136,25 @@ TEST_F(Generation, EachPixelArrivesWithStatisticsAndAttributeTable) {
     }
 }
 
+TEST_F(Generation, OnlyTilesThatAreWantedAreTouched) {
+    const std::string source = raster("source.tif", true), target = raster("target.tif", false);
+    const Ref<IUnknown> input = openDataset(source), output = openDataset(target);
+    const auto reference = newReference(SpatialReference::fromCode(32633));
+    const Box2 place{500001, 5499999, 500002, 5500000};
+    check(helper_->put_BundleFactor(1));
+    check(helper_->Generate(input.get(), newEnvelope(place, reference.get()).get(), output.get(), nullptr));
+    const std::vector<uint8_t> all = pixelsIn(source), some = pixelsIn(target);
+    double sum = 0;
+    for (int32_t i = 0; i < columns * rows; ++i) {
+        const bool isIn = i % columns < 256 && i / columns < 256;
+        ASSERT_EQ(some[static_cast<size_t>(i)], isIn ? all[static_cast<size_t>(i)] : 0) << i;
+        sum += some[static_cast<size_t>(i)];
+    }
+    set("Boundary", Variant(newGeometry(polygonOf(place), reference.get())));
+    check(helper_->ComputeStatisticsHistogram(input.get(), nullptr, 1, 1, {}, nullptr));
+    EXPECT_NEAR(RasterSource::open(source)->info()->bands.at(0).statistics->mean, sum / (256 * 256), 1e-9);
+}
+
 TEST_F(Generation, WhatFailedIsMadeLater) {
     const std::string source = raster("source.tif", true), target = raster("target.tif", false);
     const Ref<IUnknown> input = openDataset(source), output = openDataset(target);
