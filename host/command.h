@@ -31,6 +31,7 @@ void unregisterLibrary(const Arguments&);
 void demo(const Arguments&);
 void rasterInfo(const Arguments&);
 void copyRaster(const Arguments&);
+void fillRaster(const Arguments&);
 void computeStatistics(const Arguments&);
 void runBatch(const Arguments&);
 void runOperation(const Arguments&);

@@ -50,6 +50,9 @@ const host::Command commands[] = {
      "is kept\n"
      "  dem=RASTER                    the ground below an image that is placed by a sensor's model (RPC)\n"},
     {"demo", "", "show what the system does, on data that it makes itself", &host::demo},
+    {"fill", "SOURCE TARGET [--rest]", "compute a raster on all cores into one that is there, in its cells",
+     &host::fillRaster,
+     "Tiles that fail are tried again; with --rest only those are made that failed the last time.\n"},
     {"info", "NAME", "tell what a raster is", &host::rasterInfo},
     {"mosaic", "CATALOG.qmd IMAGE... [reference=...]",
      "add images to a mosaic dataset, which is made when there is none", &host::fillMosaic,

@@ -37,6 +37,10 @@ open(sys.argv[1], "wb").write(array.array("f", [-9999 if x == 3 == y else x + 10
 open(sys.argv[1][:-3] + "hdr", "w").write("NROWS 30\nNCOLS 40\nNBANDS 1\nNBITS 32\nPIXELTYPE FLOAT\nBYTEORDER I\nLAYOUT BIL\nNODATA -9999\n")
 END
 cd "$folder" && gdal_translate -q -a_srs EPSG:32633 -a_ullr 500000 5500000 500400 5499700 ramp.bil ramp.tif -stats || exit 1
+gdal_create -q -ot Float32 -outsize 40 30 -a_nodata -9999 -a_srs EPSG:32633 -a_ullr 500000 5500000 500400 5499700 by_tiles.tif
+expect "fill" 0 '' "$vexa" fill ramp.tif by_tiles.tif
+expect "filled" 0 '' cmp <(gdal_translate -q -of XYZ ramp.tif /vsistdout/) <(gdal_translate -q -of XYZ by_tiles.tif /vsistdout/)
+expect "nothing is left to fill" 1 'no log' "$vexa" fill ramp.tif by_tiles.tif --rest
 cp ramp.tif other.tif
 gdal_translate -q -outsize 1200 1000 -co TILED=YES -co COMPRESS=LZW ramp.tif packed.tif || exit 1
 expect "a packed file where no thread can be made" 0 '' \

@@ -293,7 +293,7 @@ private:
             if (run.places.empty() || std::ranges::any_of(run.places, [&](const TilePlace& at) {
                     return at.column >= all.columns || at.row >= all.rows;
                 }))
-                fail(noLog);
+                fail(noLog, errorMessage(noLog));
         }
 
         const TileSource source(input);
@@ -355,9 +355,10 @@ private:
     // Cut as it was then, whatever the settings of now.
     static BundleLog storedLog(const Ref<IRasterKeyProperties>& properties, const TileGrid& tiles) {
         Variant value;
-        if (!properties || failed(properties->GetProperty(Bstr(logName), value.out()))) fail(noLog);
+        if (!properties || failed(properties->GetProperty(Bstr(logName), value.out())))
+            fail(noLog, errorMessage(noLog));
         const auto stored = value.object<IJSONObject>();
-        if (!stored) fail(noLog);
+        if (!stored) fail(noLog, errorMessage(noLog));
         BundleLog log;
         try {
             log = BundleLog::fromJson(jsonOf(stored.get()));
