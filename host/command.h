@@ -38,6 +38,7 @@ void runOperation(const Arguments&);
 void fillMosaic(const Arguments&);
 void adjustMosaic(const Arguments&);
 void alignImage(const Arguments&);
+void balanceMosaic(const Arguments&);
 void findTiePoints(const Arguments&);
 void findControlPoints(const Arguments&);
 void findStereoPairs(const Arguments&);

@@ -17,6 +17,12 @@ const host::Command commands[] = {
      &host::adjustMosaic, "It goes by the points that `vexa tiepoints` has found, and by control points among them.\n"},
     {"align", "IMAGE REFERENCE", "put an image that lies wrong, or nowhere, where another one shows the same ground",
      &host::alignImage, "Its pixels stay as they are; the place is kept beside the file.\n"},
+    {"balance", "CATALOG.qmd [--method NAME] [--undo]",
+     "make the images of a mosaic dataset one even picture, or show their own colours again", &host::balanceMosaic,
+     "  --method NAME                 dodging: around each place as bright as the images there are together; "
+     "histogram: "
+     "each level as often as in all\n"
+     "                                images; deviation: each image over the whole range\n"},
     {"batch", "COMMANDS.json [WORKERS]", "run the commands in a file on all cores and tell what each answered",
      &host::runBatch,
      "  COMMANDS.json                 [{\"command\": \"BuildPyramids\", \"Raster\": \"a.tif\", \"Levels\": 4}, ...]\n"

@@ -1,4 +1,5 @@
 // The correction as hosts hold it: a thin shell over its settings, a survey of the images and the stored corrections.
+#include "color/balance/balance_images.h"
 #include "color/color_settings.h"
 #include "color/correction_table.h"
 #include "color/image_index.h"
@@ -403,9 +404,19 @@ private:
         if (settings.balance == NoBalance && settings.matching == NoMatching) settings.balance = BalanceLocally;
         const ColorSteps steps = whatToDo(settings, before_);
         if (steps.survey || !survey_) surveyAll();
-        if (steps.balance || steps.match) return E_NOTIMPL;
+        if (steps.match || settings.balance == BalanceAtPoints || !input_.table) return E_NOTIMPL;
+        if (steps.balance) balanceAll();
         before_ = settings;
         return S_OK;
+    }
+    // A catalog that isn't a mosaic dataset has no place for corrections.
+    void balanceAll() {
+        balanceImages(
+            tableBehind(input_.table.get()), *survey_, settings,
+            {.threads = threads_, .showsProgress = showsProgress_ != VARIANT_FALSE, .isKept = !input_.catalog});
+        if (!input_.mosaic) return;
+        openStored(correctionsOf(input_.mosaic));
+        showAnew(input_.mosaic.get());
     }
     void surveyAll() {
         survey_.reset();

@@ -78,7 +78,7 @@ protected:
                   .record = CorrectionRecord::of(brighter, 3, std::vector<ValueRange>{{0, 255}})});
             CorrectionRow target = rowOfAll(CorrectionRecord::grid, 2);
             const GridGeometry one{left, top, cell * 200, cell * 200, 1, 1};
-            target.planes = LocalSurface{one, utm33, 1, {180}, {}};
+            target.planes = LocalSurface{one, utm33, 1, {170}, {}};
             take(target);
             const GridGeometry cells{left + step * cell, top, cell * 16, cell * 16, 4, 4};
             LocalSurface local{cells, utm33, 2, {}, {}};
@@ -118,8 +118,7 @@ TEST_F(ColorCorrectionTest, ShowsWhereverTheMosaicIsRead) {
         if (image == 2) return value;
         const auto at = [](int cells) { return std::clamp((cells + 0.5) / 16 - 0.5, 0.0, 3.0); };
         const double local = 60 + at(column - step) + 4 * at(row);
-        return std::floor(255 * std::pow(1.08 * value / 255, 0.95 * std::log(180 / 255.0) / std::log(local / 255)) +
-                          1.0 / 256);
+        return std::floor(255 * std::pow(value / 255, std::log(170 / 255.0) / std::log(local / 255)) + 1.0 / 256);
     };
     const int32_t width = 2 * step + side;
     const Ref<IRaster> shown = whole();
@@ -224,7 +223,7 @@ TEST_F(ColorCorrectionTest, TellsWhyNothingIsCorrected) {
         check(file.query<IRasterBandCollection>()->Item(0, band.out()));
         check(band->ComputeStatsAndHist());
     }
-    EXPECT_EQ(correction->PrepareMosaicDataset(nullptr, nullptr, city.get()), E_NOTIMPL);
+    EXPECT_EQ(correction->PrepareMosaicDataset(nullptr, nullptr, city.get()), S_OK);
     Ref<IRasterStatistics> statistics;
     double mean = 0;
     check(correction->GetItemStatistics(full(open("i2.tif")).get(), 0, statistics.out()));

@@ -19,11 +19,11 @@ struct Around {
 template<class T>
 void byPower(const T* pixels, size_t count, const float* local, const float* target, float highest, float* made) {
     vectorized([=] {
-        const float least = highest * 0.004F, most = highest * 0.996F, whole = log2Of(highest), by = 1.08F / highest;
+        const float least = highest * 0.004F, most = highest * 0.996F, whole = log2Of(highest), by = 1 / highest;
         for (size_t i = 0; i < count; ++i) {
             const float s = log2Of(std::min(std::max(local[i], least), most)) - whole,
                         t = log2Of(std::min(std::max(target[i], least), most)) - whole;
-            const float power = std::min(std::max(0.95F * t / s, 0.2F), 5.0F);
+            const float power = std::min(std::max(t / s, 0.2F), 5.0F);
             const float share = std::max(static_cast<float>(pixels[i]) * by, 1e-30F);
             made[i] = highest * exp2Of(power * log2Of(share));
         }

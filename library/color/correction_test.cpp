@@ -64,8 +64,7 @@ TEST(Correction, CarriesLocalMeansOntoTheTarget) {
                              linear = corrected(byDeviation, 1, part, factor, 90, PT_S16);
             for (int32_t x = 0; x < power.plane().width; x += 3) {
                 const double place = static_cast<double>(part.column) + (x + 0.5) * factor;
-                const double share = 1.08 * 90 / 255,
-                             exponent = 0.95 * std::log(120 / 255.0) / std::log(localMean(place, 2) / 255);
+                const double share = 90 / 255.0, exponent = std::log(120 / 255.0) / std::log(localMean(place, 2) / 255);
                 EXPECT_NEAR(at(power.plane(), x, 5), 255 * std::pow(share, exponent) - 0.5, 0.51) << place;
                 EXPECT_NEAR(at(linear.plane(), x, 5),
                             std::clamp((90 - localMean(place, 1)) * 2 + 120, 0.0, 255.0) - 0.5, 0.51)

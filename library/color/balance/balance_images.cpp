@@ -1,0 +1,110 @@
+#include "color/balance/balance_images.h"
+
+#include "color/balance/level_balance.h"
+#include "color/balance/mosaic_target.h"
+#include "mosaic/catalog_images.h"
+#include "platform/core/in_order.h"
+#include "platform/core/messages.h"
+#include "platform/core/progress.h"
+#include "platform/core/scratch.h"
+#include "platform/mosaic/mosaic_store.h"
+#include "platform/tables/objects.h"
+
+#include <algorithm>
+#include <unordered_map>
+
+namespace vexa {
+namespace {
+
+// Corrections of images that aren't in their catalog yet.
+struct NewCorrections {
+    NewCorrections() {
+        store.emplace(MosaicStore::create(folder.makeFolder() + "/colors.qmd", SpatialReference()));
+        store->createColorCorrection();
+        rows.emplace(store->colorCorrection().value());
+    }
+    ScratchFileHelper folder;  // goes last
+    std::optional<MosaicStore> store;
+    std::optional<CorrectionTable> rows;
+};
+
+std::unordered_map<int64_t, SourceBands> pixelsIn(const Table& catalog) {
+    ImageCatalog images;
+    images.table = newTable(catalog);
+    images.clips = true;
+    std::unordered_map<int64_t, SourceBands> all;
+    for (CatalogItem& item : images.images()) all.emplace(item.id, std::move(item.pixels));
+    return all;
+}
+
+CorrectionRow rowOf(const ImageColors& image, const MosaicColors& mosaic, const ColorSettings& settings,
+                    const std::optional<LevelMap>& levels) {
+    CorrectionRow row;
+    row.image = image.id;
+    if (levels) row.record = CorrectionRecord::of(*levels, settings.preStretch, bandRanges(mosaic));
+    return row;
+}
+
+}  // namespace
+
+void balanceImages(const Table& catalog, const SurveyedColors& survey, const ColorSettings& settings,
+                   const BalanceTerms& terms) {
+    const auto& [images, mosaic] = survey;
+    const size_t threads = terms.threads > 1 ? static_cast<size_t>(terms.threads) : 0;
+    RasterStatusHelper status;
+    status.FireStart(static_cast<int64_t>(images.size()), terms.showsProgress ? messageText(667) : "");
+    NewCorrections draft;
+    draft.rows->exchange([&](const CorrectionTable::TakeRow& take) {
+        if (settings.balance != BalanceLocally) {
+            const auto raster = static_cast<size_t>(catalog.schema().findRaster());
+            for (const ImageColors& image : images) {
+                std::optional<LevelMap> levels = preStretchOf(image, mosaic, settings);
+                if (settings.balance == BalanceDeviations) levels = balancedByDeviation(image, mosaic, levels);
+                if (settings.balance == BalanceHistograms) {
+                    const std::optional<Row> row = catalog.get(image.id);
+                    const auto* bytes = row ? std::get_if<Blob>(&row->values.at(raster)) : nullptr;
+                    if (!bytes) throw NotCorrected(657, image.id, true);
+                    ItemRecord record = ItemRecord::unpack(*bytes);
+                    record.findFrom(catalog.database().path());
+                    record.learnStatistics();
+                    levels = balancedByHistogram(record.histograms, mosaic, levels);
+                }
+                take(rowOf(image, mosaic, settings, levels));
+                status.FireSteps();
+            }
+            return take(settingsRow(CorrectionRecord::parameters, mosaic, settings));
+        }
+        const auto pixels = pixelsIn(catalog);
+        MosaicTarget target(mosaic, images.size(), settings);
+        inOrder(
+            images.size(), threads,
+            [&](size_t i) {
+                const auto found = pixels.find(images[i].id);
+                if (found == pixels.end()) throw NotCorrected(692, images[i].id);
+                return measureImage(found->second, images[i], mosaic, target.grid(), settings);
+            },
+            [&](size_t i, ImageMeasures measured) {
+                target.add(measured);
+                CorrectionRow row = rowOf(images[i], mosaic, settings, measured.preStretch);
+                LocalSurface& local = measured.local;
+                local.means.insert(local.means.end(), local.deviations.begin(), local.deviations.end());
+                local.deviations.clear(), local.bands *= 2;
+                row.planes = std::move(local);
+                take(row);
+                status.FireSteps();
+            });
+        take(target.row());
+    });
+    if (!terms.isKept) return;
+
+    MosaicStore store = MosaicStore::open(catalog.database().path());
+    Transaction all(store.database());
+    if (!store.colorCorrection()) store.createColorCorrection();
+    CorrectionTable(store.colorCorrection().value()).exchange([&](const CorrectionTable::TakeRow& take) {
+        take(draft.rows->ofAll(0).value());
+        for (const ImageColors& image : images) take(draft.rows->ofImage(image.id).value());
+    });
+    all.commit();
+}
+
+}  // namespace vexa

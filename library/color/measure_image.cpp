@@ -1,0 +1,203 @@
+#include "color/measure_image.h"
+
+#include "color/balance/grid_holes.h"
+#include "pixel/viewed_bands.h"
+#include "platform/raster_core/owned_plane.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace vexa {
+namespace {
+
+constexpr double windowShare = 0.025;  // of an image's side
+constexpr int32_t leastWindow = 9, leastPixels = 25;
+
+// Sums of whole numbers, which are exact: images have at most 16 bits a pixel.
+struct Sums {
+    int64_t count = 0, values = 0, squares = 0;
+    void add(int64_t value) { ++count, values += value, squares += value * value; }
+    void add(const Sums& other, int64_t sign) {
+        count += sign * other.count, values += sign * other.values, squares += sign * other.squares;
+    }
+    double mean() const { return static_cast<double>(values) / static_cast<double>(count); }
+    double spread() const {  // of all, squared
+        return std::max(static_cast<double>(squares) / static_cast<double>(count) - mean() * mean(), 0.0);
+    }
+};
+
+// The sums over each column of a window that moves down; each row comes in once and leaves once.
+template<class View> class ColumnSums {
+public:
+    explicit ColumnSums(const View& view) : view_(view), columns_(static_cast<size_t>(view.width)) {}
+    void moveTo(int32_t begin, int32_t end) {
+        for (; end_ < std::min(end, view_.height); ++end_) take(end_, 1);
+        for (; begin_ < std::min(std::max(begin, 0), end_); ++begin_) take(begin_, -1);
+        before_.assign(1, {});
+        for (const Sums& column : columns_) before_.push_back(before_.back()), before_.back().add(column, 1);
+    }
+    Sums between(int32_t begin, int32_t end) const {
+        const auto at = [&](int32_t x) { return static_cast<size_t>(std::clamp(x, 0, view_.width)); };
+        Sums sums = before_[at(end)];
+        sums.add(before_[at(begin)], -1);
+        return sums;
+    }
+
+private:
+    void take(int32_t y, int64_t sign) {
+        const auto* pixels = view_.row(y);
+        const size_t first = view_.index(0, y);
+        view_.valid.forEachRun(true, first, first + columns_.size(), [&](size_t from, size_t end) {
+            for (size_t x = from - first; x < end - first; ++x) {
+                const auto value = static_cast<int64_t>(pixels[x]);
+                columns_[x].count += sign, columns_[x].values += sign * value,
+                    columns_[x].squares += sign * value * value;
+            }
+        });
+    }
+    const View& view_;
+    std::vector<Sums> columns_, before_;
+    int32_t begin_ = 0, end_ = 0;
+};
+
+template<class View>
+void measureAround(const View& view, int32_t band, int32_t width, int32_t height, double otherwise,
+                   LocalSurface& local) {
+    const int32_t half = (5 * std::max(width, height) + 1) / 2;
+    const size_t first = static_cast<size_t>(band) * static_cast<size_t>(local.grid.cellCount());
+    std::vector<bool> known;
+    ColumnSums<View> sums(view);
+    for (int32_t row = 0; row < local.grid.rows; ++row) {
+        const int32_t y = height / 2 + row * height;
+        sums.moveTo(y - half, y + half + 1);
+        for (int32_t column = 0; column < local.grid.columns; ++column) {
+            const int32_t x = width / 2 + column * width;
+            const Sums own = sums.between(x - half, x + half + 1);
+            known.push_back(own.count > leastPixels);
+            if (!known.back()) continue;
+            local.means[first + known.size() - 1] = own.mean();
+            local.deviations[first + known.size() - 1] = std::sqrt(own.spread());
+        }
+    }
+    fillHoles(local, band, std::move(known), otherwise);
+}
+
+// Black and white ends that nobody wants in the target don't count.
+template<class View>
+void addToMosaic(const View& view, const GridGeometry& cells, const GridGeometry& grid, const ValueRange& range,
+                 const CellWindow& touched, Moments* parts) {
+    std::vector<Sums> sums(static_cast<size_t>(touched.columns * touched.rows));
+    const auto placeOf = [](double at, int64_t from, int64_t count) {
+        return static_cast<size_t>(std::clamp<int64_t>(static_cast<int64_t>(std::floor(at)) - from, 0, count - 1));
+    };
+    std::vector<size_t> columns;
+    for (int32_t x = 0; x < view.width; ++x)
+        columns.push_back(placeOf(grid.cellsAt(cells.centreOf(x, 0)).x, touched.column, touched.columns));
+    for (int32_t y = 0; y < view.height; ++y) {
+        Sums* row = sums.data() + placeOf(grid.cellsAt(cells.centreOf(0, y)).y, touched.row, touched.rows) *
+                                      static_cast<size_t>(touched.columns);
+        const auto* pixels = view.row(y);
+        const size_t first = view.index(0, y);
+        view.valid.forEachRun(true, first, first + columns.size(), [&](size_t from, size_t end) {
+            for (size_t x = from - first; x < end - first; ++x)
+                if (pixels[x] >= range.least && pixels[x] <= range.greatest)
+                    row[columns[x]].add(static_cast<int64_t>(pixels[x]));
+        });
+    }
+    for (size_t i = 0; i < sums.size(); ++i)
+        if (sums[i].count > 0) {
+            const auto weight = static_cast<double>(sums[i].count);
+            parts[i].merge({range.least, range.greatest, weight, sums[i].mean(), sums[i].spread() * weight});
+        }
+}
+
+void stretchEvenly(LevelMap& map, int32_t band, double lowest, double highest, const ValueRange& to) {
+    map.stretch(band, {lowest, (lowest + highest) / 2, highest}, {to.least, (to.least + to.greatest) / 2, to.greatest});
+}
+
+// Its mean comes to that of all images, inside of what all of them have in common; the ends stay where they are.
+void clipInto(LevelMap& map, int32_t band, const BandColors& own, const MosaicColors& mosaic) {
+    const auto place = static_cast<size_t>(band);
+    const double low = mosaic.clipped[place].minimum, high = mosaic.clipped[place].maximum, span = high - low + 1;
+    const auto share = [&](double mean) { return std::log(std::clamp((mean - low) / span, 0.02, 0.98)); };
+    const double power = std::clamp(share(mosaic.averages[place].mean) / (1.5 * share(own.mean)), 0.2, 5.0);
+    const ValueRange& to = mosaic.range;
+    for (int32_t entry = map.first; entry <= map.last; ++entry) {
+        const double level = map.valueOf(entry);
+        if (level < own.minimum || level > own.maximum) continue;
+        double made = level;
+        if (level < low) made = to.least + (level - own.minimum) * (low - to.least) / (low - own.minimum);
+        else if (level <= high) made = std::pow((level - low) / span, power) * span + low;
+        else made = high + (level - high) * (to.greatest - high) / (own.maximum - high);
+        map.set(band, level, std::floor(inside(to, made)));
+    }
+}
+
+}  // namespace
+
+std::optional<LevelMap> preStretchOf(const ImageColors& image, const MosaicColors& mosaic,
+                                     const ColorSettings& settings) {
+    if (settings.preStretch == NoPreStretch) return {};
+    LevelMap map(mosaic.type, mosaic.bands());
+    ValueRange all{image.bands[0].minimum, image.bands[0].maximum};
+    for (int32_t band = 0; band < map.bands; ++band) {
+        const BandColors& own = image.bands[static_cast<size_t>(band)];
+        if (mosaic.tellsOpacity[static_cast<size_t>(band)]) continue;
+        all = {std::min(all.least, own.minimum), std::max(all.greatest, own.maximum)};
+        const bool isByDeviation = settings.preStretch == StretchByDeviation;
+        if (settings.preStretch == StretchByPercent) clipInto(map, band, own, mosaic);
+        else
+            stretchEvenly(map, band,
+                          isByDeviation ? std::max(own.minimum, std::round(own.mean - 2 * own.deviation)) : own.minimum,
+                          isByDeviation ? std::min(own.maximum, std::round(own.mean + 2 * own.deviation)) : own.maximum,
+                          mosaic.range);
+    }
+    if (settings.gamma == 1 || settings.preStretch == StretchByPercent) return map;
+    LevelMap bent(mosaic.type, mosaic.bands());
+    bent.applyGamma(settings.gamma, all, all);
+    return bent.then(map);
+}
+
+ImageMeasures measureImage(const SourceBands& pixels, const ImageColors& image, const MosaicColors& mosaic,
+                           const GridGeometry& grid, const ColorSettings& settings) {
+    const GridGeometry cells = GridGeometry::fitted(image.extent, mosaic.cellSize, mosaic.cellSize);
+    std::vector<OwnedPlane> owned;
+    std::vector<Plane> planes;
+    for (int32_t band = 0; band < mosaic.bands(); ++band)
+        planes.push_back(owned.emplace_back(cells.columns, cells.rows, mosaic.type).plane());
+    ViewedBands(pixels, {.grid = cells, .reference = mosaic.reference, .xform = {}, .transformations = {}})
+        .read(1, {0, 0, static_cast<double>(cells.columns), static_cast<double>(cells.rows)}, planes);
+
+    ImageMeasures measures{
+        .preStretch = preStretchOf(image, mosaic, settings), .local = {}, .touched = {}, .parts = {}};
+    const auto windowOf = [](int32_t side) {
+        return std::max(static_cast<int32_t>(std::lround(side * windowShare)), leastWindow);
+    };
+    const int32_t width = windowOf(cells.columns), height = windowOf(cells.rows);
+    LocalSurface& local = measures.local;
+    local.grid = {cells.left,
+                  cells.top,
+                  width * cells.cellWidth,
+                  height * cells.cellHeight,
+                  cells.columns / width + 1,
+                  cells.rows / height + 1};
+    local.reference = mosaic.reference, local.bands = mosaic.bands();
+    local.means.resize(static_cast<size_t>(local.grid.cellCount() * local.bands));
+    local.deviations = local.means;
+    measures.touched = grid.window(cells.extent()).common({0, 0, grid.columns, grid.rows});
+    const auto touched = static_cast<size_t>(std::max<int64_t>(measures.touched.columns * measures.touched.rows, 0));
+    measures.parts.resize(touched * planes.size());
+    for (int32_t band = 0; band < mosaic.bands(); ++band) {
+        const auto place = static_cast<size_t>(band);
+        if (mosaic.tellsOpacity[place]) continue;
+        if (measures.preStretch) measures.preStretch->apply(band, planes[place], {});
+        visitPlane(planes[place], [&](auto view) {
+            measureAround(view, band, width, height, image.bands[place].mean, local);
+            if (touched > 0)
+                addToMosaic(view, cells, grid, mosaic.range, measures.touched, measures.parts.data() + place * touched);
+        });
+    }
+    return measures;
+}
+
+}  // namespace vexa

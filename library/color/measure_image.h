@@ -1,0 +1,30 @@
+// What balancing has to know of the pixels of one image: how bright it is around each place, and what it adds to the
+// brightness of the whole mosaic. It depends on nothing but its arguments, so any number of images may be measured at
+// once.
+#pragma once
+
+#include "color/color_settings.h"
+#include "color/image_colors.h"
+#include "color/level_map.h"
+#include "color/local_surface.h"
+#include "platform/raster_core/pixel_source_object.h"
+
+#include <optional>
+
+namespace vexa {
+
+struct ImageMeasures {
+    std::optional<LevelMap> preStretch;
+    LocalSurface local;          // without holes
+    CellWindow touched;          // of the mosaic's grid
+    std::vector<Moments> parts;  // of these cells, row after row, band after band; pixels that have been stretched
+};
+
+// Nothing when the settings ask for none.
+std::optional<LevelMap> preStretchOf(const ImageColors& image, const MosaicColors& mosaic,
+                                     const ColorSettings& settings);
+// `grid` lies over the whole mosaic.
+ImageMeasures measureImage(const SourceBands& pixels, const ImageColors& image, const MosaicColors& mosaic,
+                           const GridGeometry& grid, const ColorSettings& settings);
+
+}  // namespace vexa
