@@ -133,6 +133,16 @@ int main(int count, char** names) {
         std::printf("correlation of %d x %d pixels in %d x %d: ours %.2f ms, OpenCV's %.2f ms\n", side, side, width,
                     height, ourTime * 1000, theirTime * 1000);
     }
+    {  // as a point of one image is looked for in another
+        const GrayImage chip = images[0].part({400, 400, 159, 159}), image = images[1].part({220, 220, 511, 511});
+        const cv::Mat one(159, 159, CV_32F, const_cast<float*>(chip.pixels.data())),
+            all(511, 511, CV_32F, const_cast<float*>(image.pixels.data()));
+        cv::Mat scores;
+        const double ourTime = secondsOf([&] { SearchChipGlobal(chip, image); }),
+                     theirTime = secondsOf([&] { cv::matchTemplate(all, one, scores, cv::TM_CCOEFF_NORMED); });
+        std::printf("a chip of 159 x 159 pixels in 511 x 511: ours %.2f ms, OpenCV's %.2f ms\n", ourTime * 1000,
+                    theirTime * 1000);
+    }
     const double fits = secondsOf([&] {
         for (const FeatureMatch& m : std::span(matches).first(std::min<size_t>(matches.size(), 500)))
             LeastSquaresMatch(images[0], {m.from.column, m.from.row}, images[1], {m.to.column, m.to.row});
