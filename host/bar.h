@@ -1,9 +1,11 @@
-// A bar on a terminal while the library works; it hears what every host can hear.
+// A bar on a terminal while the library works; it hears what every host can hear. Together with an Interrupt it also ends
+// operations that take no cancel object.
 #pragma once
 
 #include <vexa/events.h>
 
 #include "host/command.h"
+#include "host/interrupt.h"
 
 #include <algorithm>
 #include <cstdio>
@@ -14,7 +16,6 @@ namespace host {
 class Bar final : public vexa::Callback<vexa::IRasterStatusEvent> {
 public:
     Bar() {
-        if (!isatty(STDERR_FILENO)) return;
         const auto status = create<vexa::IConnectionPointContainer>(vexa::classes::RasterStatus);
         check(status->FindConnectionPoint(vexa::IRasterStatusEvent::iid, point_.out()), "finding the progress events");
         check(point_->Advise(this, &cookie_), "listening to the progress");
@@ -26,16 +27,19 @@ public:
         return first_ = minimum, last_ = maximum, vexa::S_OK;
     }
     vexa::HRESULT Step(int32_t position) override {
+        if (interrupted) return vexa::S_FALSE;
+        if (!shows_) return vexa::S_OK;
         const int filled = last_ > first_ ? static_cast<int>(40.0 * (position - first_) / (last_ - first_)) : 0;
         std::fprintf(stderr, "\r[%-40s]", std::string(static_cast<size_t>(std::clamp(filled, 0, 40)), '#').c_str());
         return vexa::S_OK;
     }
     vexa::HRESULT Stop() override {
-        std::fprintf(stderr, "\r%-42s\r", "");
+        if (shows_) std::fprintf(stderr, "\r%-42s\r", "");
         return vexa::S_OK;
     }
 
 private:
+    const bool shows_ = isatty(STDERR_FILENO);
     vexa::Ref<vexa::IConnectionPoint> point_;
     uint32_t cookie_ = 0;
     int32_t first_ = 0, last_ = 0;

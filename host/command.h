@@ -37,6 +37,7 @@ void runBatch(const Arguments&);
 void runOperation(const Arguments&);
 void fillMosaic(const Arguments&);
 void adjustMosaic(const Arguments&);
+void reportAdjustment(const Arguments&);
 void alignImage(const Arguments&);
 void balanceMosaic(const Arguments&);
 void findTiePoints(const Arguments&);

@@ -67,6 +67,10 @@ const host::Command commands[] = {
      "were "
      "taken.\n"},
     {"register", "", "enter the library's classes into the user's settings", &host::registerLibrary},
+    {"report", "CATALOG.qmd OUT", "tell what the adjustment of a mosaic dataset has achieved", &host::reportAdjustment,
+     "  OUT.html, .pdf or .json       how exact images and points are, with figures of the block\n"
+     "  OUT.csv                       a table of orientations and cameras\n"
+     "  OUT.txt                       camera matrices for other programs, and image_list.txt beside them\n"},
     {"run", "OPERATION KEY=VALUE ...", "run an operation on whole rasters: run Fill Surface=dem.tif Fill=filled.tif",
      &host::runOperation, "", &host::helpOnOperations},
     {"stats", "NAME", "compute a raster's statistics and histograms, and keep them with its file",

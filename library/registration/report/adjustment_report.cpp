@@ -1,0 +1,60 @@
+#include <vexa/block_adjustment.h>
+
+#include "platform/com/class_entry.h"
+#include "platform/com/text.h"
+#include "platform/com/variant.h"
+#include "platform/core/file.h"
+#include "platform/core/path.h"
+#include "registration/report/documents.h"
+#include "registration/report/gather.h"
+
+namespace vexa {
+namespace {
+
+enum class Form { page, pdf, json, shortJson };
+
+Form formOf(const Variant& asked, const std::string& path) {
+    std::string name = extensionOf(path);
+    if (asked.type() == VT_BSTR) name = "." + asked.text();
+    const auto is = [&](const char* known) { return equalNoCase(name, known); };
+    return is(".pdf") ? Form::pdf : is(".json") ? Form::json : is(".skyjson") ? Form::shortJson : Form::page;
+}
+
+class AdjustmentReport final : public Object<AdjustmentReport, IAdjustmentReport> {
+public:
+    static constexpr Guid clsid = classes::AdjustmentReport;
+    static constexpr auto className = "AdjustmentReport";
+    static constexpr bool raisesErrors = true;
+
+    HRESULT CreateReport(IUnknown* mosaic, IFeatureClass* catalog, ITable* solution, ITable* solutionPoints,
+                         IFeatureClass* controlPoints, const char16_t* projectName, const char16_t* scratchFolder,
+                         const char16_t* outputPath, VARIANT format) override {
+        return guarded([&] {
+            const std::string path = toUtf8(outputPath);
+            if (path.empty()) fail(E_INVALIDARG, "A report needs a file to be written to.");
+            AdjustmentReportData data = gather({catalog ? static_cast<IUnknown*>(catalog) : mosaic, solution,
+                                                solutionPoints, controlPoints,
+                                                toUtf8(projectName)});
+            data.outputFolder = splitPath(absolutePath(path)).folder;
+            data.scratchFolder = toUtf8(scratchFolder);
+            const Form form = formOf(Variant(format), path);
+            replaceFile(path, form == Form::shortJson ? shortJsonReport(data) : jsonReport(data));
+        });
+    }
+
+    // Bitmaps of windows exist on other systems only.
+    HRESULT SaveBitmap(void*, const char16_t*) override { return E_NOTIMPL; }
+
+private:
+    static AdjustmentReportData gather(const ReportSources& sources) {
+        try {
+            return gatherReport(sources);
+        } catch (const Failure& failure) {
+            fail(failure.code() == E_CANCELLED ? E_CANCELLED : E_INVALIDARG, failure.text());
+        }
+    }
+};
+REGISTER_CLASS(AdjustmentReport);
+
+}  // namespace
+}  // namespace vexa

@@ -1,0 +1,320 @@
+#include "registration/report/gather.h"
+
+#include "platform/com/text.h"
+#include "platform/core/json.h"
+#include "platform/core/progress.h"
+#include "platform/core/trace.h"
+#include "platform/geometry/projection.h"
+#include "platform/mosaic/mosaic_store.h"
+#include "platform/raster_store/raster_source.h"
+#include "registration/base/apply_adjustment.h"
+#include "registration/base/catalog_images.h"
+#include "registration/base/point_table.h"
+#include "sensor/camera/camera_database.h"
+
+#include <nlohmann/json.hpp>
+
+#include <algorithm>
+#include <functional>
+#include <unordered_map>
+
+namespace vexa {
+namespace {
+
+// ---- images
+
+struct Solved {
+    int32_t image = 0;
+    double rms = NAN, quality = NAN, obliqueness = NAN;
+    std::array<double, 6> deviations{NAN, NAN, NAN, NAN, NAN, NAN};
+    void fields(auto& a) {
+        a("ImageID", image), a("RMS", rms), a("QUALITY", quality), a("ObliquenessAngle", obliqueness);
+        const char* names[]{"StdPerspectiveX", "StdPerspectiveY", "StdPerspectiveZ", "StdOmega", "StdPhi", "StdKappa"};
+        for (size_t i = 0; i < deviations.size(); ++i) a(names[i], deviations[i]);
+    }
+};
+
+// ---- points
+
+struct Ground {  // what the solution tells of a point itself
+    int32_t image = 0, point = 0, type = tiePoint;
+    WKSPointZ place{NAN, NAN, NAN};
+    void fields(auto& a) { a("ImageID", image), a("PointID", point), a("Type", type), a("Shape", place); }
+};
+struct Seen {
+    int32_t image = 0, point = 0;
+    double residual = NAN, x = NAN, y = NAN;
+    void fields(auto& a) {
+        a("ImageID", image), a("PointID", point), a("Residual", residual), a("XResidual", x), a("YResidual", y);
+    }
+};
+struct Surveyed {
+    int32_t image = 0, point = 0, type = 0;
+    WKSPointZ place{NAN, NAN, NAN};
+    double accuracy = NAN, heightAccuracy = NAN;
+    std::string tag;
+    void fields(auto& a) {
+        a("ImageID", image), a("PointID", point), a("Type", type), a("Shape", place);
+        a("V1", accuracy), a("V2", heightAccuracy), a("Tag", tag);
+    }
+};
+constexpr int32_t measurement = 4;  // of a control or check point, in tables that have no images
+
+class Gathering {
+public:
+    explicit Gathering(const ReportSources& sources) : sources_(sources) {}
+
+    AdjustmentReportData run() {
+        data_.project = sources_.project;
+        readImages();
+        readSolution();
+        readPoints();
+        readObservations();
+        if (sources_.controlPoints) readSurvey();
+        for (ReportedPoints* kind : {&data_.control, &data_.checks}) {
+            std::vector<Vector3> differences;
+            for (const ReportedPoint& point : kind->points)
+                if (point.isCompared()) differences.push_back(point.difference());
+            kind->differences = spreadOf(differences);
+        }
+        return std::move(data_);
+    }
+
+private:
+    void readImages() {
+        const CatalogImages catalog(sources_.catalog);
+        for (const char* field : {"Raster", "LowPS", "Category"})
+            if (catalog.table().schema().find(field) < 0)
+                fail(E_INVALIDARG, std::string("The catalog has no field ") + field + ".");
+        data_.map = catalog.reference();
+        status_.FireStart(static_cast<int64_t>(catalog.size()));
+        std::vector<double> sizes;
+        std::vector<Vector3> moves;
+        for (const CatalogImage& image : catalog) {
+            status_.FireSteps();
+            if (numberOf(image.value("Category")) != static_cast<double>(ItemCategory::image)) continue;
+            if (const Value size = image.value("LowPS"); !isNull(size)) sizes.push_back(numberOf(size));
+            places_[image.id] = data_.images.size();
+            ReportedImage& reported = data_.images.emplace_back();
+            reported.id = image.id, reported.name = image.name;
+            try {
+                readCamera(image, reported);
+            } catch (const Failure& failure) {
+                if (failure.code() == E_CANCELLED) throw;
+                if (traces(1)) writeTrace("Raster.AdjustmentReport", image.name + ": " + failure.text());
+            }
+            if (isPlace(reported.before) && isPlace(reported.after)) moves.push_back(reported.after - reported.before);
+        }
+        data_.resolution = Spread::of(std::move(sizes)).mean;
+        data_.moves = spreadOf(moves);
+    }
+
+    void readCamera(const CatalogImage& image, ReportedImage& reported) {
+        const auto dataset = image.dataset();
+        if (!dataset) return;
+        const SensorView now(dataset.get(), data_.map);
+        const auto pose = now.pose();
+        if (!pose) return;
+        data_.isFrame = true;
+        if (const std::string path = imagePathOf(dataset.get()); !path.empty()) {
+            const auto told = RasterSource::open(path)->metadata();
+            const auto text = [&](const char* name) {
+                const auto found = told.find(name);
+                return found == told.end() ? std::string() : found->second;
+            };
+            const std::string make = text("EXIF_Make"), model = text("EXIF_Model");
+            std::string name = cameraName(make, model);
+            if (name.empty()) name = make + model;  // one of them
+            if (!name.empty() && !std::ranges::count(data_.cameraNames, name)) data_.cameraNames.push_back(name);
+        }
+        const auto first = xformBeforeAdjustment(dataset.get());
+        if (!first) {
+            reported.before = pose->centre;
+            return;
+        }
+        const SensorView then(first.get(), data_.map);
+        if (const auto earlier = then.pose()) reported.before = earlier->centre;
+        reported.after = pose->centre;
+        Bstr id;
+        check(now.frame()->get_CameraID(id.out()));
+        const std::string name = id.str();
+        auto camera =
+            std::ranges::find_if(data_.cameras, [&](const ReportedCamera& c) { return equalNoCase(c.name, name); });
+        if (camera == data_.cameras.end())
+            camera = data_.cameras.insert(camera, {.name = name, .before = then.frame(), .after = now.frame()});
+        ++camera->images;
+    }
+
+    void readSolution() {
+        if (!sources_.solution) fail(E_INVALIDARG, "There is no table of the solution.");
+        Records<Solved> table(sources_.solution, {"Data", "RMS", "ImageID", "QUALITY"});
+        std::vector<Solved> rows;
+        std::unordered_map<int32_t, size_t> last;  // of several rows of an image
+        Solved row;
+        for (auto all = table.search({.orderBy = table.table().schema().idName}); all.next(row);) {
+            const auto [found, isNew] = last.emplace(row.image, rows.size());
+            if (isNew) rows.push_back(row);
+            else rows[found->second] = row;
+        }
+        for (auto& range : data_.deviations) range = {NAN, NAN};
+        size_t oblique = 0;
+        for (const Solved& solved : rows) {
+            const auto place = places_.find(solved.image);
+            if (place == places_.end() || (data_.isFrame && !(std::fabs(solved.quality) > 0))) continue;
+            ReportedImage& image = data_.images[place->second];
+            image.isAdjusted = true, image.rms = solved.rms;
+            data_.adjusted.push_back(place->second);
+            oblique += solved.obliqueness > 30;
+            for (size_t i = 0; i < solved.deviations.size(); ++i)
+                if (const double d = solved.deviations[i]; d >= 0) {
+                    auto& [least, most] = data_.deviations[i];
+                    least = std::fmin(least, d), most = std::fmax(most, d);
+                }
+        }
+        const size_t count = data_.adjusted.size();
+        if (count == 0) fail(E_INVALIDARG, "The solution holds no image of this catalog.");
+        data_.isOblique = static_cast<double>(oblique) > 0.3 * static_cast<double>(count);
+        const auto placed = std::ranges::count_if(data_.images, [](const auto& image) { return isPlace(image.after); });
+        data_.adjustedCount =
+            static_cast<int32_t>(data_.isFrame ? std::min(count, static_cast<size_t>(placed)) : count);
+    }
+
+    // Into the map that all places are told in.
+    std::function<Vector3(const WKSPointZ&)> wayFrom(const Table& table) const {
+        const SpatialReference& own = table.schema().reference;
+        if (!own.isKnown() || !data_.map.isKnown() || own == data_.map)
+            return [](const WKSPointZ& p) { return Vector3{p.x, p.y, p.z}; };
+        return [way = std::make_shared<Projection>(own, data_.map)](const WKSPointZ& p) {
+            Coord at{p.x, p.y};
+            double z = p.z;
+            way->apply({&at, 1}, &z);
+            return Vector3{at.x, at.y, z};
+        };
+    }
+
+    void readPoints() {
+        if (!sources_.solutionPoints) fail(E_INVALIDARG, "There is no table of the solution's points.");
+        Records<Ground> table(sources_.solutionPoints,
+                              {"ImageID", "PointID", "Residual", "Type", "Status", "XResidual", "YResidual"});
+        const auto toMap = wayFrom(table.table());
+        Ground row;
+        for (auto rows = table.search({.where = "ImageID <= 0 OR Type <> 1"}); rows.next(row);) {
+            if (row.point < 0) continue;  // the centre of all
+            if (row.type != controlPoint && row.type != checkPoint) {
+                points_.try_emplace(row.point, Known{Known::tie, points_.size()});
+                continue;
+            }
+            if (std::isnan(row.place.x)) continue;
+            const bool isControl = row.type == controlPoint;
+            auto& list = (isControl ? data_.control : data_.checks).points;
+            const auto [found, isNew] =
+                points_.try_emplace(row.point, Known{isControl ? Known::control : Known::check, list.size()});
+            if (isNew) list.push_back({.id = row.point});
+            if (row.image == 0 && found->second.kind != Known::tie) pointOf(found->second).adjusted = toMap(row.place);
+        }
+    }
+
+    void readObservations() {
+        Records<Seen> table(sources_.solutionPoints);
+        std::vector<uint64_t> seen;  // a point and an image
+        int64_t controlObservations = 0;
+        double tieSquares = 0, controlSquares = 0;
+        Seen row;
+        int32_t last = -1;
+        const Known* point = nullptr;
+        for (auto rows = table.search({.where = "ImageID > 0 AND Status = 1 AND (Type = 1 OR Type = 4)"});
+             rows.next(row);) {
+            if (row.point != last) {
+                const auto found = points_.find(last = row.point);
+                point = found == points_.end() ? nullptr : &found->second;
+            }
+            const auto image = places_.find(row.image);
+            if (!point || image == places_.end() || !data_.images[image->second].isAdjusted || !(row.residual >= 0))
+                continue;
+            if (point->kind != Known::tie) pointOf(*point).observations.push_back({image->second, row.x, row.y});
+            if (point->kind == Known::check) continue;
+            const double square = row.residual * row.residual;
+            ++data_.histogram[row.residual > 2 ? 10 : static_cast<size_t>(row.residual / 0.2)];
+            if (point->kind == Known::control) {
+                ++controlObservations, controlSquares += square;
+            } else {
+                ++data_.tieObservations, tieSquares += square;
+                ++data_.images[image->second].observations;
+                seen.push_back(uint64_t{point->place} << 32 | image->second);
+            }
+        }
+        if (data_.tieObservations + controlObservations == 0)
+            fail(E_INVALIDARG, "The solution tells of no point that an image sees.");
+        countPairs(seen);
+        const bool hasTies = data_.tieObservations > 0;
+        const auto ties = static_cast<double>(data_.tieObservations);
+        data_.overallRMS =
+            std::sqrt(0.5 * (hasTies ? tieSquares / ties : controlSquares / static_cast<double>(controlObservations)));
+        const double unknowns = 3 * static_cast<double>(tiePoints() + 2 * data_.adjusted.size());
+        data_.sigmaNaught = !hasTies ? 0 : 2 * ties > unknowns ? std::sqrt(tieSquares / (2 * ties - unknowns)) : NAN;
+    }
+
+    size_t tiePoints() const { return points_.size() - data_.control.points.size() - data_.checks.points.size(); }
+
+    void countPairs(std::vector<uint64_t>& seen) {
+        std::ranges::sort(seen);
+        seen.erase(std::ranges::unique(seen).begin(), seen.end());
+        std::unordered_map<uint64_t, int32_t> shared;
+        data_.folds = {static_cast<int64_t>(tiePoints())};
+        const auto imageOf = [](uint64_t one) { return one & 0xFFFFFFFF; };
+        for (size_t first = 0, end = 0; first < seen.size(); first = end) {
+            while (end < seen.size() && seen[end] >> 32 == seen[first] >> 32) ++end;
+            for (size_t i = first; i < end; ++i)
+                for (size_t k = i + 1; k < end; ++k) ++shared[imageOf(seen[i]) << 32 | imageOf(seen[k])];
+            if (data_.folds.size() <= end - first) data_.folds.resize(end - first + 1);
+            ++data_.folds[end - first], --data_.folds[0];
+        }
+        for (size_t rays = 2; rays < data_.folds.size(); ++rays) data_.solutionPoints += data_.folds[rays];
+        for (const auto& [pair, points] : shared) data_.pairs.push_back({pair >> 32, imageOf(pair), points});
+        std::ranges::sort(data_.pairs, {}, [](const auto& pair) { return std::pair(pair.first, pair.second); });
+    }
+
+    void readSurvey() {
+        Records<Surveyed> table(sources_.controlPoints, {"PointID", "Type"});
+        const auto toMap = wayFrom(table.table());
+        Surveyed row;
+        for (auto rows = table.search({.where = "Type > 1"}); rows.next(row);) {
+            const auto known = points_.find(row.point);
+            if (known == points_.end() || known->second.kind == Known::tie) continue;
+            ReportedPoint& point = pointOf(known->second);
+            if (row.type == measurement || row.image > 0) {
+                ++point.measurements;
+                continue;
+            }
+            if (row.type != controlPoint && row.type != checkPoint) continue;
+            if (!std::isnan(row.place.x) &&
+                !(row.accuracy == ReportedPoint::unused && row.heightAccuracy == ReportedPoint::unused))
+                point.surveyed = toMap(row.place);
+            point.accuracy = row.accuracy, point.heightAccuracy = row.heightAccuracy;
+            if (row.tag.starts_with('{')) try {
+                    point.label = textIn(parseJson(row.tag), "label");
+                } catch (const Failure&) {  // a text of somebody's own
+                }
+        }
+    }
+
+    struct Known {
+        enum Kind : uint32_t { tie, control, check } kind;
+        size_t place;  // in its list
+    };
+    ReportedPoint& pointOf(const Known& known) {
+        return (known.kind == Known::control ? data_.control : data_.checks).points[known.place];
+    }
+
+    const ReportSources& sources_;
+    AdjustmentReportData data_;
+    RasterStatusHelper status_;
+    std::unordered_map<int32_t, size_t> places_;  // of images, by id
+    std::unordered_map<int32_t, Known> points_;   // by id
+};
+
+}  // namespace
+
+AdjustmentReportData gatherReport(const ReportSources& sources) { return Gathering(sources).run(); }
+
+}  // namespace vexa
