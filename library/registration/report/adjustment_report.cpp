@@ -3,9 +3,14 @@
 #include "platform/com/class_entry.h"
 #include "platform/com/text.h"
 #include "platform/com/variant.h"
+#include "platform/core/draft.h"
 #include "platform/core/file.h"
 #include "platform/core/path.h"
+#include "platform/core/process.h"
+#include "platform/core/progress.h"
+#include "platform/core/settings.h"
 #include "registration/report/documents.h"
+#include "registration/report/figures.h"
 #include "registration/report/gather.h"
 
 namespace vexa {
@@ -38,7 +43,13 @@ public:
             data.outputFolder = splitPath(absolutePath(path)).folder;
             data.scratchFolder = toUtf8(scratchFolder);
             const Form form = formOf(Variant(format), path);
-            replaceFile(path, form == Form::shortJson ? shortJsonReport(data) : jsonReport(data));
+            const bool isPage = form == Form::page || form == Form::pdf;
+            if (!data.scratchFolder.empty()) makeFigures(data, isPage);
+            if (form == Form::pdf) writePdf(data, path);
+            else
+                replaceFile(path, isPage                   ? pageReport(data)
+                                  : form == Form::json ? jsonReport(data)
+                                                       : shortJsonReport(data));
         });
     }
 
@@ -46,6 +57,24 @@ public:
     HRESULT SaveBitmap(void*, const char16_t*) override { return E_NOTIMPL; }
 
 private:
+    // Another program makes it of the page, which lies beside it for that long.
+    static void writePdf(const AdjustmentReportData& data, const std::string& path) {
+        const Draft page = Draft::fileFor(path), made = Draft::fileFor(path);
+        replaceFile(page.path(), pageReport(data));
+        const std::string program = setting(RasterRegistry::path, "PdfProgram").value_or("weasyprint");
+        RasterStatusHelper status;
+        int code = -1;
+        try {
+            code = runProgram(program, {page.path(), made.path()}, &status);
+        } catch (const Failure& failure) {
+            if (failure.code() == E_CANCELLED) throw;
+            fail(E_FAIL, "Reports become PDF files by the program \"" + program + "\", which can't be started.");
+        }
+        if (code != 0 || !readFile(made.path()).starts_with("%PDF"))
+            fail(E_FAIL, "The program \"" + program + "\" made no PDF file of the report.");
+        renameFile(made.path(), path);
+    }
+
     static AdjustmentReportData gather(const ReportSources& sources) {
         try {
             return gatherReport(sources);

@@ -96,7 +96,7 @@ private:
             if (const Value size = image.value("LowPS"); !isNull(size)) sizes.push_back(numberOf(size));
             places_[image.id] = data_.images.size();
             ReportedImage& reported = data_.images.emplace_back();
-            reported.id = image.id, reported.name = image.name;
+            reported.id = image.id, reported.name = image.name, reported.footprint = image.footprint;
             try {
                 readCamera(image, reported);
             } catch (const Failure& failure) {

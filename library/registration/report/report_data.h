@@ -28,6 +28,7 @@ std::array<Spread, 3> spreadOf(const std::vector<Vector3>& differences);
 struct ReportedImage {
     int32_t id = 0;
     std::string name;
+    Shape footprint;
     bool isAdjusted = false;
     double rms = NAN;          // of its tie points, in pixels
     int32_t observations = 0;  // of tie points

@@ -1,0 +1,86 @@
+// A small picture with smooth lines and dots, north up, saved as a PNG file.
+#pragma once
+
+#include "platform/raster_core/owned_plane.h"
+#include "platform/raster_store/raster_writer.h"
+
+#include <algorithm>
+#include <array>
+
+namespace vexa {
+
+class Canvas {
+public:
+    using Colour = std::array<uint8_t, 3>;  // red, green, blue
+
+    Canvas(int32_t width, int32_t height, Colour background) : width_(width), height_(height) {
+        for (const uint8_t value : background) {
+            const Plane& plane = planes_.emplace_back(width, height, PT_U8).plane();
+            std::memset(plane.pixels, value, plane.size());
+            plane.valid.fill(0, plane.size(), true);
+        }
+    }
+
+    // The area in the middle, as large as fits.
+    void show(const Box2& area) {
+        const double most = std::max(area.width() / width_, area.height() / height_);
+        scale_ = most > 0 ? 1 / most : 1, middle_ = area.centre();
+    }
+
+    void put(int32_t column, int32_t row, Colour colour, double share = 1) {
+        const size_t at = static_cast<size_t>(row) * static_cast<size_t>(width_) + static_cast<size_t>(column);
+        for (size_t band = 0; band < 3; ++band) {
+            uint8_t& pixel = static_cast<uint8_t*>(planes_[band].plane().pixels)[at];
+            pixel = static_cast<uint8_t>(std::lround(pixel + share * (colour[band] - pixel)));
+        }
+    }
+    // Of places on the map; widths are in pixels.
+    void line(Coord from, Coord to, double width, Colour colour) {
+        const Coord a = pixelOf(from), b = pixelOf(to), d{b.x - a.x, b.y - a.y};
+        const double length = d.x * d.x + d.y * d.y, reach = width / 2 + 1;
+        fill(std::min(a.x, b.x) - reach, std::max(a.x, b.x) + reach, std::min(a.y, b.y) - reach,
+             std::max(a.y, b.y) + reach, colour, [&](double x, double y) {
+                 const double along =
+                     length > 0 ? std::clamp(((x - a.x) * d.x + (y - a.y) * d.y) / length, 0.0, 1.0) : 0;
+                 return width / 2 + 0.5 - std::hypot(x - a.x - along * d.x, y - a.y - along * d.y);
+             });
+    }
+    void dot(Coord at, double size, Colour colour) { line(at, at, size, colour); }
+    void square(Coord at, double size, Colour colour) {
+        const Coord p = pixelOf(at);
+        fill(p.x - size, p.x + size, p.y - size, p.y + size, colour, [&](double x, double y) {
+            return size / 2 + 0.5 - std::max(std::fabs(x - p.x), std::fabs(y - p.y));
+        });
+    }
+
+    void save(const std::string& path) const {
+        std::vector<Plane> planes;
+        for (const OwnedPlane& one : planes_) planes.push_back(one.plane());
+        RasterWriter writer(path, formatNamed("PNG"),
+                            {.columns = width_, .rows = height_, .bands = 3, .type = PT_U8, .hasHoles = false}, true);
+        writer.write(0, 0, planes);
+        writer.finish();
+    }
+
+private:
+    Coord pixelOf(Coord place) const {
+        return {width_ / 2.0 + (place.x - middle_.x) * scale_, height_ / 2.0 - (place.y - middle_.y) * scale_};
+    }
+    // `depth` tells how far inside a pixel's middle lies; above 1 it is covered.
+    void fill(double left, double right, double top, double bottom, Colour colour, auto&& depth) {
+        const auto within = [](double value, int32_t size) {
+            return static_cast<int32_t>(std::clamp(value, 0.0, static_cast<double>(size)));
+        };
+        for (int32_t row = within(top, height_); row < within(bottom + 1, height_); ++row)
+            for (int32_t column = within(left, width_); column < within(right + 1, width_); ++column)
+                if (const double inside = depth(column + 0.5, row + 0.5); inside > 0)
+                    put(column, row, colour, std::min(inside, 1.0));
+    }
+
+    const int32_t width_, height_;
+    std::vector<OwnedPlane> planes_;
+    double scale_ = 1;
+    Coord middle_;
+};
+
+}  // namespace vexa

@@ -1,0 +1,252 @@
+#include "registration/report/figures.h"
+
+#include "platform/core/file.h"
+#include "platform/core/messages.h"
+#include "platform/core/progress.h"
+#include "platform/core/trace.h"
+#include "platform/raster_core/polygon_rasterizer.h"
+#include "platform/tables/shapefile.h"
+#include "registration/base/records.h"
+#include "registration/report/canvas.h"
+
+#include <algorithm>
+#include <functional>
+
+namespace vexa {
+namespace {
+
+constexpr Canvas::Colour paper{255, 254, 224}, grey{128, 128, 128}, red{225, 0, 0}, green{0, 225, 0}, cyan{0, 225, 225};
+constexpr double symbolUnit = 96 / 72.0;  // pixels a point
+
+Coord flat(const Vector3& place) { return {place[0], place[1]}; }
+
+// ---- shapefiles
+
+struct ImageFeature {
+    int32_t image = 0;
+    std::string calibrated;
+    WKSPointZ place{};
+    void fields(auto& a) { a("IMAGEID", image), a("CALIBRATED", calibrated), a("SHAPE", place); }
+};
+struct LinkFeature {
+    int32_t from = 0, to = 0, matches = 0;
+    Shape line;
+    void fields(auto& a) { a("FMIMAGEID", from), a("TOIMAGEID", to), a("MATCHES", matches), a("SHAPE", line); }
+};
+struct PointFeature {
+    int32_t point = 0;
+    WKSPointZ place{};
+    void fields(auto& a) { a("POINTID", point), a("SHAPE", place); }
+};
+
+template<class Feature>
+void writeShapefile(const std::string& path, const SpatialReference& map, std::vector<Field> fields,
+                    const std::vector<Feature>& features) {
+    constexpr bool isLine = std::is_same_v<Feature, LinkFeature>;
+    createShapefile(path, {.fields = std::move(fields),
+                           .shapeName = "SHAPE",
+                           .shape = isLine ? ShapeKind::line : ShapeKind::point,
+                           .hasZ = !isLine,
+                           .reference = map});
+    Records<Feature> table(openShapefile(path));
+    TableChange all(table);
+    for (const Feature& feature : features) table.insert(feature);
+    all.commit();
+}
+
+class Figures {
+public:
+    explicit Figures(AdjustmentReportData& data) : data_(data) {}
+
+    void make(bool everything) {
+        const auto part = [&](const char* name) { return data_.scratchFolder + "/" + name; };
+        for (const char* name : {"AdjustedPositions.shp", "OriginalPositions.shp", "TiePointMatches.shp",
+                                 "AdjustedGCPs.shp", "OriginalGCPs.shp"})
+            if (fileExists(part(name))) attempt([&] { removeShapefile(part(name)); });
+        for (const char* name : {"Positions.png", "Matches.png", "GCPs.png", "Overlap.png"})
+            attempt([&] { removeFile(part(name)); });
+
+        if (data_.isFrame) {
+            attempt([&] { writePositions(part("AdjustedPositions.shp"), &ReportedImage::after); });
+            attempt([&] { writePositions(part("OriginalPositions.shp"), &ReportedImage::before); });
+            attempt([&] { writeLinks(part("TiePointMatches.shp")); });
+            attempt([&] { drawPositions(part("Positions.png")); });
+            attempt([&] { drawMatches(part("Matches.png")); });
+        }
+        if (!everything) return;
+        if (data_.hasControl()) {
+            attempt([&] { writeControl(part("AdjustedGCPs.shp"), &ReportedPoint::adjusted); });
+            attempt([&] { writeControl(part("OriginalGCPs.shp"), &ReportedPoint::surveyed); });
+            attempt([&] { drawControl(part("GCPs.png")); });
+        }
+        attempt([&] { drawOverlap(part("Overlap.png")); });
+    }
+
+private:
+    static void attempt(const std::function<void()>& work) {
+        try {
+            work();
+        } catch (const Failure& failure) {
+            if (failure.code() == E_CANCELLED) throw;
+            if (traces(1)) writeTrace("Raster.AdjustmentReport", failure.text());
+        }
+    }
+
+    void writePositions(const std::string& path, Vector3 ReportedImage::*place) const {
+        std::vector<ImageFeature> features;
+        for (const ReportedImage& image : data_.images)
+            if (const auto& [x, y, z] = image.*place; isPlace(image.*place))
+                features.push_back({image.id, image.isAdjusted ? "Calibrated" : "Uncalibrated", {x, y, z}});
+        writeShapefile(path, data_.map, {{"IMAGEID", FieldType::integer}, {"CALIBRATED", FieldType::text}}, features);
+    }
+    void writeControl(const std::string& path, Vector3 ReportedPoint::*place) const {
+        std::vector<PointFeature> features;
+        for (const ReportedPoint& point : data_.control.points)
+            if (const auto& [x, y, z] = point.*place; isPlace(point.*place) && isPlace(point.adjusted))
+                features.push_back({point.id, {x, y, z}});
+        std::ranges::sort(features, {}, &PointFeature::point);
+        writeShapefile(path, data_.map, {{"POINTID", FieldType::integer}}, features);
+    }
+    void writeLinks(const std::string& path) const {
+        std::vector<LinkFeature> features;
+        for (const auto& [first, second, points] : data_.pairs) {
+            const ReportedImage &from = data_.images[first], &to = data_.images[second];
+            if (!isPlace(from.after) || !isPlace(to.after)) continue;
+            LinkFeature& link = features.emplace_back(LinkFeature{from.id, to.id, points, {.kind = ShapeKind::line}});
+            link.line.addPart(std::array{flat(from.after), flat(to.after)});
+        }
+        writeShapefile(path, data_.map,
+                       {{"FMIMAGEID", FieldType::integer},
+                        {"TOIMAGEID", FieldType::integer},
+                        {"MATCHES", FieldType::integer}},
+                       features);
+    }
+
+    // ---- pictures
+
+    static Canvas canvasOf(const Box2& area, double margin) {
+        Canvas canvas(3200, 2400, paper);
+        canvas.show(area.grown((margin - 1) / 2 * area.width(), (margin - 1) / 2 * area.height()));
+        return canvas;
+    }
+
+    // Moves are small beside the block; so many times as long they can be seen.
+    static double exaggeration(const Box2& area, double longest) {
+        const double wanted = 0.05 * std::max(area.width(), area.height());
+        return longest > 0 && wanted > longest ? std::floor(wanted / longest + 0.5) : 1;
+    }
+    struct Move {
+        Coord from, to;
+        bool counts;
+    };
+    static double drawMoves(Canvas& canvas, const Box2& area, const std::vector<Move>& moves) {
+        double longest = 0;
+        for (const auto& [from, to, counts] : moves)
+            if (counts) longest = std::max(longest, std::hypot(to.x - from.x, to.y - from.y));
+        const double scale = exaggeration(area, longest);
+        for (const auto& [from, to, counts] : moves)
+            if (counts)
+                canvas.line(from, {from.x + (to.x - from.x) * scale, from.y + (to.y - from.y) * scale}, 5 * symbolUnit,
+                            grey);
+        for (const Move& move : moves) canvas.dot(move.from, 12 * symbolUnit, red);
+        return scale;
+    }
+
+    void drawPositions(const std::string& path) {
+        std::vector<Move> moves;
+        std::vector<Coord> others;
+        Box2 area;
+        for (const ReportedImage& image : data_.images) {
+            if (image.isAdjusted && !(isPlace(image.before) && isPlace(image.after)))
+                fail(E_INVALIDARG, "Nobody knows where " + image.name + " was taken.");
+            if (image.isAdjusted) moves.push_back({flat(image.before), flat(image.after), true});
+            else if (isPlace(image.before)) others.push_back(flat(image.before));
+            for (const Vector3& place : {image.before, image.after})
+                if (isPlace(place)) area.add(flat(place));
+        }
+        Canvas canvas = canvasOf(area, 1.1);
+        data_.positionScale = drawMoves(canvas, area, moves);
+        for (const Coord place : others) canvas.square(place, 10 * symbolUnit, cyan);
+        canvas.save(path);
+    }
+
+    void drawMatches(const std::string& path) const {
+        Box2 area;
+        for (const ReportedImage& image : data_.images)
+            if (isPlace(image.after)) area.add(flat(image.after));
+        if (area.isEmpty() || data_.pairs.empty()) fail(E_INVALIDARG, "No images share tie points.");
+        Canvas canvas = canvasOf(area, 1.01);
+        const auto [least, most] = std::ranges::minmax(data_.pairs, {}, &AdjustmentReportData::Pair::points);
+        const int64_t lowest = least.points == most.points ? most.points - 1 : least.points;
+        for (const auto& [first, second, points] : data_.pairs) {
+            const Vector3 &from = data_.images[first].after, &to = data_.images[second].after;
+            const auto shade = static_cast<uint8_t>(255 - (points - lowest) * 255 / (most.points - lowest));
+            if (isPlace(from) && isPlace(to))
+                canvas.line(flat(from), flat(to), 5 * symbolUnit, {shade, shade, shade});
+        }
+        for (const size_t image : data_.adjusted)
+            if (isPlace(data_.images[image].after))
+                canvas.dot(flat(data_.images[image].after), 25 * symbolUnit, green);
+        canvas.save(path);
+    }
+
+    void drawControl(const std::string& path) {
+        std::vector<Move> moves;
+        Box2 area;
+        for (const ReportedPoint& point : data_.control.points) {
+            if (!isPlace(point.surveyed) || !isPlace(point.adjusted)) continue;
+            moves.push_back({flat(point.surveyed), flat(point.adjusted), point.accuracy != ReportedPoint::unused});
+            area.add(moves.back().from), area.add(moves.back().to);
+        }
+        if (moves.empty()) fail(E_INVALIDARG, "No control point has a surveyed place.");
+        Canvas canvas = canvasOf(area, 1.1);
+        data_.controlScale = drawMoves(canvas, area, moves);
+        canvas.save(path);
+    }
+
+    void drawOverlap(const std::string& path) {
+        constexpr int32_t longer = 1024;
+        Box2 area;
+        for (const ReportedImage& image : data_.images)
+            if (!image.footprint.isEmpty()) area.add(extentOf(image.footprint));
+        const double w = area.width(), h = area.height();
+        int32_t columns = longer, rows = longer;
+        if (w > h) rows = static_cast<int32_t>(h * longer / w);
+        else if (h > 0) columns = (static_cast<int32_t>(w * longer / h) + 7) / 8 * 8;
+        if (!(w > 0 && h > 0) || columns == 0 || rows == 0) fail(E_INVALIDARG, "The images cover no area.");
+        const double cell = std::max(w / columns, h / rows);
+        // A cell counts by its lower left corner.
+        const GridGeometry grid{area.xMin - cell / 2, area.yMin + (rows - 0.5) * cell, cell, cell, columns, rows};
+        std::vector<int32_t> counts(static_cast<size_t>(grid.cellCount()));
+        RasterStatusHelper status;
+        status.FireStart(static_cast<int64_t>(data_.images.size()), messageText(1067));
+        for (const ReportedImage& image : data_.images) {
+            PolygonRasterizer cells(grid, {0, 0, columns, rows});
+            cells.add(image.footprint);
+            for (PolygonRasterizer::Run run; cells.next(run);)
+                for (int32_t column = run.first; column <= run.last; ++column)
+                    ++counts[static_cast<size_t>(grid.idOf(column, run.row) - 1)];
+            status.FireSteps();
+        }
+        constexpr std::array<Canvas::Colour, 6> colours{
+            {{255, 128, 0}, {255, 171, 0}, {255, 213, 0}, {192, 255, 0}, {128, 255, 0}, {0, 255, 0}}};
+        Canvas canvas(columns, rows, paper);
+        data_.mostOverlap = *std::ranges::max_element(counts);
+        data_.leastOverlap = data_.mostOverlap;
+        for (size_t i = 0; i < counts.size(); ++i) {
+            if (counts[i] == 0) continue;
+            if (counts[i] > 1) data_.leastOverlap = std::min(data_.leastOverlap, counts[i]);
+            canvas.put(static_cast<int32_t>(i) % columns, static_cast<int32_t>(i) / columns,
+                       colours[static_cast<size_t>(std::min(counts[i], 6) - 1)]);
+        }
+        canvas.save(path);
+    }
+
+    AdjustmentReportData& data_;
+};
+
+}  // namespace
+
+void makeFigures(AdjustmentReportData& data, bool everything) { Figures(data).make(everything); }
+
+}  // namespace vexa

@@ -1,0 +1,13 @@
+// Pictures of a block, and its points and links as shapefiles, in the report's scratch folder. They are extras: one that can't
+// be made is missing there, and stops nothing but itself.
+#pragma once
+
+#include "registration/report/report_data.h"
+
+namespace vexa {
+
+// Those of an earlier report go first. Also tells the report what its captions need. With `everything` those that only pages
+// show are made, too.
+void makeFigures(AdjustmentReportData& data, bool everything);
+
+}  // namespace vexa

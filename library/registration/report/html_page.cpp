@@ -1,0 +1,79 @@
+#include "registration/report/html_page.h"
+
+namespace vexa {
+namespace {
+
+// A tick, a triangle and a disc, 16 pixels each, as PNG files.
+constexpr std::array<std::pair<const char*, const char*>, 3> icons{{
+    {"Pass",
+    "iVBORw0KGgoAAAANSUhEUgAAABAAAAAQCAYAAAAf8/9hAAAAVElEQVR42mNgGHpgprExGJOpOQ2I/0OxMTk2/6fEAGTNM0nVfAZJ"
+    "8xl8is5gEZ9JjOY0rIpQxQn4G92ZmJrTSPUriZpxGzKTnARzBn+gEZvqhgQAADW3XT3MAUUhAAAAAElFTkSuQmCC"},
+    {"Warning",
+    "iVBORw0KGgoAAAANSUhEUgAAABAAAAAQCAYAAAAf8/9hAAAAcUlEQVR42mNgGNTgQw9DGgiTq9kYiP9DsTE5BsxEMmAmubanQTFp"
+    "rgAqPgPShMQHGXCGZL+jGUCcK2C24zDgDDHR9h+PAf/xRiuy7VgCEb8rsCjEZQB2V2CxHZcXMF2Bw5b/UEPP4JBLw0jzpGKqZDgA"
+    "/pbfv8CH4y8AAAAASUVORK5CYII="},
+    {"Error",
+    "iVBORw0KGgoAAAANSUhEUgAAABAAAAAQCAYAAAAf8/9hAAAAQUlEQVR42mNgoBWYxsCQhoxJ1fgfB04jpHkmHs0wPJMcmwm7hATN"
+    "YEyJ7ZiuGAYGUByIVIlGihMSVZIyVTITqQAAFH/aNcVZXvAAAAAASUVORK5CYII="},
+}};
+
+}  // namespace
+
+std::string escaped(std::string_view text) {
+    std::string result;
+    for (const char c : text) {
+        if (c == '&') result += "&amp;";
+        else if (c == '<') result += "&lt;";
+        else if (c == '>') result += "&gt;";
+        else result += c;
+    }
+    return result;
+}
+
+void HtmlPage::element(const char* tag, const char* id, std::string_view text) {
+    raw("<" + std::string(tag) + " id=\"" + id + "\">" + escaped(text) + "</" + tag + ">");
+}
+
+void HtmlPage::heading(std::string_view title, std::string_view id) {
+    raw("<h2 id=\"" + std::string(id) + "\">" + std::string(title) + "</h2>");
+}
+
+void HtmlPage::startTable(std::string_view title, const char* headingId, const char* tableId) {
+    heading(title, headingId);
+    raw("<table id=\"" + std::string(tableId) + "\" cellspacing=\"0\" cellpadding=\"0\">");
+    raw("  <tbody>");
+}
+
+void HtmlPage::header(const Cells& cells) {
+    raw("    <thead>");
+    raw("    <tr>");
+    for (size_t i = 0; i < cells.size(); ++i)
+        raw((i == 0 ? "      <th class=\"laligh\">" : "      <th>") + escaped(cells[i]) + "</th>");
+    raw("    </tr>");
+    raw("    </thead>");
+}
+
+void HtmlPage::row(const Cells& cells, bool bold, std::optional<CheckResult> status) {
+    raw("    <tr>");
+    for (size_t i = 0; i < cells.size(); ++i)
+        raw(std::string("      <td") + (i == 0 ? " class=\"laligh\"" : "") +
+            (bold ? " style=\"font-weight:bold;\"" : "") + ">" + escaped(cells[i]) + "</td>");
+    if (status) {  // what wasn't tested is worth a warning
+        const auto& [name, icon] = icons[*status == CheckResult::notUsed ? 1 : static_cast<size_t>(*status)];
+        raw("      <td id=\"" + std::string(name) + "\"><img style=\"width:16px;\"src=\"data:image/png;base64," + icon +
+            "\"/></td>");
+    }
+    raw("    </tr>");
+}
+
+void HtmlPage::endTable(std::string_view text) {
+    raw("  </tbody>");
+    raw("</table>");
+    if (!text.empty()) caption(text);
+}
+
+void HtmlPage::caption(std::string_view markup) {
+    raw("<br><h5 class=\"caption\">" + std::string(markup) + "</h5>");
+}
+
+}  // namespace vexa

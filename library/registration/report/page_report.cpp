@@ -1,0 +1,553 @@
+// The page: a section for each thing that somebody who has adjusted a block wants to know.
+#include "platform/com/numbers.h"
+#include "platform/core/file.h"
+#include "platform/core/messages.h"
+#include "platform/core/pack.h"
+#include "platform/core/settings.h"
+#include "registration/base/sensor_view.h"
+#include "registration/report/digits.h"
+#include "registration/report/documents.h"
+#include "registration/report/html_page.h"
+
+#include <algorithm>
+#include <filesystem>
+
+namespace vexa {
+namespace {
+
+constexpr auto style = R"(<style>
+body {
+font-family: Arial, Helvetica, sans-serif;
+font-size:14px;
+padding:1em;
+max-width:960px;
+margin: 0 auto;
+}
+h1 {
+color: #007AC2;
+font-size: 30px;
+}
+h1#Adjustment_Subtitle {
+color: #007AC2;
+font-size: 20px;
+margin-top:1em;
+}
+h2 {
+background-color: #d9dd69;
+font-size: 16px;
+line-height: 20px;
+padding: 3px;
+padding-left: 6px;
+margin-top:1.8em;
+}
+h2#Adjustment_Summary {
+color: white;
+background-color: #007AC2;
+}
+table {
+border-collapse: collapse;
+border:1px solid #ccc;
+width:95%;
+margin: 0 0 0 5%;
+}
+table tbody tr td {
+border-bottom:1px solid #ccc;
+}
+table tbody tr td {
+width:auto;
+border-left:1px solid #ccc;
+padding: 5px;
+font-size:14px;
+color: #444;
+}
+table tbody tr td:nth-child(2n) {
+background-color:#eee;
+}
+table thead tr th {
+border-left:1px solid #ccc;
+padding:5px 3px;
+font-size:14px;
+text-align:left;
+border-top:#ccc 1px solid;
+}
+table thead tr th {
+background-color:#e9eea9;
+}
+table#Summary thead tr th {
+background-color:#66aad6;
+color:white;
+}
+table#Overlap tbody tr td {
+background-color:white;
+border:none;
+}
+table#Overlap {
+border:none;
+}
+div.center img {
+max-width:95%;
+margin:0 0 0 5%;
+border: none;
+}
+h5.caption {
+margin:0 0 0 5%;
+}
+.overlap_scale #one {
+width: 30px;
+height: 15px;
+background-color: rgb(255,128,0);
+}
+.overlap_scale #two {
+width: 30px;
+height: 15px;
+background-color: rgb(255,171,0);
+}
+.overlap_scale #three {
+width: 30px;
+height: 15px;
+background-color: rgb(255,213,0);
+}
+.overlap_scale #four {
+width: 30px;
+height: 15px;
+background-color: rgb(192,255,0);
+}
+.overlap_scale #five {
+width: 30px;
+height: 15px;
+background-color: rgb(128,255,0);
+}
+.overlap_scale #six {
+width: 30px;
+height: 15px;
+background-color: rgb(0,255,0);
+}
+</style>)";
+
+using Cells = HtmlPage::Cells;
+
+std::string text(int32_t id) { return messageText(id); }
+std::string count(std::integral auto value) { return numberText(value); }
+// In one cell: what isn't known has a place there, too.
+std::string joined(std::initializer_list<double> values, int digits, const char* between = ", ") {
+    std::string all;
+    for (const double value : values)
+        all += (all.empty() ? "" : between) + (std::isfinite(value) ? fixedText(value, digits) : std::string("-"));
+    return all;
+}
+
+class PageReport {
+public:
+    explicit PageReport(const AdjustmentReportData& data) : data_(data) {
+        const double unit = data.metresPerUnit();
+        unit_ = unit == 1 ? "(m)" : unit == 0.3048 ? "(ft)" : std::fabs(unit - 0.3048006096012192) < 1e-7 ? "(US ft)" : "";
+    }
+
+    std::string write() {
+        const bool hasStyle = fileExists(data_.outputFolder + "/style.css");
+        page_.raw("\xEF\xBB\xBF<html>\n<head>\n<title>" + text(1022) + "</title>");
+        page_.raw(hasStyle ? "<link href =\"style.css\" rel=\"stylesheet\" type=\"text/css\">" : style);
+        page_.raw("<meta http-equiv = \"Content-Type\" content = \"text/html; charset=utf-8\">");
+        page_.raw("<meta http-equiv = \"X-UA-Compatible\" content = \"IE=11,IE=10,IE=9,IE=Edge\"/>\n</head>\n<body>");
+        if (std::string logo; !hasStyle && readFileIfThere(data_.outputFolder + "/logo.jpg", logo))
+            page_.raw("<div class=\"left\">\n<img style=\"width:119px;\" src=\"data:image/jpg;base64," + encoded(logo) +
+                      "\"/>\n</div>");
+        page_.element("h1", "Adjustment_Report", text(1023));
+        page_.element("h1", "Adjustment_Subtitle", "Project Name: " + data_.project);
+
+        summary();
+        if (data_.isFrame) qualityChecks();
+        if (static_cast<int64_t>(data_.images.size()) != data_.adjustedCount) imagesNotAdjusted();
+        if (data_.tieObservations > 0) tiePoints(), residuals(), rays(), imageErrors();
+        if (data_.isFrame) {
+            uncertainties(), cameras(), moves();
+            figure(text(1074), "Positions.png", scaled(1052, data_.positionScale));
+            figure(text(1027), "Matches.png", text(1028));
+        }
+        overlap();
+        if (data_.hasControl()) {
+            controlSummary();
+            controlDifferences();
+            figure(text(1079), "GCPs.png", scaled(1080, data_.controlScale));
+            controlResiduals();
+        }
+        if (!data_.checks.points.empty()) checkPoints();
+        page_.raw("</body>\n</html>");
+        return page_.text();
+    }
+
+private:
+    std::string withUnit(const std::string& label) const { return unit_.empty() ? label : label + " " + unit_; }
+    static std::string encoded(const std::string& file) {
+        return base64({reinterpret_cast<const uint8_t*>(file.data()), file.size()});
+    }
+    static std::string scaled(int32_t caption, double scale) {
+        return messageText(caption, {count(static_cast<int64_t>(scale))});
+    }
+    static Cells differenceCells(const Vector3& d) { return {fixedText(d[0], 3), fixedText(d[1], 3), fixedText(d[2], 3)}; }
+    // A row of one value for each direction.
+    void spreadRow(int32_t label, const std::array<Spread, 3>& spread, double Spread::*part, size_t before, size_t after,
+                   bool bold = false) {
+        Cells cells{text(label)};
+        cells.insert(cells.end(), before, " ");
+        for (const Spread& one : spread) cells.push_back(fixedText(one.*part, 3));
+        cells.insert(cells.end(), after, " ");
+        page_.row(cells, bold);
+    }
+    std::string threeErrors(const ReportedPoints& points) const {
+        const auto& d = points.differences;
+        return joined({d[0].rms, d[1].rms, d[2].rms}, 3);
+    }
+
+    void summary() {
+        page_.startTable(text(1000), "Adjustment_Summary", "Summary");
+        page_.row({text(1001), data_.project});
+        page_.row({text(1002), reportTime()});
+        page_.row({text(1003), count(data_.images.size())});
+        page_.row({text(1004), count(data_.adjustedCount)});
+        if (data_.isFrame && !data_.cameraNames.empty()) {
+            std::string names;
+            for (const std::string& name : data_.cameraNames) names += (names.empty() ? "" : ";\n") + name;
+            page_.row({text(1097), names + "\n"});
+        }
+        if (data_.map.isKnown()) {
+            const std::string heights = data_.verticalName();
+            page_.row({text(1092), data_.map.name() + (heights.empty() ? "" : "/VCS:" + heights)});
+        }
+        if (data_.tieObservations > 0) {
+            page_.row({text(1005), count(data_.tieObservations)});
+            page_.row({text(1006), count(data_.solutionPoints)});
+            page_.row({text(1078) + " / " + text(1077) + " (" + text(1056) + ")",
+                       joined({data_.overallRMS, data_.sigmaNaught}, 2, " / ")});
+        }
+        page_.row({withUnit(text(1008)), fixedText(data_.resolution, 3)});
+        page_.row({text(1009), data_.isFrame ? "Frame" : "Satellite"});
+        if (!data_.isFrame) {
+            page_.row({text(1013), data_.hasControl() ? "Yes" : "No"});
+            if (data_.hasControl()) page_.row({withUnit(text(1075)), threeErrors(data_.control)});
+            if (data_.checks.differences[0].count > 0) page_.row({withUnit(text(1076)), threeErrors(data_.checks)});
+        }
+        page_.endTable();
+    }
+
+    void qualityChecks() {
+        page_.startTable(text(1099), "Quality_Check", "Quality_Check");
+        const auto row = [&](const std::string& label, const std::string& value, CheckResult result) {
+            page_.row({label, value}, false, result);
+        };
+        row(text(1101), fixedText(data_.overallRMS, 2), data_.errorCheck());
+        row(text(1100), count(data_.adjustedCount) + "/" + count(data_.images.size()) + " images calibrated",
+            data_.imageCheck());
+        if (const ReportedCamera* camera = data_.mainCamera())
+            row(text(1036) + " (" + text(1037) + ")",
+                joined({millimetres(camera->after)}, 3) + "/(" + joined({millimetres(camera->before)}, 3) + "), " +
+                    camera->name,
+                data_.cameraCheck());
+        row(text(1105), fixedText(data_.meanObservations(), 2), data_.observationCheck());
+        const auto rms = [&](const ReportedPoints& points, const char* kind) {
+            return count(points.points.size()) + " " + kind + "; X, Y, Z RMSE " + unit_ + ": " + threeErrors(points);
+        };
+        if (data_.hasControl()) {
+            row(text(1013), rms(data_.control, "GCPs"), data_.controlCheck());
+            const auto [x, y] = data_.control.residuals();
+            row(text(1017) + " (pixel)", joined({x, y}, 3), data_.residualCheck());
+        } else {
+            row(text(1013), text(1104), CheckResult::notUsed);
+        }
+        const CheckResult checks = data_.pointCheck();
+        row(text(1102), checks == CheckResult::notUsed ? text(1104) : rms(data_.checks, "CPs"), checks);
+        const auto help = setting(RasterRegistry::path, "AdjustmentReportHelp");  // an address
+        std::string quoted = escaped(help.value_or(""));
+        for (size_t at = 0; (at = quoted.find('"', at)) != std::string::npos;) quoted.replace(at, 1, "&quot;");
+        page_.endTable(quoted.empty() ? ""
+                                      : text(1118) + " <a href=\"" + quoted + "\">" + text(1119) + "</a> " + text(1120) +
+                                            ".");
+    }
+
+    void imagesNotAdjusted() {
+        page_.startTable(text(1010), "Adjustment_ImageNotAdjusted", "Image_NoAdjust");
+        page_.header({text(1018), text(1043)});
+        for (const ReportedImage& image : data_.images)
+            if (!image.isAdjusted) page_.row({count(image.id), image.name});
+        page_.endTable();
+    }
+
+    void tiePoints() {
+        const Spread each = data_.observationsPerImage();
+        const auto whole = [](double value) { return count(static_cast<int64_t>(value)); };
+        page_.startTable(text(1035), "Adjustment_TiePoint", "Tie_Point");
+        page_.row({text(1031), whole(each.least)});
+        page_.row({text(1032), whole(each.most)});
+        page_.row({text(1033), whole(each.median)});
+        page_.row({text(1034), whole(each.mean)});
+        page_.row({text(1105), fixedText(data_.meanObservations(), 2)});
+        page_.endTable();
+    }
+
+    void residuals() {
+        page_.startTable(text(1108), "Adjustment_TP_Residual_Distribution", "TP_Residual_Distribution");
+        page_.header({text(1109), text(1110), text(1111)});
+        double all = 0;
+        for (const int64_t cell : data_.histogram) all += static_cast<double>(cell);
+        int64_t sum = 0;
+        const auto share = [&](int64_t part) { return fixedText(100 * static_cast<double>(part) / all, 2) + "%"; };
+        for (size_t i = 0; i < data_.histogram.size(); ++i) {
+            const double from = 0.2 * static_cast<double>(i);
+            const int64_t cell = data_.histogram[i];
+            sum += cell;
+            page_.row({i < 10 ? fixedText(from, 2) + " - " + fixedText(from + 0.2, 2) : "> 2.0", count(cell),
+                       share(cell) + " (" + share(sum) + ")"});
+        }
+        page_.endTable();
+    }
+
+    void rays() {
+        page_.startTable(text(1045), "Adjustment_Fold", "Fold");
+        for (size_t i = 2; i < data_.folds.size(); ++i) page_.row({count(i) + "-Rays", count(data_.folds[i])});
+        page_.endTable();
+    }
+
+    bool isSmall() const { return data_.adjustedCount < 50; }  // enough to tell of each image
+
+    void imageErrors() {
+        page_.startTable(text(1042), "Adjustment_StereoMatching", "Stereo_Matching");
+        std::vector<const ReportedImage*> adjusted;
+        for (const ReportedImage& image : data_.images)
+            if (image.isAdjusted) adjusted.push_back(&image);
+        if (isSmall()) {
+            page_.header({text(1018), text(1043), text(1005), text(1007)});
+            for (const auto* image : adjusted)
+                page_.row({count(image->id), image->name, count(image->observations), fixedText(image->rms, 2)});
+        } else {
+            std::erase_if(adjusted, [](const auto* image) { return std::isnan(image->rms); });
+            const auto label = [](int32_t id) { return text(id) + " (" + text(1056) + ")"; };
+            const auto named = [](const ReportedImage* image) {
+                return fixedText(image->rms, 2) + " (" + image->name + ")";
+            };
+            const auto rms = [](const auto* image) { return image->rms; };
+            std::vector<double> values;
+            for (const auto* image : adjusted) values.push_back(image->rms);
+            if (!adjusted.empty()) {
+                page_.row({label(1031), named(*std::ranges::min_element(adjusted, {}, rms))});
+                page_.row({label(1032), named(*std::ranges::max_element(adjusted, {}, rms))});
+            }
+            page_.row({label(1033), fixedText(Spread::of(std::move(values)).median, 2)});
+            page_.row({label(1034), fixedText(data_.overallRMS, 2)});
+        }
+        page_.endTable();
+    }
+
+    void uncertainties() {
+        page_.startTable(text(1091), "Adjustment_StdEO", "Std_EO");
+        page_.header({" ", withUnit("X"), withUnit("Y"), withUnit("Z"), "Omega (degree)", "Phi (degree)",
+                      "Kappa (degree)"});
+        for (const size_t part : {0, 1}) {
+            Cells cells{text(part == 0 ? 1031 : 1032)};
+            for (const auto& range : data_.deviations) cells.push_back(fixedText(range[part], 3));
+            page_.row(cells);
+        }
+        page_.endTable(text(1117));
+    }
+
+    static double millimetres(const Ref<IFrameXform5>& camera) {
+        double length = NAN;
+        if (camera) check(camera->get_FocalLength(&length));
+        return length / 1000;
+    }
+
+    void cameras() {
+        page_.startTable(text(1036), "Adjustment_CameraCalib", "Camera_Calib");
+        page_.header({text(1097), text(1037), text(1038), text(1039), text(1040), text(1107), text(1106)});
+        for (const ReportedCamera& camera : data_.cameras) {
+            const double after = millimetres(camera.after), before = millimetres(camera.before);
+            Ref<IPoint> principal;
+            check(camera.after->get_PrincipalPoint(principal.out()));
+            const Coord centre = planeOf(principal.get());
+            std::array<double, 6> lens{};
+            check(camera.after->QueryKonradyParameters(lens.data()));
+            std::string terms;
+            constexpr std::array<double, 6> scales{1, 1e6, 1e12, 1e18, 1e3, 1e3};  // from micrometres
+            for (size_t i = 0; i < lens.size(); ++i)
+                terms += (i == 0 ? "" : ", ") + powerText(lens[i] * scales[i], 3);
+            const Coord pixel = SensorView(camera.after.get()).pixelSize();
+            page_.row({camera.name,
+                       joined({after, before}, 3, "/") + " (" +
+                           joined({100 * std::fabs((before - after) / after)}, 3) + "%)",
+                       fixedText(centre.x / 1000, 3), fixedText(centre.y / 1000, 3), terms,
+                       fixedText((pixel.x + pixel.y) / 2, 3),
+                       count(camera.images) + " / " + count(data_.images.size())});
+        }
+        page_.endTable(text(1053));
+    }
+
+    void moves() {
+        page_.startTable(text(1073), "Adjustment_GPSAccuracy", "GPS_Accuracy");
+        page_.header({isSmall() ? text(1018) : " ", withUnit(text(1048)), withUnit(text(1049)), withUnit(text(1050))});
+        if (isSmall())
+            for (const size_t place : data_.adjusted) {
+                const ReportedImage& image = data_.images[place];
+                if (!isPlace(image.before) || !isPlace(image.after)) continue;
+                Cells cells = differenceCells(image.after - image.before);
+                cells.insert(cells.begin(), count(image.id));
+                page_.row(cells);
+            }
+        spreadRow(1031, data_.moves, &Spread::least, 0, 0, isSmall());
+        spreadRow(1032, data_.moves, &Spread::most, 0, 0, isSmall());
+        spreadRow(1033, data_.moves, &Spread::median, 0, 0, isSmall());
+        spreadRow(1034, data_.moves, &Spread::mean, 0, 0, isSmall());
+        page_.endTable(text(1051));
+    }
+
+    // ---- figures
+
+    // Where the page finds it: beside itself, or within. Empty where there is none.
+    std::string sourceOf(const std::string& name) const {
+        std::string file;
+        if (data_.scratchFolder.empty() || !readFileIfThere(data_.scratchFolder + "/" + name, file)) return {};
+        std::error_code unknown;
+        return std::filesystem::equivalent(data_.scratchFolder, data_.outputFolder, unknown)
+                   ? name
+                   : "data:image/png;base64," + encoded(file);
+    }
+
+    void figure(const std::string& title, const std::string& name, const std::string& caption) {
+        page_.heading(title, title);
+        const std::string source = sourceOf(name);
+        if (source.empty()) return;
+        page_.raw("<div class=\"center\">\n<img style=\"width:800px;\" src=\"" + source + "\"/>\n</div>");
+        page_.caption(caption);
+    }
+
+    void overlap() {
+        const std::string source = sourceOf("Overlap.png");
+        if (source.empty()) return page_.heading(text(1026), "Adjustment_Overlap");
+        page_.startTable(text(1026), "Adjustment_Overlap", "Overlap");
+        page_.raw("<tr>\n  <td><img style=\"width:600px;\" src=\"" + source + "\"/></td>");
+        page_.raw("  <td>\n    <table class =\"overlap_scale\">");
+        constexpr std::pair<const char*, const char*> scale[]{{"six", "6+"},  {"five", "5"}, {"four", "4"},
+                                                              {"three", "3"}, {"two", "2"},  {"one", "1"}};
+        for (const auto& [id, label] : scale)
+            page_.raw("    <tr><th id=\"" + std::string(id) + "\"></th><td>" + label + "</td></tr>");
+        page_.raw("    </table>\n  </td>\n</tr>");
+        page_.endTable(text(1024) + count(data_.mostOverlap) + "; " + text(1025) + count(data_.leastOverlap));
+    }
+
+    // ---- control and check points
+
+    static std::string nameOf(const ReportedPoint& point, bool labelled, bool withId = true) {
+        const std::string id = count(point.id);
+        return !labelled ? id : withId ? point.label + " (" + id + ")" : point.label;
+    }
+
+    void controlSummary() {
+        const ReportedPoints& control = data_.control;
+        page_.startTable(text(1011), "Adjustment_GCPSummary", "GCP_Summary");
+        page_.row({text(1012), count(control.observed())});
+        if (control.observed() < 20) {
+            std::string names;
+            for (const ReportedPoint& point : control.points)
+                if (!point.observations.empty())
+                    names += (names.empty() ? "" : ", ") + nameOf(point, control.areLabelled(), false);
+            page_.row({text(1013), names});
+        }
+        const Spread seen = control.observations();
+        page_.row({text(1014), fixedText(seen.least, 0)});
+        page_.row({text(1015), fixedText(seen.most, 0)});
+        page_.row({text(1016), fixedText(seen.mean, 1)});
+        page_.endTable();
+    }
+
+    static std::string accuracyText(double value) {
+        return value == ReportedPoint::unused ? "NULL" : value >= 0 ? fixedText(value, 3) : "Unknown";
+    }
+
+    void detailedHeader() {
+        page_.header({text(1019), withUnit(text(1112)), withUnit(text(1048)), withUnit(text(1049)),
+                      withUnit(text(1050)), text(1113), text(1007)});
+    }
+    void detailedRows(const ReportedPoints& points) {
+        for (const ReportedPoint& point : points.points) {
+            if (!point.isCompared()) continue;
+            Cells cells{nameOf(point, points.areLabelled()),
+                        accuracyText(point.accuracy) + "; " + accuracyText(point.heightAccuracy)};
+            std::ranges::move(differenceCells(point.difference()), std::back_inserter(cells));
+            cells.push_back(count(point.observations.size()) + " / " + count(point.measurements));
+            cells.push_back(fixedText(point.reprojectionError(), 2));
+            page_.row(cells, point.isFarOff(data_.resolution));
+        }
+    }
+
+    static constexpr size_t most = 100;  // rows of the largest; fewer are shown as they come
+
+    void controlDifferences() {
+        const ReportedPoints& control = data_.control;
+        const bool isDetailed = control.points.size() < most;
+        page_.startTable(text(1054), "Adjustment_GCPDev", "GCP_Dev");
+        if (isDetailed) {
+            detailedHeader();
+            detailedRows(control);
+        } else {
+            page_.header({text(1019), withUnit(text(1048)), withUnit(text(1049)), withUnit(text(1050))});
+            std::vector<std::pair<double, const ReportedPoint*>> farthest;
+            for (const ReportedPoint& point : control.points)
+                if (const Vector3 d = point.difference(); point.isCompared() && isPlace(d))
+                    farthest.emplace_back(d[0] * d[0] + d[1] * d[1] + d[2] * d[2], &point);
+            for (const auto& [distance, point] : largest(farthest)) {
+                Cells cells = differenceCells(point->difference());
+                cells.insert(cells.begin(), nameOf(*point, control.areLabelled()));
+                page_.row(cells, point->isFarOff(data_.resolution));
+            }
+        }
+        const std::pair<int32_t, double Spread::*> rows[]{
+            {1031, &Spread::least}, {1032, &Spread::most}, {1034, &Spread::mean}, {1114, &Spread::deviation}, {1059, &Spread::rms}};
+        for (const auto& [label, part] : rows)
+            spreadRow(label, control.differences, part, isDetailed ? 1 : 0, isDetailed ? 2 : 0);
+        page_.endTable(text(1115));
+    }
+
+    template<class What>
+    static std::vector<std::pair<double, What>>& largest(std::vector<std::pair<double, What>>& values) {
+        std::ranges::stable_sort(values, std::greater(), &std::pair<double, What>::first);
+        if (values.size() > most) values.resize(most);
+        return values;
+    }
+
+    void controlResiduals() {
+        page_.startTable(text(1017), "Adjustment_GCPRes", "GCP_Res");
+        page_.header({text(1019), text(1018), text(1043), text(1020), text(1021)});
+        using Seen = std::pair<const ReportedPoint*, const ReportedPoint::Observation*>;
+        std::vector<std::pair<double, Seen>> all;
+        for (const ReportedPoint& point : data_.control.points)
+            for (const auto& seen : point.observations)
+                all.emplace_back(seen.x * seen.x + seen.y * seen.y, Seen{&point, &seen});
+        if (all.size() >= most) largest(all);
+        for (const auto& [square, seen] : all) {
+            const ReportedImage& image = data_.images[seen.second->image];
+            page_.row({nameOf(*seen.first, data_.control.areLabelled(), false), count(image.id), image.name,
+                       fixedText(seen.second->x, 3), fixedText(seen.second->y, 3)});
+        }
+        page_.endTable();
+    }
+
+    void checkPoints() {
+        page_.startTable(text(1055), "Adjustment_CheckDev", "Check_Dev");
+        detailedHeader();
+        detailedRows(data_.checks);
+        if (std::ranges::any_of(data_.checks.points, &ReportedPoint::isCompared)) {
+            spreadRow(1034, data_.checks.differences, &Spread::mean, 1, 2);
+            spreadRow(1114, data_.checks.differences, &Spread::deviation, 1, 2);
+            spreadRow(1059, data_.checks.differences, &Spread::rms, 1, 2);
+        }
+        page_.endTable(text(1116));
+    }
+
+    const AdjustmentReportData& data_;
+    std::string unit_;
+    HtmlPage page_;
+};
+
+}  // namespace
+
+std::string pageReport(const AdjustmentReportData& data) { return PageReport(data).write(); }
+
+}  // namespace vexa
