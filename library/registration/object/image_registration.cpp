@@ -17,6 +17,7 @@
 #include "registration/base/registration_tables.h"
 #include "registration/orientation/operations.h"
 #include "registration/pairs/operations.h"
+#include "registration/report/operations.h"
 #include "registration/surfaces/operations.h"
 #include "registration/tie_points/operations.h"
 
@@ -476,12 +477,23 @@ public:
     }
 
     // Texts for other programs
-    HRESULT OutputEOIOParameters(IUnknown*, IQueryFilter*, BSTR, ITrackCancel*, VARIANT, VARIANT, VARIANT,
-                                 VARIANT) override {
-        return E_NOTIMPL;
+    HRESULT OutputEOIOParameters(IUnknown* source, IQueryFilter* filter, BSTR path, ITrackCancel* cancel,
+                                 VARIANT folder, VARIANT extension, VARIANT prefix, VARIANT zeroCalibration) override {
+        return guarded([&] {
+            const bool without = zeroCalibration.vt == VT_I2 && zeroCalibration.i2 == -1;
+            cancellable([&] {
+                exportOrientations(job(cancel), source, filter, bstrToUtf8(path), naming(folder, extension, prefix),
+                                   without);
+            });
+        });
     }
-    HRESULT OutputSensorModels(IUnknown*, IQueryFilter*, BSTR, ITrackCancel*, VARIANT, VARIANT, VARIANT) override {
-        return E_NOTIMPL;
+    HRESULT OutputSensorModels(IUnknown* source, IQueryFilter* filter, BSTR path, ITrackCancel* cancel, VARIANT folder,
+                               VARIANT extension, VARIANT prefix) override {
+        return guarded([&] {
+            cancellable([&] {
+                exportSensorModels(job(cancel), source, filter, bstrToUtf8(path), naming(folder, extension, prefix));
+            });
+        });
     }
 
 private:
@@ -490,6 +502,11 @@ private:
     static std::optional<std::string> optional(BSTR value) { return value ? std::optional(text(value)) : std::nullopt; }
     HRESULT surfaceStage(const char* stage, ITrackCancel* cancel, const SurfaceTerms& terms) {
         return guarded([&] { return runSurfaceStage(job(cancel), stage, terms); });
+    }
+
+    static ImageNaming naming(const VARIANT& folder, const VARIANT& extension, const VARIANT& prefix) {
+        const auto text = [](const VARIANT& value) { return value.vt == VT_BSTR ? bstrToUtf8(value.text) : ""; };
+        return {text(folder), text(extension), text(prefix)};
     }
 
     // `none` is what no image at all answers.

@@ -38,8 +38,7 @@ public:
             const std::string path = toUtf8(outputPath);
             if (path.empty()) fail(E_INVALIDARG, "A report needs a file to be written to.");
             AdjustmentReportData data = gather({catalog ? static_cast<IUnknown*>(catalog) : mosaic, solution,
-                                                solutionPoints, controlPoints,
-                                                toUtf8(projectName)});
+                                                solutionPoints, controlPoints, toUtf8(projectName)});
             data.outputFolder = splitPath(absolutePath(path)).folder;
             data.scratchFolder = toUtf8(scratchFolder);
             const Form form = formOf(Variant(format), path);
@@ -47,7 +46,7 @@ public:
             if (!data.scratchFolder.empty()) makeFigures(data, isPage);
             if (form == Form::pdf) writePdf(data, path);
             else
-                replaceFile(path, isPage                   ? pageReport(data)
+                replaceFile(path, isPage               ? pageReport(data)
                                   : form == Form::json ? jsonReport(data)
                                                        : shortJsonReport(data));
         });
@@ -61,11 +60,14 @@ private:
     static void writePdf(const AdjustmentReportData& data, const std::string& path) {
         const Draft page = Draft::fileFor(path), made = Draft::fileFor(path);
         replaceFile(page.path(), pageReport(data));
-        const std::string program = setting(RasterRegistry::path, "PdfProgram").value_or("weasyprint");
+        const auto own = setting(RasterRegistry::path, "PdfProgram");
+        const std::string program = own.value_or("weasyprint");
+        std::vector<std::string> arguments{page.path(), made.path()};
+        if (!own) arguments.insert(arguments.begin(), "--quiet");
         RasterStatusHelper status;
         int code = -1;
         try {
-            code = runProgram(program, {page.path(), made.path()}, &status);
+            code = runProgram(program, arguments, &status);
         } catch (const Failure& failure) {
             if (failure.code() == E_CANCELLED) throw;
             fail(E_FAIL, "Reports become PDF files by the program \"" + program + "\", which can't be started.");

@@ -48,9 +48,8 @@ public:
     void dot(Coord at, double size, Colour colour) { line(at, at, size, colour); }
     void square(Coord at, double size, Colour colour) {
         const Coord p = pixelOf(at);
-        fill(p.x - size, p.x + size, p.y - size, p.y + size, colour, [&](double x, double y) {
-            return size / 2 + 0.5 - std::max(std::fabs(x - p.x), std::fabs(y - p.y));
-        });
+        fill(p.x - size, p.x + size, p.y - size, p.y + size, colour,
+             [&](double x, double y) { return size / 2 + 0.5 - std::max(std::fabs(x - p.x), std::fabs(y - p.y)); });
     }
 
     void save(const std::string& path) const {

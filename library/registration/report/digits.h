@@ -11,9 +11,11 @@ namespace vexa {
 inline std::string digitsOf(double value, int digits, std::chars_format format) {
     if (!std::isfinite(value)) return {};
     std::array<char, 400> text;
-    return {text.data(), std::to_chars(text.data(), text.data() + text.size(), value, format, digits).ptr};
+    return {text.data(), std::to_chars(text.data(), text.data() + text.size(), value + 0.0, format, digits).ptr};
 }
 inline std::string fixedText(double value, int digits) { return digitsOf(value, digits, std::chars_format::fixed); }
-inline std::string powerText(double value, int digits) { return digitsOf(value, digits, std::chars_format::scientific); }
+inline std::string powerText(double value, int digits) {
+    return digitsOf(value, digits, std::chars_format::scientific);
+}
 
 }  // namespace vexa

@@ -115,11 +115,10 @@ private:
             LinkFeature& link = features.emplace_back(LinkFeature{from.id, to.id, points, {.kind = ShapeKind::line}});
             link.line.addPart(std::array{flat(from.after), flat(to.after)});
         }
-        writeShapefile(path, data_.map,
-                       {{"FMIMAGEID", FieldType::integer},
-                        {"TOIMAGEID", FieldType::integer},
-                        {"MATCHES", FieldType::integer}},
-                       features);
+        writeShapefile(
+            path, data_.map,
+            {{"FMIMAGEID", FieldType::integer}, {"TOIMAGEID", FieldType::integer}, {"MATCHES", FieldType::integer}},
+            features);
     }
 
     // ---- pictures
@@ -181,12 +180,10 @@ private:
         for (const auto& [first, second, points] : data_.pairs) {
             const Vector3 &from = data_.images[first].after, &to = data_.images[second].after;
             const auto shade = static_cast<uint8_t>(255 - (points - lowest) * 255 / (most.points - lowest));
-            if (isPlace(from) && isPlace(to))
-                canvas.line(flat(from), flat(to), 5 * symbolUnit, {shade, shade, shade});
+            if (isPlace(from) && isPlace(to)) canvas.line(flat(from), flat(to), 5 * symbolUnit, {shade, shade, shade});
         }
         for (const size_t image : data_.adjusted)
-            if (isPlace(data_.images[image].after))
-                canvas.dot(flat(data_.images[image].after), 25 * symbolUnit, green);
+            if (isPlace(data_.images[image].after)) canvas.dot(flat(data_.images[image].after), 25 * symbolUnit, green);
         canvas.save(path);
     }
 

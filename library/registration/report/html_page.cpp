@@ -6,15 +6,15 @@ namespace {
 // A tick, a triangle and a disc, 16 pixels each, as PNG files.
 constexpr std::array<std::pair<const char*, const char*>, 3> icons{{
     {"Pass",
-    "iVBORw0KGgoAAAANSUhEUgAAABAAAAAQCAYAAAAf8/9hAAAAVElEQVR42mNgGHpgprExGJOpOQ2I/0OxMTk2/6fEAGTNM0nVfAZJ"
-    "8xl8is5gEZ9JjOY0rIpQxQn4G92ZmJrTSPUriZpxGzKTnARzBn+gEZvqhgQAADW3XT3MAUUhAAAAAElFTkSuQmCC"},
+     "iVBORw0KGgoAAAANSUhEUgAAABAAAAAQCAYAAAAf8/9hAAAAVElEQVR42mNgGHpgprExGJOpOQ2I/0OxMTk2/6fEAGTNM0nVfAZJ"
+     "8xl8is5gEZ9JjOY0rIpQxQn4G92ZmJrTSPUriZpxGzKTnARzBn+gEZvqhgQAADW3XT3MAUUhAAAAAElFTkSuQmCC"},
     {"Warning",
-    "iVBORw0KGgoAAAANSUhEUgAAABAAAAAQCAYAAAAf8/9hAAAAcUlEQVR42mNgGNTgQw9DGgiTq9kYiP9DsTE5BsxEMmAmubanQTFp"
-    "rgAqPgPShMQHGXCGZL+jGUCcK2C24zDgDDHR9h+PAf/xRiuy7VgCEb8rsCjEZQB2V2CxHZcXMF2Bw5b/UEPP4JBLw0jzpGKqZDgA"
-    "/pbfv8CH4y8AAAAASUVORK5CYII="},
+     "iVBORw0KGgoAAAANSUhEUgAAABAAAAAQCAYAAAAf8/9hAAAAcUlEQVR42mNgGNTgQw9DGgiTq9kYiP9DsTE5BsxEMmAmubanQTFp"
+     "rgAqPgPShMQHGXCGZL+jGUCcK2C24zDgDDHR9h+PAf/xRiuy7VgCEb8rsCjEZQB2V2CxHZcXMF2Bw5b/UEPP4JBLw0jzpGKqZDgA"
+     "/pbfv8CH4y8AAAAASUVORK5CYII="},
     {"Error",
-    "iVBORw0KGgoAAAANSUhEUgAAABAAAAAQCAYAAAAf8/9hAAAAQUlEQVR42mNgoBWYxsCQhoxJ1fgfB04jpHkmHs0wPJMcmwm7hATN"
-    "YEyJ7ZiuGAYGUByIVIlGihMSVZIyVTITqQAAFH/aNcVZXvAAAAAASUVORK5CYII="},
+     "iVBORw0KGgoAAAANSUhEUgAAABAAAAAQCAYAAAAf8/9hAAAAQUlEQVR42mNgoBWYxsCQhoxJ1fgfB04jpHkmHs0wPJMcmwm7hATN"
+     "YEyJ7ZiuGAYGUByIVIlGihMSVZIyVTITqQAAFH/aNcVZXvAAAAAASUVORK5CYII="},
 }};
 
 }  // namespace
@@ -72,8 +72,6 @@ void HtmlPage::endTable(std::string_view text) {
     if (!text.empty()) caption(text);
 }
 
-void HtmlPage::caption(std::string_view markup) {
-    raw("<br><h5 class=\"caption\">" + std::string(markup) + "</h5>");
-}
+void HtmlPage::caption(std::string_view markup) { raw("<br><h5 class=\"caption\">" + std::string(markup) + "</h5>"); }
 
 }  // namespace vexa

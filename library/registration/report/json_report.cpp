@@ -207,8 +207,10 @@ private:
 
     void differences(const ReportedPoints& all, const char* kind) {
         if (std::ranges::none_of(all.points, [](const auto& p) { return isPlace(p.adjusted); })) return;
-        const std::pair<const char*, double Spread::*> parts[]{
-            {"RMSE", &Spread::rms}, {"Std", &Spread::deviation}, {"Average", &Spread::mean}, {"Median", &Spread::median}};
+        const std::pair<const char*, double Spread::*> parts[]{{"RMSE", &Spread::rms},
+                                                               {"Std", &Spread::deviation},
+                                                               {"Average", &Spread::mean},
+                                                               {"Median", &Spread::median}};
         for (const auto& [name, part] : parts)
             for (size_t axis = 0; axis < 3; ++axis)
                 number("m_" + std::string(kind) + name + "XYZ"[axis], all.differences[axis].*part);
@@ -250,9 +252,8 @@ private:
             out_.put("ID", point->id);
             out_.put("Index", point - first);
         });
-        lists(kind + "PointImages", all, [&](const ReportedPoint::Observation& seen) {
-            out_.put("Image", data_.images[seen.image].id);
-        });
+        lists(kind + "PointImages", all,
+              [&](const ReportedPoint::Observation& seen) { out_.put("Image", data_.images[seen.image].id); });
     }
     void lists(const std::string& name, const ReportedPoints& all, auto&& put) {
         out_.start('[', name);

@@ -140,7 +140,10 @@ class PageReport {
 public:
     explicit PageReport(const AdjustmentReportData& data) : data_(data) {
         const double unit = data.metresPerUnit();
-        unit_ = unit == 1 ? "(m)" : unit == 0.3048 ? "(ft)" : std::fabs(unit - 0.3048006096012192) < 1e-7 ? "(US ft)" : "";
+        unit_ = unit == 1                                     ? "(m)"
+                : unit == 0.3048                              ? "(ft)"
+                : std::fabs(unit - 0.3048006096012192) < 1e-7 ? "(US ft)"
+                                                              : "";
     }
 
     std::string write() {
@@ -184,10 +187,12 @@ private:
     static std::string scaled(int32_t caption, double scale) {
         return messageText(caption, {count(static_cast<int64_t>(scale))});
     }
-    static Cells differenceCells(const Vector3& d) { return {fixedText(d[0], 3), fixedText(d[1], 3), fixedText(d[2], 3)}; }
+    static Cells differenceCells(const Vector3& d) {
+        return {fixedText(d[0], 3), fixedText(d[1], 3), fixedText(d[2], 3)};
+    }
     // A row of one value for each direction.
-    void spreadRow(int32_t label, const std::array<Spread, 3>& spread, double Spread::*part, size_t before, size_t after,
-                   bool bold = false) {
+    void spreadRow(int32_t label, const std::array<Spread, 3>& spread, double Spread::*part, size_t before,
+                   size_t after, bool bold = false) {
         Cells cells{text(label)};
         cells.insert(cells.end(), before, " ");
         for (const Spread& one : spread) cells.push_back(fixedText(one.*part, 3));
@@ -259,9 +264,9 @@ private:
         const auto help = setting(RasterRegistry::path, "AdjustmentReportHelp");  // an address
         std::string quoted = escaped(help.value_or(""));
         for (size_t at = 0; (at = quoted.find('"', at)) != std::string::npos;) quoted.replace(at, 1, "&quot;");
-        page_.endTable(quoted.empty() ? ""
-                                      : text(1118) + " <a href=\"" + quoted + "\">" + text(1119) + "</a> " + text(1120) +
-                                            ".");
+        page_.endTable(quoted.empty()
+                           ? ""
+                           : text(1118) + " <a href=\"" + quoted + "\">" + text(1119) + "</a> " + text(1120) + ".");
     }
 
     void imagesNotAdjusted() {
@@ -339,8 +344,8 @@ private:
 
     void uncertainties() {
         page_.startTable(text(1091), "Adjustment_StdEO", "Std_EO");
-        page_.header({" ", withUnit("X"), withUnit("Y"), withUnit("Z"), "Omega (degree)", "Phi (degree)",
-                      "Kappa (degree)"});
+        page_.header(
+            {" ", withUnit("X"), withUnit("Y"), withUnit("Z"), "Omega (degree)", "Phi (degree)", "Kappa (degree)"});
         for (const size_t part : {0, 1}) {
             Cells cells{text(part == 0 ? 1031 : 1032)};
             for (const auto& range : data_.deviations) cells.push_back(fixedText(range[part], 3));
@@ -367,15 +372,13 @@ private:
             check(camera.after->QueryKonradyParameters(lens.data()));
             std::string terms;
             constexpr std::array<double, 6> scales{1, 1e6, 1e12, 1e18, 1e3, 1e3};  // from micrometres
-            for (size_t i = 0; i < lens.size(); ++i)
-                terms += (i == 0 ? "" : ", ") + powerText(lens[i] * scales[i], 3);
+            for (size_t i = 0; i < lens.size(); ++i) terms += (i == 0 ? "" : ", ") + powerText(lens[i] * scales[i], 3);
             const Coord pixel = SensorView(camera.after.get()).pixelSize();
-            page_.row({camera.name,
-                       joined({after, before}, 3, "/") + " (" +
-                           joined({100 * std::fabs((before - after) / after)}, 3) + "%)",
-                       fixedText(centre.x / 1000, 3), fixedText(centre.y / 1000, 3), terms,
-                       fixedText((pixel.x + pixel.y) / 2, 3),
-                       count(camera.images) + " / " + count(data_.images.size())});
+            page_.row(
+                {camera.name,
+                 joined({after, before}, 3, "/") + " (" + joined({100 * std::fabs((before - after) / after)}, 3) + "%)",
+                 fixedText(centre.x / 1000, 3), fixedText(centre.y / 1000, 3), terms,
+                 fixedText((pixel.x + pixel.y) / 2, 3), count(camera.images) + " / " + count(data_.images.size())});
         }
         page_.endTable(text(1053));
     }
@@ -498,8 +501,11 @@ private:
                 page_.row(cells, point->isFarOff(data_.resolution));
             }
         }
-        const std::pair<int32_t, double Spread::*> rows[]{
-            {1031, &Spread::least}, {1032, &Spread::most}, {1034, &Spread::mean}, {1114, &Spread::deviation}, {1059, &Spread::rms}};
+        const std::pair<int32_t, double Spread::*> rows[]{{1031, &Spread::least},
+                                                          {1032, &Spread::most},
+                                                          {1034, &Spread::mean},
+                                                          {1114, &Spread::deviation},
+                                                          {1059, &Spread::rms}};
         for (const auto& [label, part] : rows)
             spreadRow(label, control.differences, part, isDetailed ? 1 : 0, isDetailed ? 2 : 0);
         page_.endTable(text(1115));

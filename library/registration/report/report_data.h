@@ -30,8 +30,8 @@ struct ReportedImage {
     std::string name;
     Shape footprint;
     bool isAdjusted = false;
-    double rms = NAN;          // of its tie points, in pixels
-    int32_t observations = 0;  // of tie points
+    double rms = NAN;                           // of its tie points, in pixels
+    int32_t observations = 0;                   // of tie points
     Vector3 before = nowhere, after = nowhere;  // where its camera was
 };
 
@@ -65,9 +65,9 @@ struct ReportedPoints {
     std::array<Spread, 3> differences;  // of those that can be compared
 
     size_t observed() const;
-    Spread observations() const;          // how many each observed point has
+    Spread observations() const;              // how many each observed point has
     std::array<double, 2> residuals() const;  // root mean squares over all observations
-    bool areLabelled() const;             // all of them
+    bool areLabelled() const;                 // all of them
 };
 
 // The order of these is that of the rows in the report; a number says how it went.
@@ -83,15 +83,15 @@ struct AdjustmentReportData {
     std::vector<size_t> adjusted;       // places of those that were, as the solution has them
     int32_t adjustedCount = 0;          // of cameras, those whose places are known
     bool isOblique = false;
-    std::array<Spread, 3> moves;                          // of cameras
-    std::array<std::array<double, 2>, 6> deviations;      // least and most of x, y, z, omega, phi and kappa
-    std::vector<std::string> cameraNames;                 // as the files tell them
+    std::array<Spread, 3> moves;                      // of cameras
+    std::array<std::array<double, 2>, 6> deviations;  // least and most of x, y, z, omega, phi and kappa
+    std::vector<std::string> cameraNames;             // as the files tell them
     std::vector<ReportedCamera> cameras;
 
     int64_t tieObservations = 0, solutionPoints = 0;
     double overallRMS = NAN, sigmaNaught = NAN;
-    std::vector<int64_t> folds;               // how many points are seen by so many images
-    std::array<int64_t, 11> histogram{};      // of residuals, in steps of 0.2 pixels
+    std::vector<int64_t> folds;           // how many points are seen by so many images
+    std::array<int64_t, 11> histogram{};  // of residuals, in steps of 0.2 pixels
     struct Pair {
         size_t first, second;  // places of images, the lower first
         int32_t points;        // that both see
@@ -100,7 +100,7 @@ struct AdjustmentReportData {
 
     ReportedPoints control, checks;
 
-    int32_t mostOverlap = -1, leastOverlap = -1;          // set by the figures
+    int32_t mostOverlap = -1, leastOverlap = -1;  // set by the figures
     double controlScale = 1, positionScale = 1;
 
     std::string verticalName() const;  // of what heights count from; empty where nobody says
@@ -111,7 +111,9 @@ struct AdjustmentReportData {
 
     CheckResult cameraCheck() const, errorCheck() const, imageCheck() const, observationCheck() const,
         controlCheck() const, residualCheck() const, pointCheck() const;
-    double meanObservations() const { return static_cast<double>(tieObservations) / static_cast<double>(solutionPoints); }
+    double meanObservations() const {
+        return static_cast<double>(tieObservations) / static_cast<double>(solutionPoints);
+    }
 };
 
 }  // namespace vexa

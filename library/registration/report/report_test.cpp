@@ -1,0 +1,287 @@
+#include <vexa/block_adjustment.h>
+
+#include "platform/com/attach.h"
+#include "platform/core/file.h"
+#include "platform/core/json.h"
+#include "platform/core/settings.h"
+#include "platform/raster_store/test_folder.h"
+#include "registration/base/apply_adjustment.h"
+#include "registration/base/catalog_images.h"
+#include "registration/base/registration_tables.h"
+#include "registration/base/solution_table.h"
+#include "registration/base/test_photos.h"
+#include "registration/report/operations.h"
+
+#include <nlohmann/json.hpp>
+
+#include <map>
+#include <regex>
+#include <sstream>
+
+namespace vexa {
+namespace {
+
+const Attached attached;
+
+constexpr int images = 8;
+constexpr auto awkward = "a<b & \"c\">.tif";
+
+class ReportTest : public TestFolder {
+protected:
+    void SetUp() override {
+        TestFolder::SetUp();
+        home_ = newWorkspace(Database::ofThread(path("Tables.gpkg"), Database::create));
+        const auto make = [&](RegistrationTable kind, const char* name) {
+            return createRegistrationTable(kind, home_.get(), name, newReference(testMap()).get());
+        };
+        survey_ = make(RegistrationTable::tiePoints, "Survey");
+        solution_ = make(RegistrationTable::solution, "Solution");
+        points_ = make(RegistrationTable::solutionPoints, "SolutionPoints");
+    }
+
+    struct Name {
+        std::string name;
+        void fields(auto& a) { a("Name", name); }
+    };
+
+    // Cameras move from where instruments had them to where they were; rows of the solution come in falling order.
+    void adjust() {
+        city_ = writeTestCatalog(path(""), images, displacedCamera);
+        const CatalogImages catalog(city_.get());
+        for (const CatalogImage& image : catalog) {
+            const auto dataset = image.dataset();
+            ASSERT_TRUE(applyAdjustment(dataset.get(), {.xform = testCamera(image.id - 1).query<IGeodataXform>()}));
+            check(dataset.query<IMemberDatasets>()->Save());
+        }
+        Records<Name>(catalog.table()).update(3, {awkward});
+
+        SolutionTable solution(solution_.get());
+        for (int image = images; image > 0; --image)
+            solution.insert({.image = image, .rms = errorOf(image), .quality = image == 2 ? 0.0 : 1.0});
+        solution.insert({.image = 5, .rms = errorOf(5), .quality = 1});  // a second one counts in place of the first
+
+        PointTable survey(survey_.get());
+        SolutionPointTable points(points_.get());
+        TableChange all(points);
+        for (const TestBlock::Point& point : seenPoints()) {
+            const auto& [x, y, z] = point.ground;
+            const int32_t type = point.id % 10 == 0 ? controlPoint : point.id % 10 == 5 ? checkPoint : tiePoint;
+            if (type != tiePoint)
+                survey.insert({.point = point.id,
+                               .type = type,
+                               .place = {x + 0.3, y - 0.1, z},
+                               .v1 = 0.02,
+                               .v2 = point.id % 20 == 0 ? -2.0 : 0.05,
+                               .tag = "{\"label\": \"P" + numberText(point.id) + "\"}"});
+            points.insert({.point = point.id, .type = type, .place = {x, y, z}, .residual = 7});
+            for (const auto& [image, pixel] : point.seenBy) {
+                const double dx = 0.01 * (point.id % 7), dy = 0.1 * (image % 4);
+                points.insert({.image = image + 1,
+                               .point = point.id,
+                               .residual = std::hypot(dx, dy),
+                               .xResidual = dx,
+                               .yResidual = dy});
+            }
+        }
+        all.commit();
+    }
+    // Those that the images see, and one that nobody sees.
+    static std::vector<TestBlock::Point> seenPoints() {
+        std::vector<TestBlock::Point> points = TestBlock::points(12);
+        std::erase_if(points, [](TestBlock::Point& point) {
+            std::erase_if(point.seenBy, [](const auto& seen) { return seen.image >= images; });
+            return point.seenBy.size() < 2 && point.id != 1;
+        });
+        return points;
+    }
+    static double errorOf(int image) { return 0.1 * image; }
+
+    HRESULT report(IAdjustmentReport& object, const std::string& target, const std::string& scratch, ITable* solution) {
+        Ref<IFeatureClass> catalog;
+        check(city_->get_Catalog(catalog.out()));
+        const auto folder = toUtf16(scratch), out = toUtf16(target);
+        return object.CreateReport(city_.get(), catalog.get(), solution, points_.get(),
+                                   survey_.query<IFeatureClass>().get(), u"<City> & \"more\"", folder.c_str(),
+                                   out.c_str(), {});
+    }
+    std::string written(const std::string& name, const std::string& scratch = "") {
+        const auto object = create<IAdjustmentReport>(classes::AdjustmentReport);
+        EXPECT_EQ(report(*object, path(name), path(scratch), solution_.get()), S_OK);
+        return readFile(path(name));
+    }
+
+    Ref<IMosaicDataset> city_;
+    Ref<IFeatureWorkspace> home_;
+    Ref<ITable> survey_, solution_, points_;
+};
+
+// Elements end in the order in which they began, and all rows of a table have as many cells. Gives the texts of the cells.
+std::vector<std::vector<std::string>> rowsOf(const std::string& page) {
+    std::vector<std::vector<std::string>> rows;
+    std::vector<std::string> open;
+    std::vector<size_t> widths;  // of the tables that are open
+    const std::regex tag("<(/?)([a-z0-9]+)[^>]*>([^<]*)");
+    for (std::sregex_iterator at(page.begin(), page.end(), tag), end; at != end; ++at) {
+        const std::string name = (*at)[2];
+        if (name == "img" || name == "meta" || name == "link" || name == "br") continue;
+        if ((*at)[1].length() == 0) {
+            open.push_back(name);
+            if (name == "table") widths.push_back(0);
+            if (name == "tr") rows.emplace_back();
+            if (name == "td" || name == "th") rows.back().push_back((*at)[3]);
+            continue;
+        }
+        EXPECT_EQ(open.empty() ? "" : open.back(), name);
+        if (!open.empty()) open.pop_back();
+        if (name == "table") widths.pop_back();
+        if (name == "tr" && !widths.empty() && widths.size() == 1 && rows.back().size() > 1) {
+            if (widths.back() == 0) widths.back() = rows.back().size();
+            EXPECT_EQ(widths.back(), rows.back().size()) << rows.back()[0];
+        }
+    }
+    EXPECT_TRUE(open.empty());
+    return rows;
+}
+
+TEST_F(ReportTest, TellsWhatTheTablesSay) {
+    adjust();
+    std::filesystem::create_directories(path("scratch"));
+    replaceFile(path("index.html"), "mine");
+    const Json json = parseJson(written("a.json", "scratch"));
+
+    // The same once more, point by point. The second image wasn't adjusted.
+    std::map<int, int> perImage, folds;
+    double squares = 0, controlSquares = 0;
+    int ties = 0, points = 0, seenTwice = 0, controls = 0;
+    for (const TestBlock::Point& point : seenPoints()) {
+        int rays = 0;
+        for (const auto& seen : point.seenBy) {
+            if (seen.image == 1) continue;
+            const double dx = 0.01 * (point.id % 7), dy = 0.1 * (seen.image % 4), square = dx * dx + dy * dy;
+            if (point.id % 10 == 0) controlSquares += square;
+            if (point.id % 5 == 0) continue;
+            ++rays, ++ties, ++perImage[seen.image + 1], squares += square;
+        }
+        if (point.id % 10 == 0) ++controls;
+        if (point.id % 5 != 0) ++points, ++folds[rays], seenTwice += rays > 1;
+    }
+    EXPECT_EQ(json["nInputImages"], images);
+    EXPECT_EQ(json["nAdjustedImages"], images - 1);
+    EXPECT_EQ(json["nTiePoints"], ties);
+    EXPECT_EQ(json["nSolutionPoints"], seenTwice);
+    EXPECT_EQ(json["nControlPoints"], controls);
+    EXPECT_NEAR(json["dOverallRMS"], std::sqrt(squares / ties / 2), 1e-12);
+    EXPECT_NEAR(json["dSigmaNaught"], std::sqrt(squares / (2 * ties - 3 * (points + 2 * (images - 1)))), 1e-12);
+    for (size_t rays = 0; rays < json["nFolds"].size(); ++rays)
+        EXPECT_EQ(json["nFolds"][rays]["Fold"], folds[static_cast<int>(rays)]) << rays;
+    EXPECT_NEAR(json["m_GCPAverageX"], -0.3, 1e-6);
+    EXPECT_NEAR(json["m_GCPRMSEY"], 0.1, 1e-6);
+    EXPECT_TRUE(json["m_GCPRMSEZ"].is_null() || json["m_GCPRMSEZ"] == 0.0);
+    EXPECT_NEAR(json["Max_dX"], 4, 1e-6);  // as far as the instruments were wrong
+    EXPECT_NEAR(json["Average_dY"], -3, 1e-6);
+    EXPECT_EQ(json["ImageID_Names"][2]["Name"], awkward);
+    for (size_t i = 0; i < json["AdjustedImageIDs"].size(); ++i) {
+        const int image = json["AdjustedImageIDs"][i]["ImageID"];
+        EXPECT_EQ(json["dImageRMS"][i]["RMS"], errorOf(image));
+        EXPECT_EQ(json["nEachImageTiePoints"][i]["nTiePoints"], perImage[image]);
+    }
+    Ref<ITable> positions;
+    check(newFolderWorkspace(path("scratch"))->OpenTable(Bstr("AdjustedPositions"), positions.out()));
+    EXPECT_EQ(tableBehind(positions.get()).count({.where = "CALIBRATED = 'Uncalibrated'"}), 1);
+
+    const std::string page = written("a.html", "scratch");
+    std::map<std::string, std::vector<std::string>> byFirst;
+    for (const auto& row : rowsOf(page))
+        if (row.size() == 4 && !row[0].empty()) byFirst.emplace(row[0], row);
+    EXPECT_EQ(byFirst["3"],
+              (std::vector<std::string>{"3", "a&lt;b &amp; \"c\"&gt;.tif", numberText(perImage[3]), "0.30"}));
+    EXPECT_EQ(byFirst["7"][3], "0.70");
+    EXPECT_NE(page.find("Project Name: &lt;City&gt; &amp; \"more\"<"), std::string::npos);
+    EXPECT_EQ(std::ranges::count(page, '\0'), 0);
+    for (const char* figure : {"Positions", "Matches", "GCPs", "Overlap"})
+        EXPECT_TRUE(fileExists(path("scratch/" + std::string(figure) + ".png"))) << figure;
+    EXPECT_EQ(readFile(path("index.html")), "mine");
+}
+
+// A figure that can't be made is missing, and the page stays whole; what can't be written is a failure, and the old file stays.
+TEST_F(ReportTest, BearsWhatIsMissing) {
+    adjust();
+    const auto object = create<IAdjustmentReport>(classes::AdjustmentReport);
+    ASSERT_EQ(report(*object, path("first.html"), path("nowhere"), solution_.get()), S_OK);
+    rowsOf(readFile(path("first.html")));
+    EXPECT_EQ(report(*object, path("first.html"), path("nowhere"), nullptr), E_INVALIDARG);
+    EXPECT_TRUE(fileExists(path("first.html")));
+    EXPECT_LT(report(*object, path("none/a.html"), path("nowhere"), solution_.get()), 0);
+
+    // What one object told before doesn't matter.
+    tableBehind(points_.get()).remove({.where = "Type = 2 OR Type = 3"});
+    tableBehind(survey_.get()).remove(Query());
+    ASSERT_EQ(report(*object, path("again.skyjson"), path("nowhere"), solution_.get()), S_OK);
+    EXPECT_EQ(readFile(path("again.skyjson")), written("new.skyjson", "nowhere"));
+
+    replaceFile(path("program"), "#!/bin/sh\necho '%PDF' | cat - \"$1\" > \"$2\"\n", 0755);
+    ::setenv("VEXA_Raster_PdfProgram", path("program").c_str(), 1);
+    EXPECT_NE(written("a.pdf", "nowhere").find("</html>"), std::string::npos);
+    ::setenv("VEXA_Raster_PdfProgram", "false", 1);
+    EXPECT_EQ(report(*object, path("b.pdf"), path("nowhere"), solution_.get()), E_FAIL);
+    ::unsetenv("VEXA_Raster_PdfProgram");
+    EXPECT_FALSE(fileExists(path("b.pdf")));
+}
+
+// Cameras with all kinds of lenses, as programs of computer vision see them.
+TEST_F(ReportTest, ExportsCameras) {
+    const auto cameraOf = [](int image) {
+        const auto camera = testCamera(image);
+        const std::vector<double> terms{image % 2 ? 0.01 : 0, 4e-9, -1e-16, 0, 3e-7, -2e-7};
+        check(camera->put_KonradyParameters(Variant(terms)));
+        check(camera->put_Konrady(VARIANT_TRUE));
+        check(camera->put_DistortionDirection(image < 2 ? 1 : 0));
+        check(camera->putref_PrincipalPoint(newPoint({12, -9}).get()));
+        return camera;
+    };
+    city_ = writeTestCatalog(path(""), 4, cameraOf);
+    const Job job({}, newPropertySet(), nullptr);
+    exportOrientations(job, city_.get(), nullptr, path("a.txt"), {.extension = "jpg", .prefix = "img_"}, false);
+    EXPECT_EQ(readFile(path("image_list.txt")), "img_1.jpg\nimg_2.jpg\nimg_3.jpg\nimg_4.jpg\n");
+    std::istringstream text(readFile(path("a.txt")));
+    for (std::string line; std::getline(text, line) && !line.empty();) {}
+    std::string name;
+    for (int image = 0, columns = 0, rows = 0; text >> name >> columns >> rows; ++image) {
+        std::array<double, 9> k{}, m{};
+        std::array<double, 3> radial{}, centre{};
+        std::array<double, 2> p{};
+        for (double& value : k) text >> value;
+        for (double& value : radial) text >> value;
+        for (double& value : p) text >> value;
+        for (double& value : centre) text >> value;
+        for (double& value : m) text >> value;
+        const SensorView view(CatalogImages(city_.get())[static_cast<size_t>(image)].dataset().get());
+        for (const double column : {10.0, 320.0, 630.0})
+            for (const double row : {10.0, 240.0, 470.0}) {
+                std::vector<WKSPointZ> ground{{column, row, 290}};
+                view.toMap(ground);
+                const double dx = ground[0].x - centre[0], dy = ground[0].y - centre[1], dz = 290 - centre[2],
+                             z = m[6] * dx + m[7] * dy + m[8] * dz, x = (m[0] * dx + m[1] * dy + m[2] * dz) / z,
+                             y = (m[3] * dx + m[4] * dy + m[5] * dz) / z, r2 = x * x + y * y,
+                             s = 1 + r2 * (radial[0] + r2 * (radial[1] + r2 * radial[2])),
+                             u = x * s + 2 * p[0] * x * y + p[1] * (r2 + 2 * x * x),
+                             v = y * s + p[0] * (r2 + 2 * y * y) + 2 * p[1] * x * y;
+                EXPECT_NEAR(k[0] * u + k[1] * v + k[2], column, 0.05) << image;
+                EXPECT_NEAR(k[3] * u + k[4] * v + k[5], row, 0.05) << image;
+            }
+    }
+
+    exportOrientations(job, city_.get(), newQueryFilter("OBJECTID = 2").get(), path("a.csv"), {}, true);
+    const std::string table = readFile(path("a.csv"));
+    EXPECT_EQ(std::ranges::count(table.substr(0, table.find('\n')), ','),
+              std::ranges::count(table.substr(table.find('\n')), ','));
+    EXPECT_NE(table.find("1,Test 3.5000mm, 3535.000000, 5.00, 0, 0, 0.0000e+00 "), std::string::npos) << table;
+
+    exportSensorModels(job, city_.get(), nullptr, path("a.json"), {.folder = "D:\\out", .prefix = "img_"});
+    const Json models = parseJson(readFile(path("a.json")));
+    ASSERT_EQ(models["Images"].size(), 4u);
+    EXPECT_EQ(models["Images"][3]["SensorModel"]["Image Path"], "D:\\out\\img_4");
+}
+
+}  // namespace
+}  // namespace vexa
