@@ -119,6 +119,9 @@ public:
     Cursor rows(std::vector<int64_t> ids, std::string_view fields = {}) const;  // in this order
     std::vector<int64_t> idsOf(const Query& query) const;
     int64_t count(const Query& query = {}) const;
+    // The query's fields alone, as numbers (not-a-number: no value), for those who only count over millions of rows. Nothing
+    // may change the table before the end.
+    void eachNumbers(const Query& query, const std::function<void(std::span<const double> numbers)>& take) const;
     std::optional<Row> get(int64_t id) const;
 
     Row newRow() const;  // with the values that its fields begin with

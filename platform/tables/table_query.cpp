@@ -1,6 +1,7 @@
 // Which rows a query finds. What it says goes to the database with its values apart; only the shapes are compared here.
 #include "platform/com/error.h"
 #include "platform/com/text.h"
+#include "platform/core/path.h"
 #include "platform/tables/clause.h"
 #include "platform/tables/gpkg.h"
 #include "platform/tables/gpkg_shape.h"
@@ -142,6 +143,19 @@ std::vector<int64_t> Table::idsOf(const Query& query) const {
     find(query, quotedName(schema_->idName),
          [&](const Statement& row, int first) { ids.push_back(row.integer(first)); });
     return ids;
+}
+
+void Table::eachNumbers(const Query& query, const std::function<void(std::span<const double>)>& take) const {
+    std::string columns;
+    std::vector<double> numbers;
+    for (const std::string& name : splitList(query.fields, ",")) {
+        columns += (columns.empty() ? "" : ", ") + quotedName(columnName(*schema_, name));
+        numbers.emplace_back();
+    }
+    find(query, columns, [&](const Statement& row, int first) {
+        for (double& number : numbers) number = row.number(first++);
+        take(numbers);
+    });
 }
 
 int64_t Table::count(const Query& query) const {

@@ -41,13 +41,6 @@ struct Ground {  // what the solution tells of a point itself
     WKSPointZ place{NAN, NAN, NAN};
     void fields(auto& a) { a("ImageID", image), a("PointID", point), a("Type", type), a("Shape", place); }
 };
-struct Seen {
-    int32_t image = 0, point = 0;
-    double residual = NAN, x = NAN, y = NAN;
-    void fields(auto& a) {
-        a("ImageID", image), a("PointID", point), a("Residual", residual), a("XResidual", x), a("YResidual", y);
-    }
-};
 struct Surveyed {
     int32_t image = 0, point = 0, type = 0;
     WKSPointZ place{NAN, NAN, NAN};
@@ -198,51 +191,52 @@ private:
                               {"ImageID", "PointID", "Residual", "Type", "Status", "XResidual", "YResidual"});
         const auto toMap = wayFrom(table.table());
         Ground row;
-        for (auto rows = table.search({.where = "ImageID <= 0 OR Type <> 1"}); rows.next(row);) {
-            if (row.point < 0) continue;  // the centre of all
-            if (row.type != controlPoint && row.type != checkPoint) {
-                points_.try_emplace(row.point, Known{Known::tie, points_.size()});
-                continue;
-            }
-            if (std::isnan(row.place.x)) continue;
+        for (auto rows = table.search({.where = "Type = 2 OR Type = 3"}); rows.next(row);) {
+            if (row.point < 0 || std::isnan(row.place.x)) continue;
             const bool isControl = row.type == controlPoint;
             auto& list = (isControl ? data_.control : data_.checks).points;
             const auto [found, isNew] =
                 points_.try_emplace(row.point, Known{isControl ? Known::control : Known::check, list.size()});
             if (isNew) list.push_back({.id = row.point});
-            if (row.image == 0 && found->second.kind != Known::tie) pointOf(found->second).adjusted = toMap(row.place);
+            if (row.image == 0) pointOf(found->second).adjusted = toMap(row.place);
         }
+        const Query ties{.fields = "PointID", .where = "Type <> 2 AND Type <> 3 AND (ImageID <= 0 OR Type <> 1)"};
+        table.table().eachNumbers(ties, [&](std::span<const double> numbers) {
+            const auto id = static_cast<int32_t>(numbers[0]);
+            if (id < 0) return;  // the centre of all
+            points_.try_emplace(id, Known{Known::tie, points_.size()});
+        });
     }
 
+    // There are millions of these.
     void readObservations() {
-        Records<Seen> table(sources_.solutionPoints);
         std::vector<uint64_t> seen;  // a point and an image
-        int64_t controlObservations = 0;
+        int64_t controlObservations = 0, rows = 0;
         double tieSquares = 0, controlSquares = 0;
-        Seen row;
         int32_t last = -1;
         const Known* point = nullptr;
-        for (auto rows = table.search({.where = "ImageID > 0 AND Status = 1 AND (Type = 1 OR Type = 4)"});
-             rows.next(row);) {
-            if (row.point != last) {
-                const auto found = points_.find(last = row.point);
+        const Query observations{.fields = "ImageID, PointID, Residual, XResidual, YResidual",
+                                 .where = "ImageID > 0 AND Status = 1 AND (Type = 1 OR Type = 4)"};
+        tableBehind(sources_.solutionPoints).eachNumbers(observations, [&](std::span<const double> row) {
+            if (++rows % 65536 == 0) status_.FireSteps(0);
+            if (const auto id = static_cast<int32_t>(row[1]); id != last) {
+                const auto found = points_.find(last = id);
                 point = found == points_.end() ? nullptr : &found->second;
             }
-            const auto image = places_.find(row.image);
-            if (!point || image == places_.end() || !data_.images[image->second].isAdjusted || !(row.residual >= 0))
-                continue;
-            if (point->kind != Known::tie) pointOf(*point).observations.push_back({image->second, row.x, row.y});
-            if (point->kind == Known::check) continue;
-            const double square = row.residual * row.residual;
-            ++data_.histogram[row.residual > 2 ? 10 : static_cast<size_t>(row.residual / 0.2)];
+            const auto image = places_.find(static_cast<int32_t>(row[0]));
+            const double residual = row[2];
+            if (!point || image == places_.end() || !data_.images[image->second].isAdjusted || !(residual >= 0)) return;
+            if (point->kind != Known::tie) pointOf(*point).observations.push_back({image->second, row[3], row[4]});
+            if (point->kind == Known::check) return;
+            ++data_.histogram[residual > 2 ? 10 : static_cast<size_t>(residual / 0.2)];
             if (point->kind == Known::control) {
-                ++controlObservations, controlSquares += square;
+                ++controlObservations, controlSquares += residual * residual;
             } else {
-                ++data_.tieObservations, tieSquares += square;
+                ++data_.tieObservations, tieSquares += residual * residual;
                 ++data_.images[image->second].observations;
                 seen.push_back(uint64_t{point->place} << 32 | image->second);
             }
-        }
+        });
         if (data_.tieObservations + controlObservations == 0)
             fail(E_INVALIDARG, "The solution tells of no point that an image sees.");
         countPairs(seen);
