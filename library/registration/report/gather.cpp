@@ -200,43 +200,53 @@ private:
             if (isNew) list.push_back({.id = row.point});
             if (row.image == 0) pointOf(found->second).adjusted = toMap(row.place);
         }
-        const Query ties{.fields = "PointID", .where = "Type <> 2 AND Type <> 3 AND (ImageID <= 0 OR Type <> 1)"};
-        table.table().eachNumbers(ties, [&](std::span<const double> numbers) {
-            const auto id = static_cast<int32_t>(numbers[0]);
-            if (id < 0) return;  // the centre of all
-            points_.try_emplace(id, Known{Known::tie, points_.size()});
-        });
     }
 
-    // There are millions of these.
+    // There are millions of rows, so they are read once, in whatever order they come.
     void readObservations() {
-        std::vector<uint64_t> seen;  // a point and an image
+        struct Ray {
+            uint32_t point, image;
+            double residual;
+        };
+        std::vector<Ray> rays;
+        std::vector<char> isPoint;  // of ties, by their places: those that the solution has a place for
         int64_t controlObservations = 0, rows = 0;
         double tieSquares = 0, controlSquares = 0;
         int32_t last = -1;
         const Known* point = nullptr;
-        const Query observations{.fields = "ImageID, PointID, Residual, XResidual, YResidual",
-                                 .where = "ImageID > 0 AND Status = 1 AND (Type = 1 OR Type = 4)"};
-        tableBehind(sources_.solutionPoints).eachNumbers(observations, [&](std::span<const double> row) {
+        const Query all{.fields = "ImageID, PointID, Type, Status, Residual, XResidual, YResidual"};
+        tableBehind(sources_.solutionPoints).eachNumbers(all, [&](std::span<const double> row) {
             if (++rows % 65536 == 0) status_.FireSteps(0);
-            if (const auto id = static_cast<int32_t>(row[1]); id != last) {
-                const auto found = points_.find(last = id);
-                point = found == points_.end() ? nullptr : &found->second;
+            const auto id = static_cast<int32_t>(row[1]);
+            const double type = row[2], residual = row[4];
+            const bool isRay = row[0] > 0 && row[3] == 1 && (type == tiePoint || type == measurement),
+                       isGround = type == 0 || type == measurement || !(row[0] > 0);
+            if (id < 0 || !(isRay || isGround)) return;  // -1 is the centre of all
+            if (id != last) {
+                const auto [found, isNew] = points_.try_emplace(last = id, Known{Known::tie, isPoint.size()});
+                if (isNew) isPoint.push_back(false);
+                point = &found->second;
             }
+            if (isGround && point->kind == Known::tie) isPoint[point->place] = true;
+            if (!isRay || !(residual >= 0)) return;
             const auto image = places_.find(static_cast<int32_t>(row[0]));
-            const double residual = row[2];
-            if (!point || image == places_.end() || !data_.images[image->second].isAdjusted || !(residual >= 0)) return;
-            if (point->kind != Known::tie) pointOf(*point).observations.push_back({image->second, row[3], row[4]});
-            if (point->kind == Known::check) return;
-            ++data_.histogram[residual > 2 ? 10 : static_cast<size_t>(residual / 0.2)];
-            if (point->kind == Known::control) {
-                ++controlObservations, controlSquares += residual * residual;
-            } else {
-                ++data_.tieObservations, tieSquares += residual * residual;
-                ++data_.images[image->second].observations;
-                seen.push_back(uint64_t{point->place} << 32 | image->second);
+            if (image == places_.end() || !data_.images[image->second].isAdjusted) return;
+            if (point->kind == Known::tie) {
+                rays.push_back({static_cast<uint32_t>(point->place), static_cast<uint32_t>(image->second), residual});
+                return;
             }
+            pointOf(*point).observations.push_back({image->second, row[5], row[6]});
+            if (point->kind == Known::control)
+                ++controlObservations, controlSquares += residual * residual, ++data_.histogram[cellOf(residual)];
         });
+        tiePoints_ = static_cast<size_t>(std::ranges::count(isPoint, true));
+        std::vector<uint64_t> seen;  // a point and an image
+        for (const auto& [place, image, residual] : rays) {
+            if (!isPoint[place]) continue;
+            ++data_.tieObservations, tieSquares += residual * residual, ++data_.histogram[cellOf(residual)];
+            ++data_.images[image].observations;
+            seen.push_back(uint64_t{place} << 32 | image);
+        }
         if (data_.tieObservations + controlObservations == 0)
             fail(E_INVALIDARG, "The solution tells of no point that an image sees.");
         countPairs(seen);
@@ -244,17 +254,17 @@ private:
         const auto ties = static_cast<double>(data_.tieObservations);
         data_.overallRMS =
             std::sqrt(0.5 * (hasTies ? tieSquares / ties : controlSquares / static_cast<double>(controlObservations)));
-        const double unknowns = 3 * static_cast<double>(tiePoints() + 2 * data_.adjusted.size());
+        const double unknowns = 3 * static_cast<double>(tiePoints_ + 2 * data_.adjusted.size());
         data_.sigmaNaught = !hasTies ? 0 : 2 * ties > unknowns ? std::sqrt(tieSquares / (2 * ties - unknowns)) : NAN;
     }
 
-    size_t tiePoints() const { return points_.size() - data_.control.points.size() - data_.checks.points.size(); }
+    static size_t cellOf(double residual) { return residual > 2 ? 10 : static_cast<size_t>(residual / 0.2); }
 
     void countPairs(std::vector<uint64_t>& seen) {
         std::ranges::sort(seen);
         seen.erase(std::ranges::unique(seen).begin(), seen.end());
         std::unordered_map<uint64_t, int32_t> shared;
-        data_.folds = {static_cast<int64_t>(tiePoints())};
+        data_.folds = {static_cast<int64_t>(tiePoints_)};
         const auto imageOf = [](uint64_t one) { return one & 0xFFFFFFFF; };
         for (size_t first = 0, end = 0; first < seen.size(); first = end) {
             while (end < seen.size() && seen[end] >> 32 == seen[first] >> 32) ++end;
@@ -305,6 +315,7 @@ private:
     RasterStatusHelper status_;
     std::unordered_map<int32_t, size_t> places_;  // of images, by id
     std::unordered_map<int32_t, Known> points_;   // by id
+    size_t tiePoints_ = 0;
 };
 
 }  // namespace
