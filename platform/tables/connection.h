@@ -88,7 +88,8 @@ public:
     std::span<const uint8_t> bytes(int column) const;  // until the next row
     int64_t integer(int column) const { return sqlite3_column_int64(statement_, column); }
     double number(int column) const {
-        return sqlite3_column_type(statement_, column) == SQLITE_NULL ? NAN : sqlite3_column_double(statement_, column);
+        const double number = sqlite3_column_double(statement_, column);
+        return number == 0 && sqlite3_column_type(statement_, column) == SQLITE_NULL ? NAN : number;
     }
     std::string text(int column) const { return textOf(value(column)); }
 

@@ -42,7 +42,8 @@ public:
              std::max(a.y, b.y) + reach, colour, [&](double x, double y) {
                  const double along =
                      length > 0 ? std::clamp(((x - a.x) * d.x + (y - a.y) * d.y) / length, 0.0, 1.0) : 0;
-                 return width / 2 + 0.5 - std::hypot(x - a.x - along * d.x, y - a.y - along * d.y);
+                 const double dx = x - a.x - along * d.x, dy = y - a.y - along * d.y;
+                 return width / 2 + 0.5 - std::sqrt(dx * dx + dy * dy);
              });
     }
     void dot(Coord at, double size, Colour colour) { line(at, at, size, colour); }

@@ -17,6 +17,7 @@
 
 #include <nlohmann/json.hpp>
 
+#include <algorithm>
 #include <numbers>
 
 namespace vexa {
@@ -175,6 +176,28 @@ std::string matrixLines(const Exported& e) {
            row({m[6], m[7], m[8]});
 }
 
+// Of cameras that count in a frame of their own, or in another map: lengths on the map aren't quite those on the ground, and the
+// place and the angles that fit best make up for that.
+void fitToMap(const SensorView& view, SensorView::Pose& pose) {
+    double ground = 0;
+    check(view.frame()->get_AverageZ(&ground));
+    std::vector<WKSPointZ> places;
+    std::vector<Coord> image;
+    for (const double height : {ground, ground + 0.1 * (pose.centre[2] - ground)})
+        for (const double x : {0.1, 0.5, 0.9})
+            for (const double y : {0.1, 0.5, 0.9}) {
+                const Coord pixel{x * view.columns(), y * view.rows()};
+                places.push_back({pixel.x, pixel.y, height});
+                image.push_back(view.imageCoords(pixel));
+            }
+    view.toMap(places);
+    auto camera = view.camera();
+    if (!std::ranges::all_of(places, [](const WKSPointZ& p) { return std::isfinite(p.x + p.y + p.z); })) return;
+    camera->resect(places, image);
+    pose.centre = camera->camera.position;
+    pose.rotation = camera->camera.polarity > 0 ? lookingForward(camera->camera.rotation) : camera->camera.rotation;
+}
+
 std::string fileOf(IUnknown* dataset) {
     std::string path = imagePathOf(dataset);
     constexpr std::string_view first = "GTIFF_DIR:1:";
@@ -211,9 +234,13 @@ void exportOrientations(const Job& job, IUnknown* source, IQueryFilter* filter, 
         // In the map that the camera itself counts in, unless that has no plane.
         SensorView view(dataset.get());
         if (!view.frame()) continue;
-        if (!view.map().isProjected()) view = SensorView(dataset.get(), images.reference());
-        const auto pose = view.pose();
+        const bool isElsewhere = !view.map().isProjected();
+        if (isElsewhere) view = SensorView(dataset.get(), images.reference());
+        auto pose = view.pose();
         if (!pose) continue;
+        Ref<IGeodataXform> local;
+        check(view.frame()->get_LSR(local.out()));
+        if (isElsewhere || local) fitToMap(view, *pose);
         std::string name = naming.usesFiles() ? fileOf(dataset.get()) : naming.nameOf(image.id, image.name);
         if (name.empty()) name = image.name;
         const Exported exported{image, name, view, *pose, ExportedCamera(*view.frame())};

@@ -1,4 +1,5 @@
 #include <vexa/block_adjustment.h>
+#include <vexa/xforms.h>
 
 #include "platform/com/attach.h"
 #include "platform/core/file.h"
@@ -15,7 +16,7 @@
 #include <nlohmann/json.hpp>
 
 #include <map>
-#include <regex>
+#include <numbers>
 #include <sstream>
 
 namespace vexa {
@@ -120,15 +121,19 @@ std::vector<std::vector<std::string>> rowsOf(const std::string& page) {
     std::vector<std::vector<std::string>> rows;
     std::vector<std::string> open;
     std::vector<size_t> widths;  // of the tables that are open
-    const std::regex tag("<(/?)([a-z0-9]+)[^>]*>([^<]*)");
-    for (std::sregex_iterator at(page.begin(), page.end(), tag), end; at != end; ++at) {
-        const std::string name = (*at)[2];
+    for (size_t at = page.find('<'); at != std::string::npos;) {
+        const size_t end = page.find('>', at), next = page.find('<', end);
+        const bool ends = page[at + 1] == '/';
+        const size_t first = at + (ends ? 2 : 1);
+        const std::string name = page.substr(first, page.find_first_of(" >", first) - first),
+                          content = page.substr(end + 1, next == std::string::npos ? next : next - end - 1);
+        at = next;
         if (name == "img" || name == "meta" || name == "link" || name == "br") continue;
-        if ((*at)[1].length() == 0) {
+        if (!ends) {
             open.push_back(name);
             if (name == "table") widths.push_back(0);
             if (name == "tr") rows.emplace_back();
-            if (name == "td" || name == "th") rows.back().push_back((*at)[3]);
+            if (name == "td" || name == "th") rows.back().push_back(content);
             continue;
         }
         EXPECT_EQ(open.empty() ? "" : open.back(), name);
@@ -232,14 +237,39 @@ TEST_F(ReportTest, BearsWhatIsMissing) {
 TEST_F(ReportTest, ExportsCameras) {
     const auto cameraOf = [](int image) {
         const auto camera = testCamera(image);
-        const std::vector<double> terms{image % 2 ? 0.01 : 0, 4e-9, -1e-16, 0, 3e-7, -2e-7};
+        if (image == 3) {  // in a frame of its own: east, north and up
+            const auto [x, y, z] = TestBlock::cameraOf(image).centre;
+            const Projection way(testMap(), SpatialReference::fromCode(4326));
+            const Coord at = way.apply(Coord{x, y}), up = way.apply(Coord{x, y + 100});
+            const double turn = std::atan2((up.x - at.x) * std::cos(at.y * std::numbers::pi / 180), up.y - at.y);
+            const auto frame = create<ILSRXform>(classes::LSRXform);
+            check(frame->putref_PerspectiveCenter(
+                newPoint(at, z, newReference(SpatialReference::fromCode(4326)).get()).get()));
+            check(camera->putref_LSR(frame.get()));
+            check(camera->putref_SensorPosition(newPoint({0, 0}, 0.0).get()));
+            check(camera->putref_SpatialReference(newReference(SpatialReference::fromCode(4326)).get()));
+            Rotation m = TestBlock::cameraOf(image).rotation;
+            for (size_t row = 0; row < 9; row += 3) {
+                const double east = m[row], north = m[row + 1], c = std::cos(turn), s = std::sin(turn);
+                m[row] = c * east + s * north, m[row + 1] = c * north - s * east;
+            }
+            check(camera->put_ExteriorOrientation(Variant(std::vector<double>(m.begin(), m.end()))));
+        }
+        const std::vector<double> terms{image > 0 ? 0.01 : 0, 4e-9, -1e-16, 0, 3e-7, -2e-7};
         check(camera->put_KonradyParameters(Variant(terms)));
         check(camera->put_Konrady(VARIANT_TRUE));
-        check(camera->put_DistortionDirection(image < 2 ? 1 : 0));
+        check(camera->put_DistortionDirection(image == 2 ? 0 : 1));
         check(camera->putref_PrincipalPoint(newPoint({12, -9}).get()));
         return camera;
     };
-    city_ = writeTestCatalog(path(""), 4, cameraOf);
+    // Far from the middle of this zone its north is 3.5 degrees off.
+    const SpatialReference map = SpatialReference::fromCode(32632);
+    city_ = create<IMosaicDataset>(classes::MosaicDataset);
+    Ref<IStringArray> refused, reasons;
+    check(city_.query<IMosaicDatasetEdit>()->CreateOf(Bstr(path("Far.qmd")), newReference(map).get(),
+                                                      newStringArray(writeTestPhotos(path(""), 4, cameraOf)).get(),
+                                                      nullptr, refused.out(), reasons.out()));
+    for (const std::string& reason : valuesOf(reasons.get())) ADD_FAILURE() << reason;
     const Job job({}, newPropertySet(), nullptr);
     exportOrientations(job, city_.get(), nullptr, path("a.txt"), {.extension = "jpg", .prefix = "img_"}, false);
     EXPECT_EQ(readFile(path("image_list.txt")), "img_1.jpg\nimg_2.jpg\nimg_3.jpg\nimg_4.jpg\n");
@@ -255,7 +285,8 @@ TEST_F(ReportTest, ExportsCameras) {
         for (double& value : p) text >> value;
         for (double& value : centre) text >> value;
         for (double& value : m) text >> value;
-        const SensorView view(CatalogImages(city_.get())[static_cast<size_t>(image)].dataset().get());
+        const SensorView view(CatalogImages(city_.get())[static_cast<size_t>(image)].dataset().get(),
+                              image == 3 ? map : testMap());
         for (const double column : {10.0, 320.0, 630.0})
             for (const double row : {10.0, 240.0, 470.0}) {
                 std::vector<WKSPointZ> ground{{column, row, 290}};

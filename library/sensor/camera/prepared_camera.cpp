@@ -145,10 +145,15 @@ void PreparedCamera::toMap(std::span<WKSPointZ> points) const {
         for (size_t i = 0; i < points.size(); ++i) points[i] = place(i, points[i].z);
         return;
     }
-    // Heights of the map are others in the local frame; a few rounds find those that come out right.
+    // Heights of the map are others in the local frame, whose origin may be the camera: a few rounds find those that come out
+    // right, from what they are below it.
     std::vector<double> heights(points.size());
     std::vector<WKSPointZ> moved(points.size());
-    for (size_t i = 0; i < points.size(); ++i) heights[i] = points[i].z;
+    WKSPointZ above{camera.position[0], camera.position[1], camera.position[2]};
+    check(frame->Transform3D(TransformForward, 1, &above));
+    for (size_t i = 0; i < points.size(); ++i) moved[i] = {above.x, above.y, points[i].z};
+    check(frame->Transform3D(TransformReverse, static_cast<int32_t>(moved.size()), moved.data()));
+    for (size_t i = 0; i < points.size(); ++i) heights[i] = moved[i].z;
     for (int round = 0; round < 8; ++round) {
         for (size_t i = 0; i < points.size(); ++i) moved[i] = place(i, heights[i]);
         check(frame->Transform3D(TransformForward, static_cast<int32_t>(moved.size()), moved.data()));
