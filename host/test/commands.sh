@@ -166,6 +166,7 @@ expect "a surface of points" 0 'surface.tif' "$vexa" surface points.las surface.
 expect "its height" 0 '^ *110\.(2|1999)' gdallocationinfo -valonly surface.tif 25 9
 expect "a surface without cells" 2 'how large the cells are' "$vexa" surface points.las x.tif
 expect "a surface without points" 1 'no adjusted points' "$vexa" surface City.qmd x.tif cellsize=2
+expect "a report of nothing" 1 'no adjustment yet' "$vexa" report City.qmd x.html
 expect "images side by side" 0 '0 pairs' "$vexa" stereopairs City.qmd
 cat > sum.qfr <<'END'
 {"type": "FunctionTemplate", "function": {"type": "ArithmeticFunction"}, "arguments": {"type": "ArithmeticFunctionArguments", "arguments": [

@@ -9,9 +9,11 @@
 #include "platform/core/process.h"
 #include "platform/core/progress.h"
 #include "platform/core/settings.h"
+#include "platform/core/trace.h"
 #include "registration/report/documents.h"
 #include "registration/report/figures.h"
 #include "registration/report/gather.h"
+#include "server/module.h"
 
 namespace vexa {
 namespace {
@@ -44,6 +46,7 @@ public:
             const Form form = formOf(Variant(format), path);
             const bool isPage = form == Form::page || form == Form::pdf;
             if (!data.scratchFolder.empty()) makeFigures(data, isPage);
+            if (isPage) bringLogo(data.outputFolder);
             if (form == Form::pdf) writePdf(data, path);
             else
                 replaceFile(path, isPage               ? pageReport(data)
@@ -56,6 +59,17 @@ public:
     HRESULT SaveBitmap(void*, const char16_t*) override { return E_NOTIMPL; }
 
 private:
+    // That of whoever has installed the system with one; a page does without.
+    static void bringLogo(const std::string& folder) {
+        const std::string installed = libraryFolder() + "/resources/raster/orthomapping/vexa_logo.jpg",
+                          logo = folder + "/logo.jpg";
+        try {
+            if (fileExists(installed) && !fileExists(logo)) copyFile(installed, logo);
+        } catch (const Failure& failure) {
+            if (traces(1)) writeTrace("Raster.AdjustmentReport", failure.text());
+        }
+    }
+
     // Another program makes it of the page, which lies beside it for that long.
     static void writePdf(const AdjustmentReportData& data, const std::string& path) {
         const Draft page = Draft::fileFor(path), made = Draft::fileFor(path);

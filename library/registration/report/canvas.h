@@ -38,18 +38,23 @@ public:
     void line(Coord from, Coord to, double width, Colour colour) {
         const Coord a = pixelOf(from), b = pixelOf(to), d{b.x - a.x, b.y - a.y};
         const double length = d.x * d.x + d.y * d.y, reach = width / 2 + 1;
-        fill(std::min(a.x, b.x) - reach, std::max(a.x, b.x) + reach, std::min(a.y, b.y) - reach,
-             std::max(a.y, b.y) + reach, colour, [&](double x, double y) {
-                 const double along =
-                     length > 0 ? std::clamp(((x - a.x) * d.x + (y - a.y) * d.y) / length, 0.0, 1.0) : 0;
-                 const double dx = x - a.x - along * d.x, dy = y - a.y - along * d.y;
-                 return width / 2 + 0.5 - std::sqrt(dx * dx + dy * dy);
-             });
+        const auto columns = [&](double y) {  // where the line can be in this row
+            std::pair range{std::min(a.x, b.x) - reach, std::max(a.x, b.x) + reach};
+            if (d.y == 0) return range;
+            const double x = a.x + (y - a.y) * d.x / d.y, half = reach * std::sqrt(length) / std::fabs(d.y);
+            return std::pair{std::max(range.first, x - half), std::min(range.second, x + half)};
+        };
+        fill(std::min(a.y, b.y) - reach, std::max(a.y, b.y) + reach, columns, colour, [&](double x, double y) {
+            const double along = length > 0 ? std::clamp(((x - a.x) * d.x + (y - a.y) * d.y) / length, 0.0, 1.0) : 0;
+            const double dx = x - a.x - along * d.x, dy = y - a.y - along * d.y;
+            return width / 2 + 0.5 - std::sqrt(dx * dx + dy * dy);
+        });
     }
     void dot(Coord at, double size, Colour colour) { line(at, at, size, colour); }
     void square(Coord at, double size, Colour colour) {
         const Coord p = pixelOf(at);
-        fill(p.x - size, p.x + size, p.y - size, p.y + size, colour,
+        const auto columns = [&](double) { return std::pair{p.x - size, p.x + size}; };
+        fill(p.y - size, p.y + size, columns, colour,
              [&](double x, double y) { return size / 2 + 0.5 - std::max(std::fabs(x - p.x), std::fabs(y - p.y)); });
     }
 
@@ -67,14 +72,16 @@ private:
         return {width_ / 2.0 + (place.x - middle_.x) * scale_, height_ / 2.0 - (place.y - middle_.y) * scale_};
     }
     // `depth` tells how far inside a pixel's middle lies; above 1 it is covered.
-    void fill(double left, double right, double top, double bottom, Colour colour, auto&& depth) {
+    void fill(double top, double bottom, auto&& columns, Colour colour, auto&& depth) {
         const auto within = [](double value, int32_t size) {
             return static_cast<int32_t>(std::clamp(value, 0.0, static_cast<double>(size)));
         };
-        for (int32_t row = within(top, height_); row < within(bottom + 1, height_); ++row)
+        for (int32_t row = within(top, height_); row < within(bottom + 1, height_); ++row) {
+            const auto [left, right] = columns(row + 0.5);
             for (int32_t column = within(left, width_); column < within(right + 1, width_); ++column)
                 if (const double inside = depth(column + 0.5, row + 0.5); inside > 0)
                     put(column, row, colour, std::min(inside, 1.0));
+        }
     }
 
     const int32_t width_, height_;

@@ -224,6 +224,30 @@ TEST_F(ReportTest, BearsWhatIsMissing) {
     ASSERT_EQ(report(*object, path("again.skyjson"), path("nowhere"), solution_.get()), S_OK);
     EXPECT_EQ(readFile(path("again.skyjson")), written("new.skyjson", "nowhere"));
 
+    // Images that no frame camera took.
+    const auto rasters = newStringArray(std::vector{path("left.tif"), path("right.tif")});
+    for (int i = 0; i < 2; ++i) {
+        const OwnedPlane plane(50, 50, PT_U8);
+        std::memset(plane.plane().pixels, 9, plane.plane().size());
+        plane.plane().valid.fill(0, plane.plane().size(), true);
+        const NewRaster shape{.columns = 50,
+                              .rows = 50,
+                              .transform = std::array{410000.0 + 25 * i, 1.0, 0.0, 5200000.0, 0.0, -1.0},
+                              .reference = testMap(),
+                              .hasHoles = false};
+        RasterWriter writer(valuesOf(rasters.get())[static_cast<size_t>(i)], formatNamed("TIFF"), shape);
+        writer.write(0, 0, {{plane.plane()}});
+        writer.finish();
+    }
+    city_ = create<IMosaicDataset>(classes::MosaicDataset);
+    check(city_.query<IMosaicDatasetEdit>()->CreateOf(Bstr(path("Map.qmd")), newReference(testMap()).get(),
+                                                      rasters.get(), nullptr, nullptr, nullptr));
+    const Json plain = parseJson(written("plain.json"));
+    EXPECT_EQ(plain["sAdjustmentType"], "Satellite");
+    EXPECT_EQ(plain["nAdjustedImages"], 2);
+    EXPECT_TRUE(plain["ID_AdjustedImagePositionsSR"]["sr"].is_null());
+    rowsOf(written("plain.html"));
+
     replaceFile(path("program"), "#!/bin/sh\necho '%PDF' | cat - \"$1\" > \"$2\"\n", 0755);
     ::setenv("VEXA_Raster_PdfProgram", path("program").c_str(), 1);
     EXPECT_NE(written("a.pdf", "nowhere").find("</html>"), std::string::npos);
