@@ -162,18 +162,20 @@ int main(int argc, char** argv) {
                     check(open(path).query<ISaveAs2>()->SaveAsRasterDataset(Bstr(copy), nullptr, Bstr("TIFF"),
                                                                             storage.get(), dataset.out()));
                 }),
-                seconds([&] { run("gdal_translate" + options); }));
+                seconds([&] { run("GDAL_NUM_THREADS=ALL_CPUS gdal_translate" + options); }));
         for (const auto& [method, name] : {std::pair(ResampleNearest, "near"), {ResampleBilinear, "bilinear"}}) {
             // As many cells as gdalwarp makes, so that both do the same work.
             std::filesystem::remove(copy);
-            run("gdalwarp -t_srs EPSG:4326 -r " + std::string(name) + options);
+            run("GDAL_NUM_THREADS=ALL_CPUS gdalwarp -multi -wo NUM_THREADS=ALL_CPUS -t_srs EPSG:4326 -r " +
+                std::string(name) + options);
             const auto [width, height] = [&] {
                 const std::unique_ptr<GDALDataset> made(GDALDataset::Open(copy.c_str()));
                 return std::pair(made->GetRasterXSize(), made->GetRasterYSize());
             }();
             const double theirs = seconds([&] {
                 std::filesystem::remove(copy);
-                run("gdalwarp -t_srs EPSG:4326 -r " + std::string(name) + options);
+                run("GDAL_NUM_THREADS=ALL_CPUS gdalwarp -multi -wo NUM_THREADS=ALL_CPUS -t_srs EPSG:4326 -r " +
+                    std::string(name) + options);
             });
             const double ours = seconds([&] {
                 std::filesystem::remove(copy);

@@ -123,8 +123,8 @@ int main(int argc, char** argv) {
                 }),
                 seconds([&] {
                     const std::string command =
-                        "gdal_translate -q -co TILED=YES -co COMPRESS=" + std::string(compression) + " '" + path +
-                        "' '" + copy + "'";
+                        "GDAL_NUM_THREADS=ALL_CPUS gdal_translate -q -co TILED=YES -co COMPRESS=" +
+                        std::string(compression) + " '" + path + "' '" + copy + "'";
                     if (std::system(command.c_str()) != 0) abort();
                 }));
         std::filesystem::remove(copy);

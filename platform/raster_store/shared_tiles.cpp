@@ -33,25 +33,24 @@ void drop(std::map<Key, std::list<Tile>::iterator>::iterator place) {
     places.erase(place);
 }
 
-Pixels tileOf(const Key& key, size_t bytes, const std::function<Pixels()>& read) {
+// At once where somebody else reads it: the caller has others to look for meanwhile.
+std::shared_future<Pixels> tileOf(const Key& key, size_t bytes, const std::function<Pixels()>& read) {
     std::promise<Pixels> made;
+    const std::shared_future<Pixels> pixels = made.get_future().share();
     {
-        std::unique_lock lock(tilesMutex);
+        const std::lock_guard lock(tilesMutex);
         if (const auto found = places.find(key); found != places.end()) {
             tiles.splice(tiles.begin(), tiles, found->second);
-            const std::shared_future<Pixels> pixels = found->second->pixels;
-            lock.unlock();
-            return pixels.get();
+            return found->second->pixels;
         }
-        tiles.push_front({key, bytes, made.get_future().share()});
+        tiles.push_front({key, bytes, pixels});
         places.emplace(key, tiles.begin());
         used += bytes;
         while (used > static_cast<size_t>(GDALGetCacheMax64() / 2) && tiles.size() > 1)
             drop(places.find(tiles.back().key));
     }
     try {
-        const Pixels pixels = read();
-        made.set_value(pixels);
+        made.set_value(read());
         return pixels;
     } catch (...) {
         made.set_exception(std::current_exception());
@@ -66,6 +65,7 @@ Pixels tileOf(const Key& key, size_t bytes, const std::function<Pixels()>& read)
 void readSharedTiles(uint64_t revision, int32_t first, const CellWindow& window, std::span<const Plane> planes,
                      const GridGeometry& grid, int32_t tileWidth, int32_t tileHeight,
                      const std::function<void(const CellWindow& tile, std::span<const Plane> planes)>& read) {
+    std::vector<std::pair<CellWindow, std::shared_future<Pixels>>> found;
     for (int64_t row = window.row / tileHeight * tileHeight; row < window.row + window.rows; row += tileHeight)
         for (int64_t column = window.column / tileWidth * tileWidth; column < window.column + window.columns;
              column += tileWidth) {
@@ -76,21 +76,23 @@ void readSharedTiles(uint64_t revision, int32_t first, const CellWindow& window,
             for (const Plane& plane : planes)
                 bytes += static_cast<size_t>(width) * static_cast<size_t>(height) *
                          static_cast<size_t>(bytesPerPixel(plane.type));
-            const Pixels pixels = tileOf({revision, processNumber(), first, planes.size(), column, row}, bytes, [&] {
-                auto owned = std::make_shared<std::vector<OwnedPlane>>();
-                std::vector<Plane> views;
-                for (const Plane& plane : planes)
-                    views.push_back(owned->emplace_back(width, height, plane.type).plane());
-                read(tile, views);
-                return owned;
-            });
-            const CellWindow part = tile.common(window);
-            for (size_t i = 0; i < planes.size(); ++i)
-                copyPart((*pixels)[i].plane(), static_cast<int32_t>(part.column - column),
-                         static_cast<int32_t>(part.row - row), planes[i],
-                         static_cast<int32_t>(part.column - window.column), static_cast<int32_t>(part.row - window.row),
-                         static_cast<int32_t>(part.columns), static_cast<int32_t>(part.rows));
+            found.emplace_back(tile, tileOf({revision, processNumber(), first, planes.size(), column, row}, bytes, [&] {
+                                   auto owned = std::make_shared<std::vector<OwnedPlane>>();
+                                   std::vector<Plane> views;
+                                   for (const Plane& plane : planes)
+                                       views.push_back(owned->emplace_back(width, height, plane.type).plane());
+                                   read(tile, views);
+                                   return owned;
+                               }));
         }
+    for (const auto& [tile, pixels] : found) {
+        const CellWindow part = tile.common(window);
+        for (size_t i = 0; i < planes.size(); ++i)
+            copyPart((*pixels.get())[i].plane(), static_cast<int32_t>(part.column - tile.column),
+                     static_cast<int32_t>(part.row - tile.row), planes[i],
+                     static_cast<int32_t>(part.column - window.column), static_cast<int32_t>(part.row - window.row),
+                     static_cast<int32_t>(part.columns), static_cast<int32_t>(part.rows));
+    }
 }
 
 void forgetSharedTiles(uint64_t revision) {
