@@ -9,7 +9,12 @@ namespace vexa {
 struct IFields;
 struct ITable;
 
-// Class GenerateRasterHelper.
+// Class GenerateRasterHelper. Rasters are datasets. What it fills is there
+// already, and keeps its cells; an extent only chooses among its bundles. Options:
+//   - "_Retry_": how often bundles that failed are tried again. What still fails then is kept with the output.
+//   - "_Fill_", 1: makes only what an earlier run left in that way.
+//   - "ProcessFullImage", true: all is one bundle. "ProgressMessage": a text.
+//   - "Boundary": an area outside of which nothing is measured or merged.
 struct IGenerateRasterHelper : IUnknown {
     static constexpr Guid iid{"825F2600-016B-49BE-BBBD-3A1CBD3BA996"};
     // S_OK when all of it is there. `extent` may be null.

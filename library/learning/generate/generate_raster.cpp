@@ -230,7 +230,7 @@ private:
     }
 
     void measure(const Ref<IRasterDataset>& dataset, const Ref<IEnvelope>& extent, int32_t skipX, int32_t skipY,
-                 const std::vector<double>& ignored, ITrackCancel* cancel) const {
+                 const std::vector<double>& ignored, ITrackCancel* cancel, bool everywhere = false) const {
         SourceShape shape = shapeOf(dataset);
         if (extent) {
             const CellWindow part = shape.grid.window(boxIn(extent.get(), newReference(shape.reference).get()))
@@ -245,7 +245,7 @@ private:
         shape.grid = GridGeometry::divided(shape.grid.extent(), coarser(shape.grid.columns, skipX),
                                            coarser(shape.grid.rows, skipY));
         TileRun run = runOver(shape, factor_);
-        run.places = placesOf(dataset, run);
+        run.places = everywhere ? TileGrid::listed(run.tiles.all()) : placesOf(dataset, run);
         const TileSource source(dataset);
         put(run, "Raster", source.value);
         put(run, "ResamplingType", static_cast<int32_t>(ResampleNearest));
@@ -264,11 +264,25 @@ private:
         check(raster->get_RasterDataset(dataset.out()));
         if (!dataset) return false;
         check(raster->get_GeodataXform(xform.out()));
-        if (!xform || xform.query<IIdentityXform>() || xform.query<ICoordinateXform>()) return true;
+        if (isPlain(xform)) return true;
         check(dataset.query<IGeoDataset2>()->get_GeodataXform(own.out()));
-        VARIANT_BOOL same = VARIANT_TRUE;
-        if (const auto clone = xform.query<IClone>()) check(clone->IsEqual(own.query<IClone>().get(), &same));
+        const auto clone = xform.query<IClone>();
+        VARIANT_BOOL same = VARIANT_FALSE;
+        if (own && clone) check(clone->IsEqual(own.query<IClone>().get(), &same));
         return same;
+    }
+    static bool isPlain(const Ref<IGeodataXform>& xform) {  // from one reference to another at most
+        if (!xform || xform.query<IIdentityXform>() || xform.query<ICoordinateXform>()) return true;
+        const auto chain = xform.query<ICompositeXform>();
+        int32_t count = 0;
+        if (!chain) return false;
+        check(chain->get_Count(&count));
+        for (int32_t i = 0; i < count; ++i) {
+            Ref<IGeodataXform> step;
+            check(chain->get_Xform(i, step.out()));
+            if (!isPlain(step)) return false;
+        }
+        return true;
     }
 
     // With an operator it is merged with what the output holds.
@@ -349,7 +363,7 @@ private:
         if (fills) check(properties->RemoveProperty(Bstr(logName)));
         if (!statistics_) return;
         if (isWhole && file) statistics.keepWith(output, 1, 1, {});
-        else measure(output, nullptr, 1, 1, {}, cancel);  // also of what was there
+        else measure(output, nullptr, 1, 1, {}, cancel, true);  // also of what was there
     }
 
     // Cut as it was then, whatever the settings of now.

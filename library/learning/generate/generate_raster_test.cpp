@@ -1,5 +1,6 @@
 // Rasters that are made tile by tile equal those that are made at once, whatever fails on the way.
 #include <vexa/generation.h>
+#include <vexa/raster_geometry.h>
 #include <vexa/statistics.h>
 #include <vexa/table.h>
 
@@ -64,6 +65,13 @@ public:
     std::vector<std::pair<int32_t, int32_t>> ran;
 };
 
+class Stop final : public Object<Stop, ITrackCancel> {
+public:
+    HRESULT Cancel() override { return S_OK; }
+    HRESULT Reset() override { return S_OK; }
+    HRESULT Continue(VARIANT_BOOL* goOn) override { return *goOn = VARIANT_FALSE, S_FALSE; }
+};
+
 class Generation : public TestFolder {
 protected:
     static constexpr int32_t columns = 1025, rows = 769;
@@ -111,6 +119,7 @@ TEST_F(Generation, EachPixelArrivesWithStatisticsAndAttributeTable) {
         const std::string target = raster("target" + std::to_string(workers) + ".tif", false);
         const Ref<IUnknown> output = openDataset(target);
         check(helper_->put_InstanceCount(workers));
+        EXPECT_EQ(helper_->Generate(input.get(), nullptr, output.get(), make<Stop>().get()), E_ABORT);
         check(helper_->Generate(input.get(), nullptr, output.get(), nullptr));
         EXPECT_EQ(pixelsIn(target), pixelsIn(source));
         const auto statistics = RasterSource::open(target)->info()->bands.at(0).statistics;
@@ -196,6 +205,9 @@ TEST_F(Generation, ARasterIsMergedWhereItLies) {
     check(helper_->put_BundleFactor(1));
     check(helper_->put_InstanceCount(4));
     EXPECT_EQ(helper_->CanMosaic(part.get(), nullptr), S_OK);
+    const Ref<IRaster> bent = rasterBehind(Variant(source));
+    check(create<IRasterGeometryProc>(classes::RasterGeometryProc)->Rotate(nullptr, 30, bent.get()));
+    EXPECT_EQ(helper_->CanMosaic(bent.get(), nullptr), S_FALSE);
     for (int32_t i = 0; i < 2; ++i) check(helper_->Mosaic(part.get(), 7, output.get(), nullptr));  // sums
     const std::vector<uint8_t> once = pixelsIn(source), twice = pixelsIn(target);
     for (size_t i = 0; i < once.size(); i += 97) ASSERT_EQ(twice[i], std::min(255, 2 * once[i])) << i;
