@@ -3,9 +3,11 @@
 #include <vexa/raster_geometry.h>
 #include <vexa/statistics.h>
 #include <vexa/table.h>
+#include <vexa/table_function.h>
 
 #include "command/args.h"
 #include "learning/generate/bundle_log.h"
+#include "learning/generate/tile_run.h"
 #include "platform/com/activation.h"
 #include "platform/com/give.h"
 #include "platform/com/object.h"
@@ -14,10 +16,12 @@
 #include "platform/raster_store/raster_input.h"
 #include "platform/raster_store/raster_writer.h"
 #include "platform/raster_store/test_folder.h"
+#include "platform/raster_store/test_variables.h"
 
 #include <gtest/gtest.h>
 #include <nlohmann/json.hpp>
 
+#include <filesystem>
 #include <set>
 
 namespace vexa {
@@ -142,6 +146,58 @@ TEST_F(Generation, EachPixelArrivesWithStatisticsAndAttributeTable) {
         int64_t count = 0;
         check(table->RowCount(nullptr, &count));
         EXPECT_EQ(count, 200);
+    }
+}
+
+// Finds nothing, and can't be stored.
+class Finder final : public Object<Finder, ITableFunction> {
+public:
+    HRESULT get_OutputFields(IFields**) override { return E_NOTIMPL; }
+    HRESULT get_Properties(IPropertySet**) override { return E_NOTIMPL; }
+    HRESULT Classify(IRect*, IRaster*, IUnknown** rows) override { return *rows = nullptr, S_OK; }
+};
+
+TEST_F(Generation, ComputedRastersAndSlicesArriveWhole) {
+    const std::string source = raster("source.tif", true);
+    check(helper_->put_BundleFactor(1));
+    check(helper_->put_InstanceCount(8));
+    const auto bands = create<IBandExtractionFunctionArguments>(classes::BandExtractionFunctionArguments);
+    const int32_t first = 0;
+    check(bands->putref_Raster(openDataset(source).get()));
+    check(bands->putref_Bands(newLongArray({&first, 1}).get()));
+    const Ref<ITableFunction> finder = make<Finder>();
+    const std::pair<Ref<IUnknown>, Ref<IUnknown>> chains[]{{create<IUnknown>(classes::BandExtractionFunction), bands},
+                                                           {finder, openDataset(source)}};
+    for (const auto& [function, arguments] : chains) {
+        const auto chain = create<IFunctionRasterDataset>(classes::FunctionRasterDataset);
+        check(chain->Init(function.get(), arguments.get()));
+        EXPECT_EQ(TileSource(chain.query<IRasterDataset>()).stays, function == finder);
+        const std::string target = raster("target.tif", false);
+        check(helper_->Generate(chain.get(), nullptr, openDataset(target).get(), nullptr));
+        EXPECT_EQ(pixelsIn(target), pixelsIn(source));
+        std::filesystem::remove(target);
+    }
+
+    writeSea(path("sea.nc"));  // a file's slices are its bands, so a bundle has them all
+    const Ref<IUnknown> sea = openDataset(path("sea.nc"));
+    const auto from = fileBehind(sea);
+    const auto info = from->info();
+    NewRaster shape;
+    shape.columns = info->columns, shape.rows = info->rows, shape.type = PT_F32;
+    shape.bands = static_cast<int32_t>(info->bands.size()), shape.transform = info->transform;
+    shape.reference = info->reference;
+    EXPECT_EQ(shape.bands, 6);
+    RasterWriter(path("copy.tif"), formatNamed("TIFF"), shape).finish();
+    const Ref<IUnknown> copy = openDataset(path("copy.tif"));
+    check(helper_->Generate(sea.get(), nullptr, copy.get(), nullptr));
+    for (int32_t band = 1; band <= shape.bands; ++band) {
+        const Ref<IPixelBlock> both = newPixelBlock({2, shape.columns, shape.rows, PT_F32});
+        const std::vector<Plane> planes = planesOf(both.get());
+        const CellArea all{0, 0, static_cast<double>(shape.columns), static_cast<double>(shape.rows)};
+        from->read(band, all, planes[0]);
+        fileBehind(copy)->read(band, all, planes[1]);
+        for (int32_t i = 0; i < shape.columns * shape.rows; ++i)
+            ASSERT_EQ(planes[0].as<float>().pixels[i], planes[1].as<float>().pixels[i]) << band << ' ' << i;
     }
 }
 
