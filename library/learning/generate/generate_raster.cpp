@@ -360,7 +360,9 @@ private:
             if (properties) check(properties->SetProperty(Bstr(logName), Variant(newJsonObject(log.toJson()))));
             fail(someFailed, numberText(run.places.size()) + " failed bundles");
         }
-        if (fills) check(properties->RemoveProperty(Bstr(logName)));
+        Variant old;  // of a run that this one has made up for
+        if ((fills || isWhole) && properties && !failed(properties->GetProperty(Bstr(logName), old.out())))
+            check(properties->RemoveProperty(Bstr(logName)));
         if (!statistics_) return;
         if (isWhole && file) statistics.keepWith(output, 1, 1, {});
         else measure(output, nullptr, 1, 1, {}, cancel, true);  // also of what was there

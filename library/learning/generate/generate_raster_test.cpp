@@ -252,6 +252,13 @@ TEST_F(Generation, WhatFailedIsMadeLater) {
     check(helper_->put_BundleFactor(1));
     executor->broken = {{0, 0}, {256, 0}, {512, 0}};
     EXPECT_EQ(generate(), static_cast<HRESULT>(0x8004805A));
+
+    executor->broken = {{0, 0}};
+    EXPECT_EQ(generate(), static_cast<HRESULT>(0x80048058));
+    executor->broken.clear();
+    EXPECT_EQ(generate(), S_OK);  // all of it, so that nothing is left of the log
+    set("_Fill_", 1);
+    EXPECT_EQ(generate(), static_cast<HRESULT>(0x80048059));
 }
 
 TEST_F(Generation, ARasterIsMergedWhereItLies) {
