@@ -145,6 +145,16 @@ void matchPiece(const PixelSource& one, const PixelSource& other, const CellWind
     }
 }
 
+// Something like a small piece is found in any image: only where most pieces lie in one way to each other are they true.
+void keepThoseThatAgree(std::vector<MapLink>& links, const GridGeometry& grid) {
+    std::vector<PlacePair> pairs;
+    for (const MapLink& link : links) pairs.push_back({grid.cellsAt(link.from), grid.cellsAt(link.to)});
+    const auto fit = robustFit<PerspectiveModel>(pairs, 5);
+    if (!fit || fit->count < 8 || 2 * fit->count < links.size()) return links.clear();
+    size_t i = 0;
+    std::erase_if(links, [&](const MapLink&) { return !fit->fits[i++]; });
+}
+
 }  // namespace
 
 Source shownIn(IRaster* raster, const SpatialReference& map, Coord cell) {
@@ -225,6 +235,7 @@ std::vector<MapLink> matchImages(IRaster* first, IRaster* second, const SpatialR
                        way, radius, links);
             status.FireSteps();
         }
+    if (!coarse) keepThoseThatAgree(links, grid);
     if (links.empty()) fail(E_FAIL, "Nothing that one image shows was found in the other.");
     return links;
 }

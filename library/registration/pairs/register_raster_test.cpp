@@ -81,6 +81,24 @@ TEST_F(Registering, AnImageTakesItsPlaceFromAnother) {
     }
 }
 
+// What shows another ground stays where it was, however much it looks like this one.
+TEST_F(Registering, AnImageOfSomethingElseStays) {
+    const GridGeometry grid{TestBlock::east - 60, TestBlock::north + 50, 0.25, 0.25, 480, 400};
+    const auto reference = write(
+        "map.tif", 480, 400, [&](Coord p) { return grid.centreOf(int64_t(p.x), int64_t(p.y)); }, &grid);
+    const auto image = write(
+        "else.tif", 480, 400,
+        [&](Coord p) {
+            const Coord place = grid.centreOf(int64_t(p.x), int64_t(p.y));
+            return Coord{place.x + 5000, place.y - 3000};
+        },
+        &grid);
+    const std::set<std::string> files = listing();
+    EXPECT_THROW(registerRaster(Job({}, newPropertySet(), nullptr), full(image), full(reference), {"", 1, "", ""}),
+                 Failure);
+    EXPECT_EQ(listing(), files);
+}
+
 Ref<IPoint> placeOf(const Ref<IImageMatchPoint>& match, bool isSecond) {
     Ref<IImageFeaturePoint> end;
     Ref<IPoint> place;
