@@ -85,6 +85,7 @@ void balanceMosaic(const Arguments& arguments) {
     const auto method = std::ranges::find(methods, wanted.empty() ? "dodging" : wanted,
                                           [](const auto& one) { return std::string(one.first); });
     if (method == std::end(methods)) throw Usage("a method is dodging, histogram or deviation");
+    const std::string like = taken(words, "--like");
     if (words.size() != 1) throw Usage("one mosaic dataset is needed");
 
     const auto mosaic = create<IMosaicDataset>(classes::MosaicDataset);
@@ -107,7 +108,8 @@ void balanceMosaic(const Arguments& arguments) {
         check(correction->put_ThreadCount(static_cast<int32_t>(std::max(1U, std::thread::hardware_concurrency()))),
               "setting the number of threads");
         check(correction->put_ShowProgress(VARIANT_TRUE), "setting up");
-        if (check(correction->PrepareMosaicDataset(nullptr, nullptr, mosaic.get()), "balancing") != S_OK) {
+        const Ref<IRasterDataset> model = like.empty() ? Ref<IRasterDataset>() : openRaster(like);
+        if (check(correction->PrepareMosaicDataset(model.get(), nullptr, mosaic.get()), "balancing") != S_OK) {
             Bstr reason;
             check(correction->get_Message(reason.out()), "balancing");
             throw std::runtime_error(reason.str());

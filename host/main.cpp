@@ -17,12 +17,12 @@ const host::Command commands[] = {
      &host::adjustMosaic, "It goes by the points that `vexa tiepoints` has found, and by control points among them.\n"},
     {"align", "IMAGE REFERENCE", "put an image that lies wrong, or nowhere, where another one shows the same ground",
      &host::alignImage, "Its pixels stay as they are; the place is kept beside the file.\n"},
-    {"balance", "CATALOG.qmd [--method NAME] [--undo]",
+    {"balance", "CATALOG.qmd [--method NAME] [--like IMAGE] [--undo]",
      "make the images of a mosaic dataset one even picture, or show their own colours again", &host::balanceMosaic,
-     "  --method NAME                 dodging: around each place as bright as the images there are together; "
-     "histogram: "
-     "each level as often as in all\n"
-     "                                images; deviation: each image over the whole range\n"},
+     "  --method NAME                 dodging: as bright around each place as all images are there\n"
+     "                                histogram: each level as often as in all images together\n"
+     "                                deviation: each image over the whole range\n"
+     "  --like IMAGE                  a picture whose colours the images take\n"},
     {"batch", "COMMANDS.json [WORKERS]", "run the commands in a file on all cores and tell what each answered",
      &host::runBatch,
      "  COMMANDS.json                 [{\"command\": \"BuildPyramids\", \"Raster\": \"a.tif\", \"Levels\": 4}, ...]\n"
@@ -148,8 +148,9 @@ int main(int count, char** words) {
         }
         if (wantsHelp) return usage(*command, stdout);
         for (const std::string& word : arguments.words)
-            if (word.starts_with("--") &&
-                std::string_view(command->usage).find("[" + word + "]") == std::string_view::npos)
+            if (const std::string_view all = command->usage;
+                word.starts_with("--") && all.find("[" + word + "]") == std::string_view::npos &&
+                all.find("[" + word + " ") == std::string_view::npos)  // one with a value
                 throw host::Usage("there is no option \"" + word + "\"");
         if (!*command->usage && !arguments.words.empty()) throw host::Usage("no arguments are needed");
         if (name != "register" && name != "unregister")

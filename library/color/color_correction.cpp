@@ -17,6 +17,7 @@
 #include "platform/geometry/objects.h"
 #include "platform/mosaic/item_place.h"
 #include "platform/raster_core/block_planes.h"
+#include "platform/raster_core/pixel_source_object.h"
 #include "platform/raster_core/raster_grid.h"
 #include "platform/raster_store/path_tests.h"
 #include "platform/tables/objects.h"
@@ -409,11 +410,31 @@ private:
         before_ = settings;
         return S_OK;
     }
+    // A raster, a dataset or the name of one.
+    static SourceBands modelIn(Ref<IUnknown> target) {
+        if (const auto name = target.query<IName>()) check(name->Open(target.out()));
+        auto raster = target.query<IRaster>();
+        if (const auto dataset = target.query<IRasterDataset2>()) check(dataset->CreateFullRaster(raster.out()));
+        if (!raster) fail(E_INVALIDARG, "The picture whose colours are wanted is no raster.");
+        return pixelsOf(raster.get());
+    }
     // A catalog that isn't a mosaic dataset has no place for corrections.
     void balanceAll() {
-        balanceImages(
-            tableBehind(input_.table.get()), *survey_, settings,
-            {.threads = threads_, .showsProgress = showsProgress_ != VARIANT_FALSE, .isKept = !input_.catalog});
+        BalanceTerms terms{.threads = threads_,
+                           .showsProgress = showsProgress_ != VARIANT_FALSE,
+                           .isKept = !input_.catalog,
+                           .mask = {},
+                           .masked = {},
+                           .model = {}};
+        if (mask_) terms.mask = pixelsOf(mask_.get());
+        if (const auto ids = maskIds_.query<ILongArray>()) {
+            int32_t count = 0, id = 0;
+            check(ids->get_Count(&count));
+            for (int32_t i = 0; i < count; ++i) check(ids->get_Element(i, &id)), terms.masked.push_back(id);
+            std::ranges::sort(terms.masked);
+        }
+        if (input_.target) terms.model = modelIn(input_.target);
+        balanceImages(tableBehind(input_.table.get()), *survey_, settings, terms);
         if (!input_.mosaic) return;
         openStored(correctionsOf(input_.mosaic));
         showAnew(input_.mosaic.get());

@@ -111,6 +111,31 @@ void addToMosaic(const View& view, const GridGeometry& cells, const GridGeometry
         }
 }
 
+// What lies beyond the mask stays.
+void leaveOut(const SourceBands& mask, const GridGeometry& cells, const SpatialReference& reference,
+              std::span<const Plane> planes) {
+    const SourceShape shape = mask.shape();
+    const Box2 covered = MapWay(shape.reference, nullptr, reference).toMap(shape.grid.extent());
+    const CellWindow part = cells.window(covered).common({0, 0, cells.columns, cells.rows});
+    if (part.isEmpty()) return;
+    const OwnedPlane own(static_cast<int32_t>(part.columns), static_cast<int32_t>(part.rows), shape.type());
+    ViewedBands({mask.source, mask.first, 1},
+                {.grid = cells, .reference = reference, .xform = {}, .transformations = {}})
+        .read(1,
+              {static_cast<double>(part.column), static_cast<double>(part.row), static_cast<double>(part.columns),
+               static_cast<double>(part.rows)},
+              {&own.plane(), 1});
+    const auto width = static_cast<size_t>(part.columns);
+    for (int64_t row = 0; row < part.rows; ++row) {
+        const size_t first = static_cast<size_t>(row) * width,
+                     to = static_cast<size_t>((part.row + row) * cells.columns + part.column);
+        own.plane().valid.forEachRun(false, first, first + width, [&](size_t begin, size_t end) {
+            for (const Plane& plane : planes)
+                for (size_t i = begin - first; i < end - first; ++i) plane.valid.clear(to + i);
+        });
+    }
+}
+
 void stretchEvenly(LevelMap& map, int32_t band, double lowest, double highest, const ValueRange& to) {
     map.stretch(band, {lowest, (lowest + highest) / 2, highest}, {to.least, (to.least + to.greatest) / 2, to.greatest});
 }
@@ -159,7 +184,7 @@ std::optional<LevelMap> preStretchOf(const ImageColors& image, const MosaicColor
 }
 
 ImageMeasures measureImage(const SourceBands& pixels, const ImageColors& image, const MosaicColors& mosaic,
-                           const GridGeometry& grid, const ColorSettings& settings) {
+                           const GridGeometry& grid, const ColorSettings& settings, const SourceBands& mask) {
     const GridGeometry cells = GridGeometry::fitted(image.extent, mosaic.cellSize, mosaic.cellSize);
     std::vector<OwnedPlane> owned;
     std::vector<Plane> planes;
@@ -167,6 +192,7 @@ ImageMeasures measureImage(const SourceBands& pixels, const ImageColors& image, 
         planes.push_back(owned.emplace_back(cells.columns, cells.rows, mosaic.type).plane());
     ViewedBands(pixels, {.grid = cells, .reference = mosaic.reference, .xform = {}, .transformations = {}})
         .read(1, {0, 0, static_cast<double>(cells.columns), static_cast<double>(cells.rows)}, planes);
+    if (mask.source) leaveOut(mask, cells, mosaic.reference, planes);
 
     ImageMeasures measures{
         .preStretch = preStretchOf(image, mosaic, settings), .local = {}, .touched = {}, .parts = {}};

@@ -23,8 +23,8 @@ struct ImageMeasures {
 // Nothing when the settings ask for none.
 std::optional<LevelMap> preStretchOf(const ImageColors& image, const MosaicColors& mosaic,
                                      const ColorSettings& settings);
-// `grid` lies over the whole mosaic.
+// `grid` lies over the whole mosaic. Where a mask covers the image and has no valid pixel, the image counts for nothing.
 ImageMeasures measureImage(const SourceBands& pixels, const ImageColors& image, const MosaicColors& mosaic,
-                           const GridGeometry& grid, const ColorSettings& settings);
+                           const GridGeometry& grid, const ColorSettings& settings, const SourceBands& mask = {});
 
 }  // namespace vexa

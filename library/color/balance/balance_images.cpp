@@ -2,6 +2,7 @@
 
 #include "color/balance/level_balance.h"
 #include "color/balance/mosaic_target.h"
+#include "color/balance/model_colors.h"
 #include "mosaic/catalog_images.h"
 #include "platform/core/in_order.h"
 #include "platform/core/messages.h"
@@ -28,6 +29,21 @@ struct NewCorrections {
     std::optional<CorrectionTable> rows;
 };
 
+// False when there is nothing to add to: no corrections, or others than are wanted.
+bool leaveCorrected(std::vector<ImageColors>& images, const std::string& path, const ColorSettings& settings) {
+    const std::optional<Table> stored = MosaicStore::open(path).colorCorrection();
+    if (!stored) return false;
+    const CorrectionTable rows(*stored);
+    const std::optional<CorrectionRow> all = rows.ofAll(0);
+    if (!all || !all->record) return false;
+    const CorrectionSettings& before = all->record->settings;
+    if (before.balanceMethod != settings.balance || before.preStretch != settings.preStretch) return false;
+    std::erase_if(images, [&](const ImageColors& image) {
+        return !stored->idsOf({.where = "ASSOCOBJECTID = " + std::to_string(image.id)}).empty();
+    });
+    return true;
+}
+
 std::unordered_map<int64_t, SourceBands> pixelsIn(const Table& catalog) {
     ImageCatalog images;
     images.table = newTable(catalog);
@@ -49,7 +65,13 @@ CorrectionRow rowOf(const ImageColors& image, const MosaicColors& mosaic, const 
 
 void balanceImages(const Table& catalog, const SurveyedColors& survey, const ColorSettings& settings,
                    const BalanceTerms& terms) {
-    const auto& [images, mosaic] = survey;
+    std::vector<ImageColors> images = survey.images;
+    const bool isAdding = settings.isIncremental && leaveCorrected(images, catalog.database().path(), settings);
+    if (images.empty()) return;
+    MosaicColors mosaic = survey.mosaic;
+    const std::optional<ModelColors> model =
+        terms.model.source ? std::optional<ModelColors>(std::in_place, terms.model, mosaic) : std::nullopt;
+    if (model && settings.balance == BalanceHistograms) mosaic.histograms = model->histograms();
     const size_t threads = terms.threads > 1 ? static_cast<size_t>(terms.threads) : 0;
     RasterStatusHelper status;
     status.FireStart(static_cast<int64_t>(images.size()), terms.showsProgress ? messageText(667) : "");
@@ -81,10 +103,12 @@ void balanceImages(const Table& catalog, const SurveyedColors& survey, const Col
             [&](size_t i) {
                 const auto found = pixels.find(images[i].id);
                 if (found == pixels.end()) throw NotCorrected(692, images[i].id);
-                return measureImage(found->second, images[i], mosaic, target.grid(), settings);
+                const bool isMasked = terms.masked.empty() || std::ranges::binary_search(terms.masked, images[i].id);
+                return measureImage(found->second, images[i], mosaic, target.grid(), settings,
+                                    isMasked ? terms.mask : SourceBands());
             },
             [&](size_t i, ImageMeasures measured) {
-                target.add(measured);
+                if (!model) target.add(measured);
                 CorrectionRow row = rowOf(images[i], mosaic, settings, measured.preStretch);
                 LocalSurface& local = measured.local;
                 local.means.insert(local.means.end(), local.deviations.begin(), local.deviations.end());
@@ -93,6 +117,7 @@ void balanceImages(const Table& catalog, const SurveyedColors& survey, const Col
                 take(row);
                 status.FireSteps();
             });
+        if (model) target.add(model->measured(target.grid()));
         take(target.row());
     });
     if (!terms.isKept) return;
@@ -100,10 +125,13 @@ void balanceImages(const Table& catalog, const SurveyedColors& survey, const Col
     MosaicStore store = MosaicStore::open(catalog.database().path());
     Transaction all(store.database());
     if (!store.colorCorrection()) store.createColorCorrection();
-    CorrectionTable(store.colorCorrection().value()).exchange([&](const CorrectionTable::TakeRow& take) {
-        take(draft.rows->ofAll(0).value());
-        for (const ImageColors& image : images) take(draft.rows->ofImage(image.id).value());
-    });
+    CorrectionTable(store.colorCorrection().value())
+        .exchange(
+            [&](const CorrectionTable::TakeRow& take) {
+                if (!isAdding) take(draft.rows->ofAll(0).value());
+                for (const ImageColors& image : images) take(draft.rows->ofImage(image.id).value());
+            },
+            isAdding);
     all.commit();
 }
 

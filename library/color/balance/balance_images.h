@@ -5,6 +5,7 @@
 
 #include "color/color_settings.h"
 #include "color/survey.h"
+#include "platform/raster_core/pixel_source_object.h"
 #include "platform/tables/table.h"
 
 namespace vexa {
@@ -12,10 +13,13 @@ namespace vexa {
 struct BalanceTerms {
     int32_t threads = 1;
     bool showsProgress = false;
-    bool isKept = true;  // false: it is only tried whether it works
+    bool isKept = true;           // false: it is only tried whether it works
+    SourceBands mask;             // pixels of images count where it has valid ones, or ends
+    std::vector<int64_t> masked;  // the images that it is for, in rising order; none: all
+    SourceBands model;  // a picture whose colours the images take; without one they take those of all together
 };
 
-// `catalog` has the images that were surveyed.
+// An incremental run leaves the corrections that are there, and brings other images to what these aim at. `catalog` has the images that were surveyed.
 void balanceImages(const Table& catalog, const SurveyedColors& survey, const ColorSettings& settings,
                    const BalanceTerms& terms);
 

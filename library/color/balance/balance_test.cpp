@@ -13,6 +13,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 #include <random>
 
 namespace vexa {
@@ -154,6 +155,42 @@ TEST_F(BalanceTest, TheTableIsWholeAndTheSameOnAnyNumberOfThreads) {
     EXPECT_EQ(balance(BalanceLocally, 8, ConstantSurface), E_CANCELLED);
     check(point->Unadvise(cookie));
     EXPECT_TRUE(stored() == first);
+}
+
+TEST_F(BalanceTest, NewImagesJoinThoseThatAreCorrected) {
+    photograph(false);
+    ASSERT_EQ(balance(BalanceLocally), S_OK);
+    const auto first = stored();
+    MosaicStore::open(path("City.qmd")).colorCorrection()->remove({.where = "ASSOCOBJECTID = 3"});
+    const auto correction = create<IRasterColorCorrection>(classes::RasterColorCorrection);
+    check(correction->put_BalanceMethod(BalanceLocally));
+    check(correction->put_Incremental(VARIANT_TRUE));
+    ASSERT_EQ(correction->PrepareMosaicDataset(nullptr, nullptr, city.get()), S_OK);
+    EXPECT_TRUE(stored() == first);
+}
+
+TEST_F(BalanceTest, APictureMayTellTheColorsAndAMaskWhatCounts) {
+    photograph(false);
+    const Ref<IRaster> model = image("model.tif", 1000, 1000, 20, 20, 180);
+    image("mask.tif", 0, 0, side, side, 0);
+    DatasetHandle(GDALDataset::Open(path("mask.tif").c_str(), GDAL_OF_RASTER | GDAL_OF_UPDATE))
+        ->GetRasterBand(1)
+        ->SetNoDataValue(0);
+    const Ref<IRaster> mask = full(open("mask.tif"));
+    const auto correction = create<IRasterColorCorrection>(classes::RasterColorCorrection);
+    check(correction->put_BalanceMethod(BalanceLocally));
+    check(correction->putref_SourceMask(nullptr, mask.get()));
+    ASSERT_EQ(correction->PrepareMosaicDataset(model.get(), nullptr, city.get()), S_OK);
+    const CorrectionTable rows(MosaicStore::open(path("City.qmd")).colorCorrection().value());
+    const auto isFlat = [&](int64_t id) {
+        const std::vector<double> means = rows.ofImage(id)->planes->means;
+        return std::ranges::all_of(means.begin(), means.begin() + means.size() / 2,
+                                   [&](double mean) { return mean == means[0]; });
+    };
+    EXPECT_TRUE(isFlat(1));
+    EXPECT_FALSE(isFlat(20));
+    const auto all = corrected();
+    EXPECT_NEAR(std::accumulate(all[19].begin(), all[19].end(), 0.0) / (side * side), 180, 3);
 }
 
 // Each image alone, wherever its pixels lie.
