@@ -55,6 +55,7 @@ constexpr int32_t leastSize = 1024;  // smaller rasters are read as fast without
 
 std::vector<Ref<IRasterBand>> bandsOf(const Ref<IRasterDataset>& dataset) {
     const auto all = dataset.query<IRasterBandCollection>();
+    if (!all) fail(E_NOTIMPL, "This kind of dataset doesn't show its bands.");
     int32_t count = 0;
     check(all->get_Count(&count));
     std::vector<Ref<IRasterBand>> bands(static_cast<size_t>(count));

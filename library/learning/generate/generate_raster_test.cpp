@@ -201,6 +201,33 @@ TEST_F(Generation, ComputedRastersAndSlicesArriveWhole) {
     }
 }
 
+// Somebody else's dataset, of which nobody knows a file.
+class Foreign final : public Object<Foreign, IRasterDataset> {
+public:
+    explicit Foreign(const Ref<IUnknown>& inner) : inner_(inner.query<IRasterDataset>()) {}
+    HRESULT get_Format(BSTR*) override { return E_NOTIMPL; }
+    HRESULT get_SensorType(BSTR*) override { return E_NOTIMPL; }
+    HRESULT get_CompressionType(BSTR*) override { return E_NOTIMPL; }
+    HRESULT CreateDefaultRaster(IRaster** raster) override { return inner_->CreateDefaultRaster(raster); }
+    HRESULT CanCopy(VARIANT_BOOL*) override { return E_NOTIMPL; }
+    HRESULT Copy(BSTR, IWorkspace*, IDataset**) override { return E_NOTIMPL; }
+    HRESULT OpenFromFile(BSTR) override { return E_NOTIMPL; }
+    HRESULT PrecalculateStats(VARIANT) override { return E_NOTIMPL; }
+    HRESULT get_CompleteName(BSTR*) override { return E_NOTIMPL; }
+    HRESULT OpenFromFileEx(BSTR) override { return E_NOTIMPL; }
+
+private:
+    const Ref<IRasterDataset> inner_;
+};
+
+TEST_F(Generation, DatasetsWithoutAFileAreWrittenByTheCaller) {
+    const std::string source = raster("source.tif", true), target = raster("target.tif", false);
+    const Ref<IRasterDataset> output = make<Foreign>(openDataset(target));
+    check(helper_->put_InstanceCount(4));
+    check(helper_->Generate(openDataset(source).get(), nullptr, output.get(), nullptr));
+    EXPECT_EQ(pixelsIn(target), pixelsIn(source));
+}
+
 TEST_F(Generation, OnlyTilesThatAreWantedAreTouched) {
     const std::string source = raster("source.tif", true), target = raster("target.tif", false);
     const Ref<IUnknown> input = openDataset(source), output = openDataset(target);
