@@ -173,10 +173,10 @@ TEST(AllClasses, AreThoseThatHostsKnow) {
     std::set<std::string> missing;
     for (const auto& [name, one] : known) missing.insert(name);
     for (const char* awaited :
-         {"AdjustmentReport", "BlockAdjustmentEngineManager", "ColorBMCommands", "ColorCorrectionCommands",
-          "ColorCorrectionFilter", "ControlPointCommands", "ExportTrainingData", "ExportTrainingDataCommands",
-          "ExportTrainingDataHelper", "GenerateTableHelper", "ObjectClassifierHelper", "RasterColorCorrection",
-          "StereoPairCommands", "StereoPairTileCommands", "TiePointCollection", "TiePointCommands"})
+         {"AdjustmentReport", "BlockAdjustmentEngineManager", "ColorBMCommands", "ColorCorrectionFilter",
+          "ControlPointCommands", "ExportTrainingData", "ExportTrainingDataCommands", "ExportTrainingDataHelper",
+          "GenerateTableHelper", "ObjectClassifierHelper", "RasterColorCorrection", "StereoPairCommands",
+          "StereoPairTileCommands", "TiePointCollection", "TiePointCommands"})
         missing.erase(awaited);
     for (const Class& one : allClasses()) missing.erase(one.name);
     EXPECT_EQ(missing, std::set<std::string>());

@@ -4,6 +4,7 @@
 #include "color/correction_table.h"
 #include "color/image_index.h"
 #include "color/survey.h"
+#include "color/worker.h"
 
 #include <vexa/mosaic.h>
 #include <vexa/statistics.h>
@@ -11,6 +12,7 @@
 #include "platform/com/activation.h"
 #include "platform/com/class_entry.h"
 #include "platform/com/numbers.h"
+#include "platform/core/containers.h"
 #include "platform/core/messages.h"
 #include "platform/core/progress.h"
 #include "platform/core/settings.h"
@@ -279,6 +281,26 @@ public:
         return given != S_OK || image ? given : S_FALSE;
     }
 
+    HRESULT GetRasterMinMax(int32_t index, IDoubleArray** values) override {
+        return tellBands(index, values, &BandColors::minimum, &BandColors::maximum);
+    }
+    HRESULT GetRasterMeanStdDev(int32_t index, IDoubleArray** values) override {
+        return tellBands(index, values, &BandColors::mean, &BandColors::deviation);
+    }
+
+    // As a worker of another one
+    HRESULT LoadParameters(IColorCorrectionParameters* parameters) override {
+        return guarded([&] { worker_.emplace(parameters); });
+    }
+    HRESULT ComputeRasterParameters(IRaster* raster, IPropertySet* job, IColorCorrectionParameters** results) override {
+        if (!raster || !job || !results) return E_POINTER;
+        *results = nullptr;
+        return guarded([&] {
+            if (!worker_) fail(E_FAIL, "Nobody has said how the colours are corrected.");
+            return give(results, worker_->measure(pixelsOf(raster), Args(Variant(Ref(job)))));
+        });
+    }
+
     HRESULT get_Message(BSTR* text) override { return give(text, message_); }
     HRESULT get_MessageWithConclusion(BSTR* text) override {
         if (!message_.empty()) message_ += " " + std::string(messageText(645));
@@ -387,6 +409,18 @@ private:
         const auto found = rows_.find(path);
         return found == rows_.end() ? 0 : found->second;
     }
+    // One value of all bands, then another.
+    HRESULT tellBands(int32_t index, IDoubleArray** values, double BandColors::*first, double BandColors::*second) {
+        if (!values) return E_POINTER;
+        if (!survey_ || index < 0 || static_cast<size_t>(index) >= survey_->images.size()) return S_FALSE;
+        return guarded([&] {
+            std::vector<double> all;
+            for (const auto member : {first, second})
+                for (const BandColors& band : survey_->images[static_cast<size_t>(index)].bands)
+                    all.push_back(band.*member);
+            return give(values, newDoubleArray(all));
+        });
+    }
     const ImageColors* imageOf(int64_t id) const {
         const auto found = std::ranges::find(survey_->images, id, &ImageColors::id);
         return found == survey_->images.end() ? nullptr : &*found;
@@ -427,12 +461,8 @@ private:
                            .masked = {},
                            .model = {}};
         if (mask_) terms.mask = pixelsOf(mask_.get());
-        if (const auto ids = maskIds_.query<ILongArray>()) {
-            int32_t count = 0, id = 0;
-            check(ids->get_Count(&count));
-            for (int32_t i = 0; i < count; ++i) check(ids->get_Element(i, &id)), terms.masked.push_back(id);
-            std::ranges::sort(terms.masked);
-        }
+        for (const int32_t id : valuesOf(maskIds_.query<ILongArray>().get())) terms.masked.push_back(id);
+        std::ranges::sort(terms.masked);
         if (input_.target) terms.model = modelIn(input_.target);
         balanceImages(tableBehind(input_.table.get()), *survey_, settings, terms);
         if (!input_.mosaic) return;
@@ -512,6 +542,7 @@ private:
     std::shared_ptr<StoredCorrections> stored_;
     std::map<std::string, int64_t> rows_;  // by the paths of their images
     std::string message_;
+    std::optional<ColorWorker> worker_;
 };
 REGISTER_CLASS(RasterColorCorrection);
 

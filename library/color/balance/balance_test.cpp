@@ -4,6 +4,7 @@
 #include <vexa/mosaic.h>
 
 #include "color/correction_table.h"
+#include "command/run_commands.h"
 #include "mosaic/mosaic_fixture.h"
 #include "platform/com/object.h"
 #include "platform/core/containers.h"
@@ -191,6 +192,42 @@ TEST_F(BalanceTest, APictureMayTellTheColorsAndAMaskWhatCounts) {
     EXPECT_FALSE(isFlat(20));
     const auto all = corrected();
     EXPECT_NEAR(std::accumulate(all[19].begin(), all[19].end(), 0.0) / (side * side), 180, 3);
+}
+
+// Somebody else's workers measure what the correction itself would.
+TEST_F(BalanceTest, CommandsMeasureSingleImages) {
+    photograph(false);
+    const auto correction = create<IRasterColorCorrection>(classes::RasterColorCorrection);
+    check(correction->put_BalanceMethod(BalanceLocally));
+    ASSERT_EQ(correction->PrepareMosaicDataset(nullptr, nullptr, city.get()), S_OK);
+    const auto settings = create<IColorCorrectionParameters>(classes::ColorCorrectionParameters);
+    check(settings->put_CCNuBands(1));
+    check(settings->put_PixelType(PT_U8));
+    check(settings->put_CCNormalCellSize(cell));
+    check(settings->putref_SpatialReference(newReference(utm33).get()));
+    const Ref<IPropertySet> pattern = newPropertySet();
+    setProperty(pattern.get(), "CCParameters", Variant(settings));
+    Ref<IFeatureClass> catalog;
+    Ref<ICursor> images;
+    check(city->get_Catalog(catalog.out()));
+    check(catalog->Search(nullptr, images.out()));
+    const auto commands = create<IColorCorrectionCommands>(classes::ColorCorrectionCommands);
+    check(commands->Init(Bstr("colorcorrection"), pattern.get(), images.get()));
+    check(commands->putref_ColorCorrection(correction.get()));
+    const CorrectionTable rows(MosaicStore::open(path("City.qmd")).colorCorrection().value());
+    int32_t count = 0;
+    runCommands(commands.get(), {.workers = 4}, [&](CommandResult& result) {
+        const auto seen = result.value.object<IColorCorrectionParameters>();
+        Bstr trouble;
+        Ref<IDoubleArray> means;
+        check(seen->get_CCErrorMsg(trouble.out()));
+        ASSERT_EQ(trouble.str(), "");
+        check(seen->get_CCLocalMeans(means.out()));
+        std::vector<double> known = rows.ofImage(++count)->planes->means;
+        known.resize(known.size() / 2);
+        EXPECT_EQ(valuesOf(means.get()), known);
+    });
+    EXPECT_EQ(count, BalanceTest::images);
 }
 
 // Each image alone, wherever its pixels lie.
