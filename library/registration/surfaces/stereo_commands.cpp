@@ -135,10 +135,11 @@ public:
         : SurfaceRun(name, catalog, filter, stereoPairs, path, parameters), coverage_(coverage), sort_(sort) {
         for (const char* field : {"Overlap", "Angle", "DiffGSD", "DiffOP"})
             if (!pairs_.has(field)) fail(E_INVALIDARG, "The stereo pairs have no field " + std::string(field) + ".");
+        // Later stages lay their tiles in the map that the caller names, so that is the map here, too.
+        auto reference = property(parameters, "SpatialReference").object<ISpatialReference>();
         const auto drawn = property(inner_.get(), "aoi").object<IGeometry>();
-        Ref<ISpatialReference> reference;
-        if (drawn) check(drawn->get_SpatialReference(reference.out()));
-        setArea(drawn ? systemOf(reference.get()) : images_.reference());
+        if (!reference && drawn) check(drawn->get_SpatialReference(reference.out()));
+        setArea(reference || drawn ? systemOf(reference.get()) : images_.reference());
         if (!map_.isProjected()) fail(E_INVALIDARG, "Surfaces are made in maps of lengths.");
 
         const Args args{Variant(parameters_)};

@@ -171,7 +171,7 @@ TEST_F(ToolsTest, EachStageFindsWhatTheLastOneMade) {
     for (const char* name : {"GenerateDSM", "FuseDSM", "FilterDSM", "TextureDSM", "GenerateMesh"})
         replaceFile(path("bin/") + name, "#!/bin/sh\ntouch \"$(sed -n 's/^ \"path\": \"\\(.*\\)\",$/\\1/p' \"$1\")\"\n",
                     0755);
-    const Ref<ISpatialReference> map = newReference(testMap());
+    const Ref<ISpatialReference> map = newReference(SpatialReference::fromCode(32632));  // not that of the images
     const auto run = [&](const char* stage, const std::string& method = {}) {
         return runSurfaceStage(job, stage,
                                {.mosaic = city_.get(),
@@ -191,6 +191,12 @@ TEST_F(ToolsTest, EachStageFindsWhatTheLastOneMade) {
             found += matchesFilter(entry.path().filename().string(), pattern);
         return found;
     };
+    EXPECT_EQ(run("GenerateDSM", "MVM"), S_FALSE);  // by tiles, the same as those of later stages
+    const int first = count("City_*_f.las");
+    EXPECT_GE(first, 2);
+    run("FilterDSM");
+    EXPECT_EQ(count("City_*_f.las"), 0);
+    EXPECT_EQ(count("City_*.las"), first);
     EXPECT_EQ(run("GenerateDSM", "SGM"), S_FALSE);
     EXPECT_GE(count("City_pair_*.las"), 2);
     run("FuseDSM");
