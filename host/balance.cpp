@@ -1,4 +1,4 @@
-// Makes the images of a mosaic dataset one even picture, and back. The images' files stay as they are.
+// Makes the images of a mosaic dataset one even picture, or alike where they overlap, and back. The images' files stay as they are.
 #include <vexa/color_correction.h>
 #include <vexa/commands.h>
 #include <vexa/mosaic.h>
@@ -9,6 +9,7 @@
 #include "host/rows.h"
 
 #include <cstdio>
+#include <span>
 #include <thread>
 
 namespace host {
@@ -16,8 +17,10 @@ namespace {
 
 using namespace vexa;
 
-constexpr std::pair<const char*, ColorBalanceMethod> methods[] = {
+constexpr std::pair<const char*, int32_t> balanceMethods[] = {
     {"dodging", BalanceLocally}, {"histogram", BalanceHistograms}, {"deviation", BalanceDeviations}};
+constexpr std::pair<const char*, int32_t> matchMethods[] = {
+    {"histogram", MatchHistograms}, {"deviation", MatchDeviations}, {"levels", MatchLevels}};
 
 // The value behind a key, which is taken out of the words with it; empty without the key.
 std::string taken(std::vector<std::string>& words, const char* key) {
@@ -27,6 +30,17 @@ std::string taken(std::vector<std::string>& words, const char* key) {
     const std::string value = found[1];
     words.erase(found, found + 2);
     return value;
+}
+
+// The first one when none is named.
+int32_t methodIn(std::vector<std::string>& words, std::span<const std::pair<const char*, int32_t>> methods) {
+    const std::string wanted = taken(words, "--method");
+    std::string names;
+    for (const auto& [name, method] : methods) {
+        if (wanted.empty() || wanted == name) return method;
+        names += (names.empty() ? "" : ", ") + std::string(name);
+    }
+    throw Usage("a method is one of " + names);
 }
 
 // A command for each image, which does nothing where the image has its statistics.
@@ -76,48 +90,77 @@ void computeMissingStatistics(const std::string& path, ITable* catalog) {
     }
 }
 
+// Answers how many images have new colours then. `run` makes the corrections.
+template<class Run> int64_t correctColors(const std::string& path, IMosaicDataset* mosaic, Run&& run) {
+    Ref<IFeatureClass> catalog;
+    Ref<IMosaicDefinition> definition;
+    check(mosaic->get_Catalog(catalog.out()), "opening the catalog");
+    check(mosaic->get_Definition(definition.out()), "opening the mosaic dataset");
+    const Bar bar;
+    computeMissingStatistics(path, catalog.get());
+    const auto correction = create<IRasterColorCorrection>(classes::RasterColorCorrection);
+    check(correction->put_ThreadCount(static_cast<int32_t>(std::max(1U, std::thread::hardware_concurrency()))),
+          "setting the number of threads");
+    check(correction->put_ShowProgress(VARIANT_TRUE), "setting up");
+    const HRESULT done = check(run(correction.get()), "correcting colours");
+    Bstr message;
+    check(correction->get_Message(message.out()), "correcting colours");
+    if (done != S_OK) throw std::runtime_error(message.str());
+    if (!message.str().empty()) std::fprintf(stderr, "%s\n", message.str().c_str());
+    check(definition->put_ApplyColorCorrection(VARIANT_TRUE), "showing the images");
+    return countOf(catalog.get(), "Category = 1");
+}
+
+Ref<IMosaicDataset> openMosaic(const std::vector<std::string>& words) {
+    if (words.size() != 1) throw Usage("one mosaic dataset is needed");
+    const auto mosaic = create<IMosaicDataset>(classes::MosaicDataset);
+    check(mosaic.query<IRasterDataset>()->OpenFromFile(Bstr(words[0])), ("opening " + words[0]).c_str());
+    return mosaic;
+}
+
 }  // namespace
 
 void balanceMosaic(const Arguments& arguments) {
     std::vector<std::string> words = arguments.words;
     const bool undo = std::erase(words, "--undo") > 0;
-    const std::string wanted = taken(words, "--method");
-    const auto method = std::ranges::find(methods, wanted.empty() ? "dodging" : wanted,
-                                          [](const auto& one) { return std::string(one.first); });
-    if (method == std::end(methods)) throw Usage("a method is dodging, histogram or deviation");
+    const int32_t method = methodIn(words, balanceMethods);
     const std::string like = taken(words, "--like");
-    if (words.size() != 1) throw Usage("one mosaic dataset is needed");
-
-    const auto mosaic = create<IMosaicDataset>(classes::MosaicDataset);
-    check(mosaic.query<IRasterDataset>()->OpenFromFile(Bstr(words[0])), ("opening " + words[0]).c_str());
-    const auto correction = create<IRasterColorCorrection>(classes::RasterColorCorrection);
-    Ref<IMosaicDefinition> definition;
-    check(mosaic->get_Definition(definition.out()), "opening the mosaic dataset");
+    const Ref<IMosaicDataset> mosaic = openMosaic(words);
     if (undo) {
-        check(correction->DeleteAuxiliaryTable(mosaic.get()), "removing the corrections");
+        Ref<IMosaicDefinition> definition;
+        check(mosaic->get_Definition(definition.out()), "opening the mosaic dataset");
+        check(create<IRasterColorCorrection>(classes::RasterColorCorrection)->DeleteAuxiliaryTable(mosaic.get()),
+              "removing the corrections");
         check(definition->put_ApplyColorCorrection(VARIANT_FALSE), "showing the images");
         std::printf(arguments.json ? "{\"undone\": true}\n" : "all images show their own colours\n");
         return;
     }
-    Ref<IFeatureClass> catalog;
-    check(mosaic->get_Catalog(catalog.out()), "opening the catalog");
-    {
-        const Bar bar;
-        computeMissingStatistics(words[0], catalog.get());
-        check(correction->put_BalanceMethod(method->second), "choosing a method");
-        check(correction->put_ThreadCount(static_cast<int32_t>(std::max(1U, std::thread::hardware_concurrency()))),
-              "setting the number of threads");
-        check(correction->put_ShowProgress(VARIANT_TRUE), "setting up");
+    const int64_t images = correctColors(words[0], mosaic.get(), [&](IRasterColorCorrection* correction) {
+        check(correction->put_BalanceMethod(method), "choosing a method");
         const Ref<IRasterDataset> model = like.empty() ? Ref<IRasterDataset>() : openRaster(like);
-        if (check(correction->PrepareMosaicDataset(model.get(), nullptr, mosaic.get()), "balancing") != S_OK) {
-            Bstr reason;
-            check(correction->get_Message(reason.out()), "balancing");
-            throw std::runtime_error(reason.str());
-        }
-        check(definition->put_ApplyColorCorrection(VARIANT_TRUE), "showing the images");
-    }
-    const int64_t images = countOf(catalog.get(), "Category = 1");
+        return correction->PrepareMosaicDataset(model.get(), nullptr, mosaic.get());
+    });
     std::printf(arguments.json ? "{\"balanced\": %lld}\n" : "%lld images have one brightness\n",
+                static_cast<long long>(images));
+}
+
+void matchMosaic(const Arguments& arguments) {
+    std::vector<std::string> words = arguments.words;
+    const int32_t method = methodIn(words, matchMethods);
+    const std::string like = taken(words, "--like");
+    const Ref<IMosaicDataset> mosaic = openMosaic(words);
+    const int64_t images = correctColors(words[0], mosaic.get(), [&](IRasterColorCorrection* correction) {
+        check(correction->put_ColorMatchingMethod(method), "choosing a method");
+        check(correction->putref_MosaicDataset(nullptr, mosaic.get()), "opening the catalog");
+        if (!like.empty()) {
+            Ref<IName> name;
+            check(openRaster(like).query<IDataset>()->get_FullName(name.out()), "choosing an image");
+            if (check(correction->put_TargetRasterName(name.get()), "choosing an image") != S_OK)
+                throw std::runtime_error(like + " is none of the images");
+        }
+        return correction->Reprepare();
+    });
+    std::printf(arguments.json ? "{\"matched\": %lld}\n" : "%lld images have the colours of one\n",
                 static_cast<long long>(images));
 }
 

@@ -40,6 +40,7 @@ void adjustMosaic(const Arguments&);
 void reportAdjustment(const Arguments&);
 void alignImage(const Arguments&);
 void balanceMosaic(const Arguments&);
+void matchMosaic(const Arguments&);
 void findTiePoints(const Arguments&);
 void findControlPoints(const Arguments&);
 void findStereoPairs(const Arguments&);

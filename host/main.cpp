@@ -60,6 +60,11 @@ const host::Command commands[] = {
      &host::fillRaster,
      "Tiles that fail are tried again; with --rest only those are made that failed the last time.\n"},
     {"info", "NAME", "tell what a raster is", &host::rasterInfo},
+    {"match", "CATALOG.qmd [--method NAME] [--like IMAGE]",
+     "give all images of a mosaic dataset the colours of one, from overlap to overlap", &host::matchMosaic,
+     "  --method NAME                 histogram, deviation or levels: what is compared where images overlap\n"
+     "  --like IMAGE                  the one that stays as it is; else the one with the most neighbours\n"
+     "balance --undo shows their own colours again.\n"},
     {"mosaic", "CATALOG.qmd IMAGE... [reference=...]",
      "add images to a mosaic dataset, which is made when there is none", &host::fillMosaic,
      "  reference=EPSG:CODE           of a new one; else that of the first image that has any\n"

@@ -3,6 +3,7 @@
 #include "color/color_settings.h"
 #include "color/correction_table.h"
 #include "color/image_index.h"
+#include "color/match/match_images.h"
 #include "color/survey.h"
 #include "color/worker.h"
 
@@ -439,8 +440,12 @@ private:
         if (settings.balance == NoBalance && settings.matching == NoMatching) settings.balance = BalanceLocally;
         const ColorSteps steps = whatToDo(settings, before_);
         if (steps.survey || !survey_) surveyAll();
-        if (steps.match || settings.balance == BalanceAtPoints || !input_.table) return E_NOTIMPL;
-        if (steps.balance) balanceAll();
+        const bool isMatched = settings.matching != NoMatching;
+        if (settings.balance == BalanceAtPoints || !input_.table) return E_NOTIMPL;
+        // Stored corrections have no place for levels that come after a surface.
+        if (isMatched && settings.balance == BalanceLocally) return E_NOTIMPL;
+        if (steps.match || (isMatched && steps.balance)) matchAll();
+        else if (steps.balance) balanceAll();
         before_ = settings;
         return S_OK;
     }
@@ -465,6 +470,29 @@ private:
         std::ranges::sort(terms.masked);
         if (input_.target) terms.model = modelIn(input_.target);
         balanceImages(tableBehind(input_.table.get()), *survey_, settings, terms);
+        showCorrected();
+    }
+    void matchAll() {
+        int64_t first = usesTarget_ ? std::max(target_, 0) : 0;
+        if (Ref<IUnknown> target = input_.target; first == 0 && target) {
+            if (const auto name = target.query<IName>()) check(name->Open(target.out()));
+            Bstr path;
+            if (const auto dataset = target.query<IRasterDataset>()) check(dataset->get_CompleteName(path.out()));
+            first = rowOf(path.str());
+        }
+        const std::vector<int64_t> left = matchImages(tableBehind(input_.table.get()), *survey_, settings,
+                                                      {.threads = threads_,
+                                                       .showsProgress = showsProgress_ != VARIANT_FALSE,
+                                                       .isKept = !input_.catalog,
+                                                       .first = first});
+        for (const int64_t image : left)
+            message_ +=
+                (message_.empty() ? "No neighbour shows the same ground as these images, which keep their colors: "
+                                  : ", ") +
+                std::to_string(image);
+        showCorrected();
+    }
+    void showCorrected() {
         if (!input_.mosaic) return;
         openStored(correctionsOf(input_.mosaic));
         showAnew(input_.mosaic.get());

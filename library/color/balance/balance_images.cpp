@@ -12,7 +12,6 @@
 #include "platform/tables/objects.h"
 
 #include <algorithm>
-#include <unordered_map>
 
 namespace vexa {
 namespace {
@@ -44,15 +43,6 @@ bool leaveCorrected(std::vector<ImageColors>& images, const std::string& path, c
     return true;
 }
 
-std::unordered_map<int64_t, SourceBands> pixelsIn(const Table& catalog) {
-    ImageCatalog images;
-    images.table = newTable(catalog);
-    images.clips = true;
-    std::unordered_map<int64_t, SourceBands> all;
-    for (CatalogItem& item : images.images()) all.emplace(item.id, std::move(item.pixels));
-    return all;
-}
-
 CorrectionRow rowOf(const ImageColors& image, const MosaicColors& mosaic, const ColorSettings& settings,
                     const std::optional<LevelMap>& levels) {
     CorrectionRow row;
@@ -62,6 +52,30 @@ CorrectionRow rowOf(const ImageColors& image, const MosaicColors& mosaic, const 
 }
 
 }  // namespace
+
+std::unordered_map<int64_t, SourceBands> pixelsIn(const Table& catalog) {
+    ImageCatalog images;
+    images.table = newTable(catalog);
+    images.clips = true;
+    std::unordered_map<int64_t, SourceBands> all;
+    for (CatalogItem& item : images.images()) all.emplace(item.id, std::move(item.pixels));
+    return all;
+}
+
+std::optional<LevelMap> balancedLevels(const Table& catalog, const ImageColors& image, const MosaicColors& mosaic,
+                                       const ColorSettings& settings) {
+    std::optional<LevelMap> levels = preStretchOf(image, mosaic, settings);
+    if (settings.balance == BalanceDeviations) return balancedByDeviation(image, mosaic, levels);
+    if (settings.balance != BalanceHistograms) return levels;
+    const std::optional<Row> row = catalog.get(image.id);
+    const auto* bytes =
+        row ? std::get_if<Blob>(&row->values.at(static_cast<size_t>(catalog.schema().findRaster()))) : nullptr;
+    if (!bytes) throw NotCorrected(657, image.id, true);
+    ItemRecord record = ItemRecord::unpack(*bytes);
+    record.findFrom(catalog.database().path());
+    record.learnStatistics();
+    return balancedByHistogram(record.histograms, mosaic, levels);
+}
 
 void balanceImages(const Table& catalog, const SurveyedColors& survey, const ColorSettings& settings,
                    const BalanceTerms& terms) {
@@ -78,20 +92,8 @@ void balanceImages(const Table& catalog, const SurveyedColors& survey, const Col
     NewCorrections draft;
     draft.rows->exchange([&](const CorrectionTable::TakeRow& take) {
         if (settings.balance != BalanceLocally) {
-            const auto raster = static_cast<size_t>(catalog.schema().findRaster());
             for (const ImageColors& image : images) {
-                std::optional<LevelMap> levels = preStretchOf(image, mosaic, settings);
-                if (settings.balance == BalanceDeviations) levels = balancedByDeviation(image, mosaic, levels);
-                if (settings.balance == BalanceHistograms) {
-                    const std::optional<Row> row = catalog.get(image.id);
-                    const auto* bytes = row ? std::get_if<Blob>(&row->values.at(raster)) : nullptr;
-                    if (!bytes) throw NotCorrected(657, image.id, true);
-                    ItemRecord record = ItemRecord::unpack(*bytes);
-                    record.findFrom(catalog.database().path());
-                    record.learnStatistics();
-                    levels = balancedByHistogram(record.histograms, mosaic, levels);
-                }
-                take(rowOf(image, mosaic, settings, levels));
+                take(rowOf(image, mosaic, settings, balancedLevels(catalog, image, mosaic, settings)));
                 status.FireSteps();
             }
             return take(settingsRow(CorrectionRecord::parameters, mosaic, settings));

@@ -4,9 +4,12 @@
 #pragma once
 
 #include "color/color_settings.h"
+#include "color/level_map.h"
 #include "color/survey.h"
 #include "platform/raster_core/pixel_source_object.h"
 #include "platform/tables/table.h"
+
+#include <unordered_map>
 
 namespace vexa {
 
@@ -22,5 +25,10 @@ struct BalanceTerms {
 // An incremental run leaves the corrections that are there, and brings other images to what these aim at. `catalog` has the images that were surveyed.
 void balanceImages(const Table& catalog, const SurveyedColors& survey, const ColorSettings& settings,
                    const BalanceTerms& terms);
+
+// What all but local balancing makes of an image; nothing when it stays as it is.
+std::optional<LevelMap> balancedLevels(const Table& catalog, const ImageColors& image, const MosaicColors& mosaic,
+                                       const ColorSettings& settings);
+std::unordered_map<int64_t, SourceBands> pixelsIn(const Table& catalog);  // of images, by their ids
 
 }  // namespace vexa

@@ -4,22 +4,20 @@
 
 #include <algorithm>
 #include <cmath>
-#include <map>
 
 namespace vexa {
 namespace {
 
-using Counts = std::map<int32_t, double>;  // pixels by their levels
-
-double sumOf(const Counts& counts) {
+double sumOf(const LevelCounts& counts) {
     double sum = 0;
     for (const auto& [level, count] : counts) sum += count;
     return sum;
 }
 
-// Each level becomes the first one that as large a part of the wished pixels doesn't lie above. Whole counts are compared
-// crosswise, as shares of them never reach 1.
-void match(LevelMap& map, int32_t band, const Counts& given, const Counts& wished) {
+}  // namespace
+
+// Whole counts are compared crosswise, as shares of them never reach 1.
+void matchCounts(LevelMap& map, int32_t band, const LevelCounts& given, const LevelCounts& wished) {
     if (given.empty() || wished.empty()) return;
     const double all = sumOf(given), allWished = sumOf(wished);
     const int32_t first = given.begin()->first;
@@ -33,8 +31,6 @@ void match(LevelMap& map, int32_t band, const Counts& given, const Counts& wishe
     }
     map.complete(band, first, known);
 }
-
-}  // namespace
 
 LevelMap balancedByDeviation(const ImageColors& image, const MosaicColors& mosaic,
                              const std::optional<LevelMap>& preStretch) {
@@ -64,7 +60,7 @@ LevelMap balancedByHistogram(std::span<const std::optional<BandHistogram>> histo
         if (mosaic.tellsOpacity[place] || place >= histograms.size() || !histograms[place]) continue;
         const BandHistogram& own = *histograms[place];
         const double width = (own.maximum - own.minimum) / static_cast<double>(own.counts.size());
-        Counts given, wished;
+        LevelCounts given, wished;
         for (size_t bin = 0; bin < own.counts.size(); ++bin) {
             const double level = std::floor(own.minimum + (static_cast<double>(bin) + 0.5) * width);
             if (own.counts[bin] > 0)
@@ -76,7 +72,7 @@ LevelMap balancedByHistogram(std::span<const std::optional<BandHistogram>> histo
             if (all.bins[bin] > 0)
                 wished[static_cast<int32_t>(std::floor(all.limitMin + static_cast<double>(bin) * all.resolution))] +=
                     all.bins[bin];
-        match(map, band, given, wished);
+        matchCounts(map, band, given, wished);
     }
     return preStretch ? preStretch->then(map) : map;
 }

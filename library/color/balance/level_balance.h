@@ -5,11 +5,16 @@
 #include "color/image_colors.h"
 #include "color/level_map.h"
 
+#include <map>
 #include <optional>
 
 namespace vexa {
 
 struct BandHistogram;
+using LevelCounts = std::map<int32_t, double>;  // pixels by their levels
+
+// Each level becomes the first one that as large a part of the wished pixels doesn't lie above.
+void matchCounts(LevelMap& map, int32_t band, const LevelCounts& given, const LevelCounts& wished);
 
 // Two deviations on each side of the mean fill the whole range.
 LevelMap balancedByDeviation(const ImageColors& image, const MosaicColors& mosaic,

@@ -1,0 +1,152 @@
+#include "color/match/level_match.h"
+
+#include "color/balance/level_balance.h"
+#include "statistics/band_statistics.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace vexa {
+namespace {
+
+Moments momentsOf(const LevelMap& map, std::span<const uint16_t> entries) {
+    std::vector<double> counts(static_cast<size_t>(map.entries));
+    for (const uint16_t entry : entries) ++counts[entry];
+    Moments all;
+    for (int32_t entry = 0; entry < map.entries; ++entry)
+        if (const double count = counts[static_cast<size_t>(entry)]; count > 0) all.add(map.valueOf(entry), count);
+    return all;
+}
+
+LevelCounts countsOf(const LevelMap& map, std::span<const uint16_t> entries) {
+    std::vector<double> counts(static_cast<size_t>(map.entries));
+    for (const uint16_t entry : entries) ++counts[entry];
+    LevelCounts all;
+    for (int32_t entry = 0; entry < map.entries; ++entry)
+        if (const double count = counts[static_cast<size_t>(entry)]; count > 0)
+            all.emplace_hint(all.end(), static_cast<int32_t>(std::lround(map.valueOf(entry))), count);
+    return all;
+}
+
+// What neighbours show where the image has one level.
+struct Answer {
+    double count = 0, sum = 0, squares = 0;
+    double mean() const { return sum / count; }
+    double deviation() const { return std::sqrt(std::max(squares / count - mean() * mean(), 0.0)); }
+};
+
+// The level of a part of all levels that tells most, by how many pixels agree how well.
+struct Anchor {
+    int32_t level = -1;
+    double score = -1, mean = 0;
+    bool isChosen = false;
+};
+
+// Between two anchors those that keep darker levels darker, the best first.
+void chooseBetween(std::span<Anchor> anchors) {
+    if (anchors.size() < 3) return;
+    size_t best = 0;
+    for (size_t i = 1; i + 1 < anchors.size(); ++i)
+        if (anchors[i].level >= 0 && anchors[i].mean >= anchors.front().mean &&
+            anchors[i].mean <= anchors.back().mean && (best == 0 || anchors[i].score > anchors[best].score))
+            best = i;
+    if (best == 0) return;
+    anchors[best].isChosen = true;
+    chooseBetween(anchors.first(best + 1)), chooseBetween(anchors.subspan(best));
+}
+
+std::vector<Anchor> anchorsOf(std::span<const Answer> answers, double usual) {
+    const auto levels = static_cast<int32_t>(answers.size());
+    const int32_t each = levels < 16 ? 1 : levels / 16;
+    std::vector<Anchor> anchors(static_cast<size_t>((levels + each - 1) / each));
+    for (int32_t level = 0; level < levels; ++level) {
+        const Answer& answer = answers[static_cast<size_t>(level)];
+        Anchor& anchor = anchors[static_cast<size_t>(level / each)];
+        if (answer.count < std::max(usual, 1.0)) continue;
+        const double score = answer.count / std::max(answer.deviation(), 1e-6);
+        if (score > anchor.score) anchor = {level, score, answer.mean()};
+    }
+    return anchors;
+}
+
+void chooseAnchors(std::vector<Anchor>& anchors) {
+    const size_t pivot = static_cast<size_t>(std::ranges::max_element(anchors, {}, &Anchor::score) - anchors.begin());
+    const auto fits = [&](size_t i, size_t to) {
+        return anchors[i].level >= 0 &&
+               (i < to ? anchors[i].mean <= anchors[to].mean : anchors[i].mean >= anchors[to].mean);
+    };
+    size_t second = pivot;
+    for (size_t i = 0; i < anchors.size(); ++i)
+        if (i != pivot && fits(i, pivot) && (second == pivot || anchors[i].score > anchors[second].score)) second = i;
+    const size_t low = std::min(pivot, second), high = std::max(pivot, second);
+    anchors[low].isChosen = anchors[high].isChosen = true;
+    const std::span all(anchors);
+    chooseBetween(all.subspan(low, high - low + 1));
+    for (size_t i = 0; i < low; ++i)
+        if (fits(i, low)) {
+            anchors[i].isChosen = true;
+            chooseBetween(all.subspan(i, low - i + 1));
+            break;
+        }
+    for (size_t i = anchors.size() - 1; i > high; --i)
+        if (fits(i, high)) {
+            anchors[i].isChosen = true;
+            chooseBetween(all.subspan(high, i - high + 1));
+            break;
+        }
+}
+
+void matchJointly(LevelMap& map, int32_t band, const SharedPixels& pixels) {
+    const auto [least, most] = std::ranges::minmax(pixels.own);
+    std::vector<Answer> answers(static_cast<size_t>(most - least) + 1);
+    for (size_t i = 0; i < pixels.own.size(); ++i) {
+        Answer& answer = answers[static_cast<size_t>(pixels.own[i] - least)];
+        const double value = map.valueOf(pixels.other[i]);
+        ++answer.count, answer.sum += value, answer.squares += value * value;
+    }
+    const auto seen = static_cast<double>(std::ranges::count_if(answers, [](const Answer& a) { return a.count > 0; }));
+    const double usual = std::floor(static_cast<double>(pixels.own.size()) / seen);
+    double spread = 0;
+    for (const Answer& answer : answers) spread += answer.count > 0 ? answer.deviation() / seen : 0;
+    std::vector<Anchor> anchors = anchorsOf(answers, usual);
+    chooseAnchors(anchors);
+
+    std::vector<std::optional<int32_t>> known(answers.size());
+    const auto take = [&](size_t level) { known[level] = static_cast<int32_t>(std::lround(answers[level].mean())); };
+    std::erase_if(anchors, [](const Anchor& anchor) { return !anchor.isChosen; });
+    for (const Anchor& anchor : anchors) take(static_cast<size_t>(anchor.level));
+    // Levels near the ends have few pixels, but say more than a guess from afar.
+    const auto isClear = [&](size_t level) {
+        const Answer& answer = answers[level];
+        return answer.count > std::floor(usual / 2) && answer.deviation() < spread;
+    };
+    const auto first = static_cast<size_t>(anchors.front().level), last = static_cast<size_t>(anchors.back().level);
+    for (size_t level = 0; level < first; ++level)
+        if (isClear(level) && answers[level].mean() < anchors.front().mean) {
+            take(level);
+            break;
+        }
+    for (size_t level = answers.size() - 1; level > last; --level)
+        if (isClear(level) && answers[level].mean() > anchors.back().mean) {
+            take(level);
+            break;
+        }
+    map.complete(band, static_cast<int32_t>(std::lround(map.valueOf(least))), known);
+}
+
+}  // namespace
+
+void matchLevels(LevelMap& map, int32_t band, const SharedPixels& pixels, int32_t method) {
+    if (pixels.own.empty()) return;
+    if (method == MatchLevels) return matchJointly(map, band, pixels);
+    if (method == MatchHistograms)
+        return matchCounts(map, band, countsOf(map, pixels.own), countsOf(map, pixels.other));
+    const Moments own = momentsOf(map, pixels.own), other = momentsOf(map, pixels.other);
+    const double gain = own.squares > 0 && other.squares > 0 ? std::sqrt(other.squares / own.squares) : 1;
+    for (int32_t entry = map.first; entry <= map.last; ++entry) {
+        const double level = map.valueOf(entry);
+        map.set(band, level, other.mean + (level - own.mean) * gain);
+    }
+}
+
+}  // namespace vexa

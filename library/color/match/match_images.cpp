@@ -1,0 +1,171 @@
+#include "color/match/match_images.h"
+
+#include "color/balance/balance_images.h"
+#include "color/balance/mosaic_target.h"
+#include "color/match/level_match.h"
+#include "color/match/match_order.h"
+#include "pixel/viewed_bands.h"
+#include "platform/core/in_order.h"
+#include "platform/core/progress.h"
+#include "platform/mosaic/mosaic_store.h"
+#include "platform/raster_core/owned_plane.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace vexa {
+namespace {
+
+// An image's pixels in what it has in common with a neighbour, and the neighbour's there.
+struct Overlap {
+    int32_t neighbour = 0;
+    std::vector<SharedPixels> bands;
+};
+
+std::vector<OwnedPlane> read(const SourceBands& pixels, const GridGeometry& cells, const MosaicColors& mosaic) {
+    std::vector<OwnedPlane> owned;
+    std::vector<Plane> planes;
+    for (int32_t band = 0; band < mosaic.bands(); ++band)
+        planes.push_back(owned.emplace_back(cells.columns, cells.rows, mosaic.type).plane());
+    ViewedBands(pixels, {.grid = cells, .reference = mosaic.reference, .xform = {}, .transformations = {}})
+        .read(1, {0, 0, static_cast<double>(cells.columns), static_cast<double>(cells.rows)}, planes);
+    return owned;
+}
+
+// Pixels lie beside each other by a part of a cell, and noise is in both: the image is smoothed where levels are compared
+// one by one.
+template<class View> double smoothed(const View& view, int32_t x, int32_t y) {
+    const double own = static_cast<double>(view.row(y)[x]);
+    if (x < 1 || y < 1 || x + 1 >= view.width || y + 1 >= view.height) return own;
+    double sum = 7 * own;
+    for (int32_t row = y - 1; row <= y + 1; ++row)
+        for (int32_t column = x - 1; column <= x + 1; ++column) {
+            if (!view.valid.isValid(view.index(column, row))) return own;
+            sum += static_cast<double>(view.row(row)[column]);
+        }
+    return std::floor(sum / 16 + 0.5);
+}
+
+SharedPixels shared(const Plane& image, const Plane& neighbour, const LevelMap& levels, bool isSmooth) {
+    SharedPixels pixels;
+    visitPlane(image, [&](auto own) {
+        using View = decltype(own);
+        const View other = neighbour.as<typename View::Value>();
+        for (int32_t y = 0; y < own.height; ++y)
+            for (int32_t x = 0; x < own.width; ++x) {
+                if (!own.valid.isValid(own.index(x, y)) || !other.valid.isValid(other.index(x, y))) continue;
+                const double value = isSmooth ? smoothed(own, x, y) : static_cast<double>(own.row(y)[x]);
+                pixels.own.push_back(static_cast<uint16_t>(levels.entryOf(value)));
+                pixels.other.push_back(static_cast<uint16_t>(levels.entryOf(static_cast<double>(other.row(y)[x]))));
+            }
+    });
+    return pixels;
+}
+
+}  // namespace
+
+std::vector<int64_t> matchImages(const Table& catalog, const SurveyedColors& survey, const ColorSettings& settings,
+                                 const MatchTerms& terms) {
+    const auto& [images, mosaic] = survey;
+    const Neighbours neighbours = neighboursOf(images, mosaic.cellSize);
+    const auto chosen = std::ranges::find(images, terms.first, &ImageColors::id);
+    const std::vector<int32_t> order =
+        matchOrder(neighbours, chosen == images.end() ? std::nullopt
+                                                      : std::optional(static_cast<int32_t>(chosen - images.begin())));
+    if (order.size() < images.size()) throw NotCorrected(658);
+
+    const auto pixels = pixelsIn(catalog);
+    const auto pixelsOf = [&](int32_t image) -> const SourceBands& {
+        const int64_t id = images[static_cast<size_t>(image)].id;
+        const auto found = pixels.find(id);
+        if (found == pixels.end()) throw NotCorrected(692, id);
+        return found->second;
+    };
+    const LevelMap unchanged(mosaic.type, mosaic.bands());
+    std::vector<LevelMap> base, shown(images.size());  // before and after an image was matched
+    for (const ImageColors& image : images)
+        base.push_back(balancedLevels(catalog, image, mosaic, settings).value_or(unchanged));
+    const auto at = [](int32_t image) { return static_cast<size_t>(image); };
+    shown[at(order[0])] = base[at(order[0])];
+
+    const auto overlapsWith = [&](int32_t image, const std::vector<size_t>& ranks) {
+        std::vector<Overlap> overlaps;
+        for (const int32_t neighbour : neighbours.of[at(image)]) {
+            if (ranks[at(neighbour)] >= ranks[at(image)]) continue;
+            const GridGeometry cells = GridGeometry::fitted(
+                images[at(image)].extent.common(images[at(neighbour)].extent), mosaic.cellSize, mosaic.cellSize);
+            const std::vector<OwnedPlane> own = read(pixelsOf(image), cells, mosaic),
+                                          other = read(pixelsOf(neighbour), cells, mosaic);
+            Overlap& overlap = overlaps.emplace_back(neighbour);
+            for (size_t band = 0; band < own.size(); ++band)
+                overlap.bands.push_back(
+                    mosaic.tellsOpacity[band]
+                        ? SharedPixels()
+                        : shared(own[band].plane(), other[band].plane(), unchanged, settings.matching == MatchLevels));
+        }
+        return overlaps;
+    };
+    // False: no neighbour that is matched sees any of its pixels.
+    const auto match = [&](int32_t image, const std::vector<Overlap>& overlaps) {
+        LevelMap map = unchanged;
+        bool isMatched = false;
+        for (int32_t band = 0; band < mosaic.bands(); ++band) {
+            SharedPixels all;
+            for (const Overlap& overlap : overlaps) {
+                const LevelMap& other = shown[at(overlap.neighbour)];
+                if (other.table.empty()) continue;
+                const size_t first = static_cast<size_t>(band) * static_cast<size_t>(map.entries);
+                const SharedPixels& part = overlap.bands[static_cast<size_t>(band)];
+                for (const uint16_t entry : part.own) all.own.push_back(base[at(image)].table[first + entry]);
+                for (const uint16_t entry : part.other) all.other.push_back(other.table[first + entry]);
+            }
+            isMatched = isMatched || !all.own.empty();
+            matchLevels(map, band, all, settings.matching);
+        }
+        if (isMatched) shown[at(image)] = base[at(image)].then(map);
+        return isMatched;
+    };
+
+    RasterStatusHelper status;
+    status.FireStart(static_cast<int64_t>(images.size()),
+                     terms.showsProgress ? "Compute color matching. Hit Esc to stop." : "");
+    std::vector<int32_t> waiting(order.begin() + 1, order.end());
+    for (size_t before = images.size(); !waiting.empty() && waiting.size() < before;) {
+        before = waiting.size();
+        std::vector<size_t> ranks(images.size());  // 0: matched
+        for (size_t i = 0; i < waiting.size(); ++i) ranks[at(waiting[i])] = i + 1;
+        std::vector<int32_t> left;
+        inOrder(
+            waiting.size(), terms.threads > 1 ? static_cast<size_t>(terms.threads) : 0,
+            [&](size_t i) { return overlapsWith(waiting[i], ranks); },
+            [&](size_t i, const std::vector<Overlap>& overlaps) {
+                if (match(waiting[i], overlaps)) status.FireSteps();
+                else left.push_back(waiting[i]), status.FireSteps(0);
+            });
+        waiting = std::move(left);
+    }
+    std::vector<int64_t> unmatched;
+    for (const int32_t image : waiting) shown[at(image)] = base[at(image)], unmatched.push_back(images[at(image)].id);
+    std::ranges::sort(unmatched);
+    if (!terms.isKept) return unmatched;
+
+    MosaicStore store = MosaicStore::open(catalog.database().path());
+    Transaction all(store.database());
+    if (!store.colorCorrection()) store.createColorCorrection();
+    CorrectionTable(store.colorCorrection().value()).exchange([&](const CorrectionTable::TakeRow& take) {
+        // Readers have one map to apply, which holds all steps.
+        ColorSettings stored;
+        stored.balance = BalanceDeviations;
+        take(settingsRow(CorrectionRecord::parameters, mosaic, stored));
+        for (size_t i = 0; i < images.size(); ++i) {
+            CorrectionRow row;
+            row.image = images[i].id, row.name = "colorMap_OID" + std::to_string(images[i].id);
+            row.record = CorrectionRecord::of(shown[i], stored.preStretch, bandRanges(mosaic));
+            take(row);
+        }
+    });
+    all.commit();
+    return unmatched;
+}
+
+}  // namespace vexa
