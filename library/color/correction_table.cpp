@@ -126,11 +126,10 @@ std::optional<CorrectionRow> CorrectionTable::ofAll(int32_t subset) const {
     return first(where);
 }
 
-void CorrectionTable::exchange(const std::function<void(const TakeRow& take)>& fill, bool keepsOthers) {
+void CorrectionTable::exchange(const std::function<void(const TakeRow& take)>& fill) {
     Transaction all(rows_.database());
-    if (!keepsOthers) rows_.remove(Query());
+    rows_.remove(Query());
     fill([&](const CorrectionRow& row) {
-        if (keepsOthers) rows_.remove({.where = "ASSOCOBJECTID = " + std::to_string(row.image)});
         Row stored = rows_.newRow();
         const auto put = [&](int place, Value value) {
             stored.values.at(static_cast<size_t>(place)) = std::move(value);
@@ -142,6 +141,21 @@ void CorrectionTable::exchange(const std::function<void(const TakeRow& take)>& f
         if (row.planes) put(raster_, packed(*row.planes, isModel ? PT_F32 : PT_F64));
         rows_.insert(stored);
     });
+    all.commit();
+}
+
+void CorrectionTable::takeOver(const CorrectionTable& made, bool adds) {
+    Transaction all(rows_.database());
+    if (!adds) rows_.remove(Query());
+    Cursor rows = made.rows_.search();
+    for (Row row; rows.next(row);) {
+        if (adds && numberOf(row.values.at(static_cast<size_t>(made.image_))) == 0) continue;
+        Row stored = rows_.newRow();
+        for (const auto& [from, to] :
+             {std::pair(made.raster_, raster_), {made.image_, image_}, {made.name_, name_}, {made.blob_, blob_}})
+            stored.values.at(static_cast<size_t>(to)) = std::move(row.values.at(static_cast<size_t>(from)));
+        rows_.insert(stored);
+    }
     all.commit();
 }
 

@@ -33,9 +33,10 @@ public:
     std::optional<CorrectionRow> ofAll(int32_t subset) const;
 
     using TakeRow = std::function<void(const CorrectionRow& row)>;
-    // The rows that `fill` gives take the place of all others, or of those for the same images and for all; when it fails
-    // the table is as before.
-    void exchange(const std::function<void(const TakeRow& take)>& fill, bool keepsOthers = false);
+    // The rows that `fill` gives take the place of all others; when it fails the table is as before.
+    void exchange(const std::function<void(const TakeRow& take)>& fill);
+    // The rows of another table as they are; of a run that adds images only theirs, beside those that are there.
+    void takeOver(const CorrectionTable& made, bool adds);
 
 private:
     std::optional<CorrectionRow> first(const std::string& where) const;

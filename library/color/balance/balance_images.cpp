@@ -127,13 +127,7 @@ void balanceImages(const Table& catalog, const SurveyedColors& survey, const Col
     MosaicStore store = MosaicStore::open(catalog.database().path());
     Transaction all(store.database());
     if (!store.colorCorrection()) store.createColorCorrection();
-    CorrectionTable(store.colorCorrection().value())
-        .exchange(
-            [&](const CorrectionTable::TakeRow& take) {
-                if (!isAdding) take(draft.rows->ofAll(0).value());
-                for (const ImageColors& image : images) take(draft.rows->ofImage(image.id).value());
-            },
-            isAdding);
+    CorrectionTable(store.colorCorrection().value()).takeOver(*draft.rows, isAdding);
     all.commit();
 }
 
