@@ -46,6 +46,7 @@ public:
     std::set<int64_t> touched;  // those rows; some may have been taken back
     int64_t undone = 0;         // transactions that were taken back
     int64_t kept = 0;           // changes() when it was last written
+    int64_t layouts = 0;        // another number whenever tables may have other fields than before
 
     // The extents of rows that were inserted in a transaction, by their index. It gets them together, before anything
     // else is asked of the database.

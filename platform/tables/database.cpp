@@ -221,6 +221,7 @@ Transaction::~Transaction() {
     if (isOutermost) connection_->forgetExtents();
     connection_->held.clear();  // those of the transaction around it were settled when this one began
     ++connection_->undone;
+    ++connection_->layouts;
     // The database may have taken everything back by itself (a full disk); then there is nothing left to do.
     const std::string sql =
         isOutermost ? "ROLLBACK; PRAGMA synchronous = NORMAL" : "ROLLBACK TO " + part + "; RELEASE " + part;

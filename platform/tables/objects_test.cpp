@@ -131,6 +131,25 @@ TEST(TableObjects, TakeGiveAndFind) {
     EXPECT_EQ(fieldIndex(table.get(), "MORE"), 6);
 }
 
+TEST(TableObjects, KnowWhatFieldsOthersAddOrTakeBack) {
+    const Ref<ITable> table = stones();
+    const Field later{.name = "Later", .type = FieldType::integer};
+    Table first = tableBehind(table.get()), second = first;
+    {
+        const Transaction takenBack(first.database());
+        first.addField(later);
+        EXPECT_EQ(fieldIndex(table.get(), "Later"), 6);
+    }
+    EXPECT_EQ(stone(table.get(), "a", 1)->Store(), S_OK);
+    first.addField(later);
+    EXPECT_GE(tableBehind(table.get()).schema().find("Later"), 0);
+    EXPECT_THROW(second.addField(later), Failure);  // as it is there, whoever added it
+    const Ref<IRow> row = stone(table.get(), "b", 1);
+    EXPECT_EQ(row->put_Value(6, Variant(7).get()), S_OK);
+    EXPECT_EQ(row->Store(), S_OK);
+    EXPECT_EQ(first.count({.where = "Later = 7"}), 1);
+}
+
 // Longer names first; the next field is only asked when this one settles nothing.
 class ByLength final : public Object<ByLength, ITableSortCallBack> {
 public:

@@ -138,8 +138,11 @@ struct Table::Sql {
     std::string index, insert, thisRow;
 };
 
+bool Table::isCurrent() const { return layout_ == connection_->layouts; }
+
 void Table::refresh() {
     schema_ = readSchema(*connection_, name_);
+    layout_ = connection_->layouts;
     const bool hasShape = schema_->shape != ShapeKind::none;
     std::string places = "?";
     for (size_t i = 0; i < schema_->fields.size() + hasShape; ++i) places += ", ?";
@@ -302,6 +305,7 @@ void Table::remove(const Query& query) {
 }
 
 void Table::addField(const Field& field) {
+    if (!isCurrent()) refresh();
     if (schema_->find(field.name) >= 0) fail(E_INVALIDARG, "There is a field " + field.name + " already.");
     if (!field.nullable && isNull(field.defaultValue))
         fail(E_INVALIDARG, "A field that comes later must allow for rows without a value, or bring one.");
@@ -310,6 +314,7 @@ void Table::addField(const Field& field) {
     describeColumn(*connection_, name_, field);
     all.commit();
     connection_->kept = -1;
+    ++connection_->layouts;
     refresh();
 }
 void Table::addIndex(const std::string& field) {

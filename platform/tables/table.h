@@ -134,6 +134,9 @@ public:
     void remove(const Query& query);
 
     void addField(const Field& field);
+    // Fields may come by another copy of this table. It knows them after `refresh`.
+    bool isCurrent() const;
+    void refresh();
     void addIndex(const std::string& field);
     // All rows of this table go when one of the other, in the same database, comes, goes or changes in these columns,
     // whichever program does that: for what was computed from them.
@@ -144,7 +147,6 @@ public:
 private:
     friend class Database;
     struct Sql;
-    void refresh();
     void checkWritable() const;
     // Calls `found` on each row that fits; the columns asked for begin at `first`.
     void find(const Query& query, const std::string& columns,
@@ -153,6 +155,7 @@ private:
     std::shared_ptr<const Sql> sql_;
     std::string name_;
     std::shared_ptr<const TableSchema> schema_;
+    int64_t layout_ = 0;  // the connection's when the schema was read
 };
 
 class Database {

@@ -24,7 +24,7 @@ public:
     HRESULT get_Fields(IFields** fields) override {
         return guarded([&] { return give(fields, newFields(table().schema())); });
     }
-    HRESULT get_OIDFieldName(BSTR* name) override { return give(name, table().schema().idName); }
+    HRESULT get_OIDFieldName(BSTR* name) override { return give(name, home_->table.schema().idName); }
     HRESULT AddField(IField* field) override {
         if (!field) return E_POINTER;
         return guarded([&] {
@@ -42,14 +42,14 @@ public:
         return guarded([&] { Table(table()).addIndex(bstrToUtf8(field)); });
     }
     HRESULT CreateRowBuffer(IRow** row) override {
-        return guarded([&] { return give(row, make<RowObject>(home_)); });
+        return guarded([&] { return give(row, make<RowObject>(rowHome())); });
     }
     HRESULT GetRow(int64_t id, IRow** row) override {
         if (!row) return E_POINTER;
         *row = nullptr;
         return guarded([&] {
             Cursor rows = table().rows({id});
-            const Ref<RowObject> made = make<RowObject>(home_);
+            const Ref<RowObject> made = make<RowObject>(rowHome());
             if (!made->fill(rows))
                 fail(E_FAIL, "There is no row " + std::to_string(id) + " in " + table().name() + ".");
             return give(row, made);
@@ -57,14 +57,14 @@ public:
     }
     HRESULT GetRows(VARIANT ids, ICursor** cursor) override {
         return guarded(
-            [&] { return give(cursor, newCursor(home_, table().rows(Variant(ids).list<int64_t>()), false)); });
+            [&] { return give(cursor, newCursor(rowHome(), table().rows(Variant(ids).list<int64_t>()), false)); });
     }
     HRESULT RowCount(IQueryFilter* filter, int64_t* count) override {
         return guarded([&] { return give(count, table().count(queryOf(filter, table().schema()))); });
     }
     HRESULT Search(IQueryFilter* filter, ICursor** cursor) override {
         return guarded([&] {
-            std::shared_ptr<const RowHome> home = home_;
+            std::shared_ptr<const RowHome> home = rowHome();
             Ref<ISpatialReference> output;
             if (filter) check(filter->get_OutputSpatialReference(Bstr(table().schema().shapeName), output.out()));
             if (output) home = std::make_shared<RowHome>(table(), home_->workspace, output);
@@ -72,11 +72,12 @@ public:
         });
     }
     HRESULT Update(IQueryFilter* filter, ICursor** cursor) override {
-        return guarded(
-            [&] { return give(cursor, newCursor(home_, table().search(queryOf(filter, table().schema())), true)); });
+        return guarded([&] {
+            return give(cursor, newCursor(rowHome(), table().search(queryOf(filter, table().schema())), true));
+        });
     }
     HRESULT Insert(ICursor** cursor) override {
-        return guarded([&] { return give(cursor, newCursor(home_, table().rows({}), true)); });
+        return guarded([&] { return give(cursor, newCursor(rowHome(), table().rows({}), true)); });
     }
     HRESULT UpdateSearchedRows(IQueryFilter* filter, IRow* values) override {
         if (!values) return E_POINTER;
@@ -121,7 +122,7 @@ public:
             return definition->get_GeometryType(type);
         });
     }
-    HRESULT get_ShapeFieldName(BSTR* name) override { return give(name, table().schema().shapeName); }
+    HRESULT get_ShapeFieldName(BSTR* name) override { return give(name, home_->table.schema().shapeName); }
 
     HRESULT get_SpatialReference(ISpatialReference** reference) override { return give(reference, home_->reference); }
     HRESULT get_Extent(IEnvelope** extent) override {
@@ -129,9 +130,12 @@ public:
     }
 
     HRESULT get_RasterFieldName(BSTR* name) override {
-        return give(name, table().schema().fields[static_cast<size_t>(table().schema().findRaster())].name);
+        const TableSchema& schema = home_->table.schema();
+        return give(name, schema.fields[static_cast<size_t>(schema.findRaster())].name);
     }
-    HRESULT get_RasterFieldIndex(int32_t* index) override { return give(index, rasterFieldIndex(table().schema())); }
+    HRESULT get_RasterFieldIndex(int32_t* index) override {
+        return give(index, rasterFieldIndex(home_->table.schema()));
+    }
     HRESULT GetRasterDataset(int64_t id, IRasterDataset** dataset) override {
         if (!dataset) return E_POINTER;
         *dataset = nullptr;
@@ -148,7 +152,7 @@ public:
     }
     HRESULT put_ValueFieldIndex(int32_t index) override { return valueField_ = index, S_OK; }
 
-    HRESULT get_Name(BSTR* name) override { return give(name, table().name()); }
+    HRESULT get_Name(BSTR* name) override { return give(name, home_->table.name()); }
     HRESULT get_FullName(IName** name) override {
         return guarded([&] { return give(name, newTableName(this)); });
     }
@@ -191,18 +195,27 @@ public:
     HRESULT CanRename(VARIANT_BOOL* can) override { return give(can, false); }
     HRESULT Rename(BSTR) override { return E_NOTIMPL; }
 
-    const Table& table() const { return home_->table; }
+    const Table& table() { return rowHome()->table; }
 
 protected:
     void* answer(const Guid& id) override {
         if ((id == IFeatureClass::iid || id == IGeoDataset::iid) && !hasShapes()) return nullptr;
-        if (id == IRasterCatalog::iid && table().schema().findRaster() < 0) return nullptr;
-        if (id == IRasterTable::iid && !table().name().ends_with(".vat")) return nullptr;
+        if (id == IRasterCatalog::iid && home_->table.schema().findRaster() < 0) return nullptr;
+        if (id == IRasterTable::iid && !home_->table.name().ends_with(".vat")) return nullptr;
         return Object::answer(id);
     }
 
 private:
-    bool hasShapes() const { return table().schema().shape != ShapeKind::none; }
+    bool hasShapes() const { return home_->table.schema().shape != ShapeKind::none; }
+    // Others may have added fields since, by an object of their own.
+    const std::shared_ptr<const RowHome>& rowHome() {
+        if (!home_->table.isCurrent()) {
+            Table now = home_->table;
+            now.refresh();
+            home_ = std::make_shared<RowHome>(now, home_->workspace);
+        }
+        return home_;
+    }
     // Always the same one, as it knows which transactions were started.
     const Ref<IFeatureWorkspace>& home() {
         if (!home_->workspace) home_ = std::make_shared<RowHome>(table(), newWorkspace(table().database()));
