@@ -250,8 +250,8 @@ TEST_F(BalanceTest, LevelsFollowTheWholeMosaic) {
         for (const double value : pixels[i]) mean += value / (side * side), squares += value * value / (side * side);
         const double deviation = std::sqrt(squares - mean * mean);
         const auto [least, most] = std::ranges::minmax(pixels[i]);
-        const double low = std::round(std::max<double>(least, mean - 2 * deviation)),
-                     high = std::round(std::min<double>(most, mean + 2 * deviation));
+        const double low = std::max<double>(least, mean - 2 * deviation),
+                     high = std::min<double>(most, mean + 2 * deviation);
         for (size_t pixel = 0; pixel < all[i].size(); pixel += 97)
             ASSERT_NEAR(all[i][pixel], std::clamp(1 + (pixels[i][pixel] - low) * 254 / (high - low), 1.0, 255.0), 1);
     }

@@ -44,8 +44,8 @@ LevelMap balancedByDeviation(const ImageColors& image, const MosaicColors& mosai
             own = {stretched(own.minimum), stretched(own.maximum), stretched(own.mean),
                    (stretched(own.mean + own.deviation) - stretched(own.mean - own.deviation)) / 2};
         }
-        const double low = std::round(std::max(own.mean - 2 * own.deviation, own.minimum)),
-                     high = std::round(std::min(own.mean + 2 * own.deviation, own.maximum));
+        const double low = std::max(own.mean - 2 * own.deviation, own.minimum),
+                     high = std::min(own.mean + 2 * own.deviation, own.maximum);
         if (!(high > low)) continue;  // one value is no reason to make it the brightest
         map.stretch(band, {low, (low + high) / 2, high}, {to.least, (to.least + to.greatest) / 2, to.greatest});
     }
