@@ -19,8 +19,9 @@ using namespace vexa;
 
 constexpr std::pair<const char*, int32_t> balanceMethods[] = {
     {"dodging", BalanceLocally}, {"histogram", BalanceHistograms}, {"deviation", BalanceDeviations}};
+constexpr int32_t atPoints = -1;  // which balances, as the library has it
 constexpr std::pair<const char*, int32_t> matchMethods[] = {
-    {"histogram", MatchHistograms}, {"deviation", MatchDeviations}, {"levels", MatchLevels}};
+    {"histogram", MatchHistograms}, {"deviation", MatchDeviations}, {"levels", MatchLevels}, {"points", atPoints}};
 
 // The value behind a key, which is taken out of the words with it; empty without the key.
 std::string taken(std::vector<std::string>& words, const char* key) {
@@ -150,17 +151,22 @@ void matchMosaic(const Arguments& arguments) {
     const std::string like = taken(words, "--like");
     const Ref<IMosaicDataset> mosaic = openMosaic(words);
     const int64_t images = correctColors(words[0], mosaic.get(), [&](IRasterColorCorrection* correction) {
-        check(correction->put_ColorMatchingMethod(method), "choosing a method");
+        check(method == atPoints ? correction->put_BalanceMethod(BalanceAtPoints)
+                                 : correction->put_ColorMatchingMethod(method),
+              "choosing a method");
         check(correction->putref_MosaicDataset(nullptr, mosaic.get()), "opening the catalog");
         if (!like.empty()) {
             Ref<IName> name;
             check(openRaster(like).query<IDataset>()->get_FullName(name.out()), "choosing an image");
             if (check(correction->put_TargetRasterName(name.get()), "choosing an image") != S_OK)
                 throw std::runtime_error(like + " is none of the images");
+            int32_t id = -1;
+            check(correction->get_TargetRasterOID(&id), "choosing an image");
+            check(correction->put_MatchingReferenceOID(id), "choosing an image");
         }
         return correction->Reprepare();
     });
-    std::printf(arguments.json ? "{\"matched\": %lld}\n" : "%lld images have the colours of one\n",
+    std::printf(arguments.json ? "{\"matched\": %lld}\n" : "%lld images have the same colours\n",
                 static_cast<long long>(images));
 }
 

@@ -3,7 +3,7 @@
 #include "color/color_settings.h"
 #include "color/correction_table.h"
 #include "color/image_index.h"
-#include "color/match/match_images.h"
+#include "color/points/match_points.h"
 #include "color/survey.h"
 #include "color/worker.h"
 
@@ -441,7 +441,14 @@ private:
         const ColorSteps steps = whatToDo(settings, before_);
         if (steps.survey || !survey_) surveyAll();
         const bool isMatched = settings.matching != NoMatching;
-        if (settings.balance == BalanceAtPoints || !input_.table) return E_NOTIMPL;
+        if (!input_.table) return E_NOTIMPL;
+        if (settings.balance == BalanceAtPoints) {
+            if (isMatched || settings.preStretch != NoPreStretch || points_ || ground_ || matchesTiePoints_ ||
+                excludesDark_ || excludesBright_)
+                return E_NOTIMPL;
+            matchPoints();
+            return S_OK;
+        }
         // Stored corrections have no place for levels that come after a surface.
         if (isMatched && settings.balance == BalanceLocally) return E_NOTIMPL;
         if (steps.match || (isMatched && steps.balance)) matchAll();
@@ -480,17 +487,25 @@ private:
             if (const auto dataset = target.query<IRasterDataset>()) check(dataset->get_CompleteName(path.out()));
             first = rowOf(path.str());
         }
-        const std::vector<int64_t> left = matchImages(tableBehind(input_.table.get()), *survey_, settings,
-                                                      {.threads = threads_,
-                                                       .showsProgress = showsProgress_ != VARIANT_FALSE,
-                                                       .isKept = !input_.catalog,
-                                                       .first = first});
-        for (const int64_t image : left)
-            message_ +=
-                (message_.empty() ? "No neighbour shows the same ground as these images, which keep their colors: "
-                                  : ", ") +
-                std::to_string(image);
+        tellLeft(matchImages(tableBehind(input_.table.get()), *survey_, settings, matchTerms(first)));
         showCorrected();
+    }
+    void matchPoints() {
+        tellLeft(matchAtPoints(tableBehind(input_.table.get()), *survey_,
+                               matchTerms(std::max(ColorSettingsPart::reference_, 0))));
+        showCorrected();
+    }
+    MatchTerms matchTerms(int64_t first) const {
+        return {.threads = threads_,
+                .showsProgress = showsProgress_ != VARIANT_FALSE,
+                .isKept = !input_.catalog,
+                .first = first};
+    }
+    void tellLeft(const std::vector<int64_t>& images) {
+        for (const int64_t image : images)
+            message_ +=
+                (message_.empty() ? "These images share too little ground with others and keep their colors: " : ", ") +
+                std::to_string(image);
     }
     void showCorrected() {
         if (!input_.mosaic) return;

@@ -149,23 +149,27 @@ std::vector<int64_t> matchImages(const Table& catalog, const SurveyedColors& sur
     std::ranges::sort(unmatched);
     if (!terms.isKept) return unmatched;
 
+    ColorSettings stored;  // readers have one map to apply, which holds all steps
+    stored.balance = BalanceDeviations;
+    std::vector<CorrectionRow> rows;
+    for (size_t i = 0; i < images.size(); ++i) {
+        CorrectionRow& row = rows.emplace_back();
+        row.image = images[i].id, row.name = "colorMap_OID" + std::to_string(images[i].id);
+        row.record = CorrectionRecord::of(shown[i], stored.preStretch, bandRanges(mosaic));
+    }
+    exchangeCorrections(catalog, settingsRow(CorrectionRecord::parameters, mosaic, stored), rows);
+    return unmatched;
+}
+
+void exchangeCorrections(const Table& catalog, const CorrectionRow& settings, std::span<const CorrectionRow> images) {
     MosaicStore store = MosaicStore::open(catalog.database().path());
     Transaction all(store.database());
     if (!store.colorCorrection()) store.createColorCorrection();
     CorrectionTable(store.colorCorrection().value()).exchange([&](const CorrectionTable::TakeRow& take) {
-        // Readers have one map to apply, which holds all steps.
-        ColorSettings stored;
-        stored.balance = BalanceDeviations;
-        take(settingsRow(CorrectionRecord::parameters, mosaic, stored));
-        for (size_t i = 0; i < images.size(); ++i) {
-            CorrectionRow row;
-            row.image = images[i].id, row.name = "colorMap_OID" + std::to_string(images[i].id);
-            row.record = CorrectionRecord::of(shown[i], stored.preStretch, bandRanges(mosaic));
-            take(row);
-        }
+        take(settings);
+        std::ranges::for_each(images, take);
     });
     all.commit();
-    return unmatched;
 }
 
 }  // namespace vexa

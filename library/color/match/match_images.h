@@ -4,6 +4,7 @@
 #pragma once
 
 #include "color/color_settings.h"
+#include "color/correction_table.h"
 #include "color/survey.h"
 #include "platform/tables/table.h"
 
@@ -20,5 +21,8 @@ struct MatchTerms {
 // matched neighbour, too. Raises NotCorrected where not all images hang together.
 std::vector<int64_t> matchImages(const Table& catalog, const SurveyedColors& survey, const ColorSettings& settings,
                                  const MatchTerms& terms);
+
+// All at once, in place of those that the mosaic dataset has.
+void exchangeCorrections(const Table& catalog, const CorrectionRow& settings, std::span<const CorrectionRow> images);
 
 }  // namespace vexa

@@ -1,0 +1,14 @@
+// Images meet in the middle at places of the ground that several of them see, or come to the one that keeps its colours. The
+// places are a grid over the map; what is left of the differences there is kept beside each image's model. New corrections
+// take the place of the old ones at once, at the end.
+#pragma once
+
+#include "color/match/match_images.h"
+
+namespace vexa {
+
+// Answers the images that share too few places with others, and stay as they are. Raises NotCorrected where half of them
+// do. `terms.first` is the image that keeps its colours; 0: there is none.
+std::vector<int64_t> matchAtPoints(const Table& catalog, const SurveyedColors& survey, const MatchTerms& terms);
+
+}  // namespace vexa

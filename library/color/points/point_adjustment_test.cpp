@@ -1,0 +1,24 @@
+#include "color/points/point_adjustment.h"
+
+#include <gtest/gtest.h>
+
+namespace vexa {
+
+TEST(PointAdjustment, TwoImagesMeetInTheMiddleUnlessOneIsTheReference) {
+    std::vector<SharedPlace> points;
+    for (int i = 0; i < 100; ++i) {
+        const double x = i % 10 / 5.0 - 0.9, y = i / 10 / 5.0 - 0.9;
+        points.push_back({{0, x, y, 100 / 255.0}, {1, x, y, 140 / 255.0}});
+    }
+    for (const auto& [reference, wished] : {std::pair(-1, 120.0), {0, 100.0}, {1, 140.0}}) {
+        const auto colors = adjustColors(points, 2, reference);
+        for (const SharedPlace& point : points) {
+            EXPECT_NEAR(targetOf(point, colors, reference) * 255, wished, 0.01);
+            for (const Sight& sight : point)
+                EXPECT_NEAR((sight.value - colors[static_cast<size_t>(sight.image)].dot(termsOf(sight))) * 255, wished,
+                            0.01);
+        }
+    }
+}
+
+}  // namespace vexa
