@@ -130,7 +130,13 @@ FoundPoints computeMatchPoints(const Job& job, const std::vector<Ref<IUnknown>>&
         if (i == 0 || job.sampleBlockCount > 1) return window;
         Ref<IEnvelope> place;  // all of it, in cells of the same size
         check(datasets[i].query<IGeoDataset>()->get_Extent(place.out()));
-        return GridGeometry::fitted(boxIn(place.get(), reference.get()), window.cellWidth, window.cellHeight);
+        const Box2 box = boxIn(place.get(), reference.get());
+        GridGeometry all = GridGeometry::fitted(box, window.cellWidth, window.cellHeight);
+        if (args.flag("Refine") && double(all.columns) * all.rows > 4.0 * columns * rows) {  // its pixels are kept
+            all.left += (all.columns - columns) / 2 * all.cellWidth, all.top -= (all.rows - rows) / 2 * all.cellHeight;
+            all.columns = columns, all.rows = rows;
+        }
+        return all;
     };
     const auto imageAt = [&](size_t i) -> std::optional<MatchedImage> {
         const int32_t id = ids.empty() ? -1 : ids[i];

@@ -4,6 +4,7 @@
 #include <vexa/raster.h>
 #include <vexa/raster_dataset.h>
 
+#include "matching/expansion_match.h"
 #include "matching/gray_image.h"
 #include "matching/match_features.h"
 #include "matching/match_filters.h"
@@ -129,6 +130,7 @@ void MatchedImage::extract(const Args& terms) {
     const auto source = pixels();
     if (terms.text("CorrelatorName", siftCorrelator) != harrisCorrelator) {
         features = extractFeatures(*source, terms, columns, rows);
+        if (window_ && terms.flag("Refine")) gray = readGray(*source, 1, {0, 0, columns, rows});
         return;
     }
     gray = readGray(*source, 1, {0, 0, columns, rows});
@@ -167,20 +169,37 @@ std::vector<PointRow> MatchedImage::placed(std::span<const Feature> seen) const 
     return rows;
 }
 
-std::vector<FeatureMatch> matchedFeatures(const FeatureSet& from, const FeatureSet& to, const Args& terms) {
-    std::vector<FeatureMatch> matches = matchesBy(from, to, terms);
+namespace {
+
+std::vector<FeatureMatch> sensible(std::vector<FeatureMatch> matches, const Args& terms) {
     if (!RemoveEpipolarOutliers(matches, terms.number("CrossDistanceFactor", 0.0)) ||
         !CheckAffineScale(matches, terms.number("ScaleRatioThreshold", 1.5), terms.number("ScaleThreshold", 1.2)))
         matches.clear();
     return matches;
 }
 
+std::vector<FeatureMatch> refined(const MatchedImage& from, const MatchedImage& to, const Args& terms) {
+    return sensible(expandMatches(matchesBy(from.features, to.features, terms),
+                                  extractCorners(from.gray, terms).features, from.gray, to.gray,
+                                  {.alike = ParseSimilarityLevel(terms.text("Similarity")) / 100.0,
+                                   .searchRadius = std::clamp(terms.number("SearchRadius", 64), 1, 1000)}),
+                    terms);
+}
+
+}  // namespace
+
+std::vector<FeatureMatch> matchedFeatures(const FeatureSet& from, const FeatureSet& to, const Args& terms) {
+    return sensible(matchesBy(from, to, terms), terms);
+}
+
 PairMatches matched(const MatchedImage& from, const MatchedImage& to, const Args& terms) {
     std::vector<Feature> here, there;
     std::vector<double> scores;
+    const bool hasPixels = !from.gray.pixels.empty() && !to.gray.pixels.empty();
     for (const FeatureMatch& match : from.features.correlator == harrisCorrelator
                                          ? matchCorners(from.features, from.gray, to.gray, from.shiftOf(to), terms)
-                                         : matchedFeatures(from.features, to.features, terms))
+                                     : hasPixels ? refined(from, to, terms)
+                                                 : matchedFeatures(from.features, to.features, terms))
         here.push_back(match.from), there.push_back(match.to), scores.push_back(match.distance);
     const std::vector<PointRow> a = from.placed(here), b = to.placed(there);
     PairMatches found{from.id, to.id, {}};

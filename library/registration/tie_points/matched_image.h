@@ -45,7 +45,7 @@ public:
     int32_t id = -1;
     int32_t columns = 0, rows = 0;  // in which features count
     FeatureSet features;
-    GrayImage gray;  // kept where features are corners, which are looked for in the pixels themselves
+    GrayImage gray;  // kept where corners are looked for in the pixels themselves: as features, or to "Refine" matches
 
     Coord shiftOf(const MatchedImage& other) const;  // where its first pixel lies in this image; both show the map
 

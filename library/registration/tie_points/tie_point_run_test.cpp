@@ -160,20 +160,27 @@ TEST_F(TiePointRun, ComparesBlocksOfTheMap) {
     const auto city = writeTestCatalog(path(""), 6);
     std::filesystem::resize_file(path("frame5.tif"), 200000);  // it opens, but lacks its last rows
     std::filesystem::remove(path("frame6.tif"));
-    const auto table = newTiePoints();
-    Job own({.threads = 4, .sampleBlockSize = 200}, newPropertySet(), nullptr);
-    setProperty(own.parameters.get(), "MatchPointDensity", 6);
-    const auto failed = computeAllTiePoints(own, city.get(), nullptr, nullptr, nullptr, nullptr, table.get());
-    for (const char* id : {"5", "6"}) EXPECT_FALSE(property(failed.get(), id).empty()) << id;
-    std::map<int32_t, std::vector<PointRow>> points;
-    for (const PointRow& row : PointTable(table.get()).all()) points[row.point].push_back(row);
-    size_t seen = 0, close = 0;
-    for (const auto& [id, those] : points) {
-        EXPECT_GT(those.size(), 1u);
-        for (const PointRow& row : those) ++seen, close += missOf(those[0], row) < 1;
+    for (const bool isRefined : {false, true}) {
+        const auto table = newTiePoints();
+        Job own({.threads = 4, .sampleBlockSize = 200}, newPropertySet(), nullptr);
+        setProperty(own.parameters.get(), "MatchPointDensity", 6);
+        setProperty(own.parameters.get(), "Refine", isRefined);
+        const auto failed = computeAllTiePoints(own, city.get(), nullptr, nullptr, nullptr, nullptr, table.get());
+        for (const char* id : {"5", "6"}) EXPECT_FALSE(property(failed.get(), id).empty()) << id;
+        std::map<int32_t, std::vector<PointRow>> points;
+        for (const PointRow& row : PointTable(table.get()).all()) points[row.point].push_back(row);
+        size_t seen = 0, close = 0, exact = 0;
+        for (const auto& [id, those] : points) {
+            EXPECT_GT(those.size(), 1u);
+            for (const PointRow& row : those) {
+                const double miss = missOf(those[0], row);
+                ++seen, close += miss < 1, exact += miss < 0.1;
+            }
+        }
+        EXPECT_GT(points.size(), 100u);
+        EXPECT_GT(close, seen * 95 / 100);
+        EXPECT_GT(exact, seen * (isRefined ? 98 : 80) / 100);
     }
-    EXPECT_GT(points.size(), 100u);
-    EXPECT_GT(close, seen * 95 / 100);
 }
 
 TEST_F(TiePointRun, MatchesFeaturesThatATableKeeps) {

@@ -1,0 +1,116 @@
+#include "matching/expansion_match.h"
+
+#include "matching/least_squares_match.h"
+#include "platform/com/error.h"
+
+#include <algorithm>
+#include <array>
+#include <numbers>
+
+namespace vexa {
+namespace {
+
+constexpr int32_t half = 10;  // of what is compared, besides the pixel in its middle
+
+struct Places {
+    Coord from, to;
+};
+
+// A corner that isn't found yet, with the match next to it.
+struct Open {
+    Coord place;
+    double distance = std::numeric_limits<double>::infinity();
+    Places nearest{};
+};
+
+GrayImage squareAround(const GrayImage& image, Coord place) {
+    return image.part({std::llround(place.x) - half, std::llround(place.y) - half, 2 * half + 1, 2 * half + 1});
+}
+
+// The same square of the first image, and `reach` pixels more on all sides, as the second one shows it.
+GrayImage shownAround(const GrayImage& image, const Affine& way, Coord place, int32_t reach) {
+    const int32_t side = 2 * (half + reach) + 1;
+    GrayImage shown(side, side);
+    for (int32_t y = 0; y < side; ++y)
+        for (int32_t x = 0; x < side; ++x) {
+            const Coord at = way({place.x + x - half - reach, place.y + y - half - reach});
+            const double left = std::floor(at.x), top = std::floor(at.y);
+            if (!(left >= 0 && top >= 0 && left < image.columns - 1 && top < image.rows - 1)) continue;
+            const auto dx = static_cast<float>(at.x - left), dy = static_cast<float>(at.y - top);
+            const float *upper = image.row(static_cast<int32_t>(top)) + static_cast<int32_t>(left),
+                        *lower = upper + image.columns;
+            shown.row(y)[x] =
+                (upper[0] * (1 - dx) + upper[1] * dx) * (1 - dy) + (lower[0] * (1 - dx) + lower[1] * dx) * dy;
+        }
+    return shown;
+}
+
+// How most of the matches turn and stretch the first image.
+std::optional<Affine> commonWay(std::span<const FeatureMatch> matches) {
+    std::vector<double> angles;
+    for (const auto& [from, to, distance] : matches) {
+        const double angle = std::fmod((double{to.orientation} - from.orientation) * 180 / std::numbers::pi, 360);
+        angles.push_back(angle < 0 ? angle + 360 : angle);
+    }
+    const std::vector<bool> agree = FindDominantRotation(angles);
+    std::vector<Coord> from, to;
+    for (size_t i = 0; i < matches.size(); ++i)
+        if (agree[i])
+            from.push_back({matches[i].from.column, matches[i].from.row}),
+                to.push_back({matches[i].to.column, matches[i].to.row});
+    try {
+        return fitAffine(from, to);
+    } catch (const Failure&) {
+        return std::nullopt;  // too few, or all on a line
+    }
+}
+
+}  // namespace
+
+std::vector<bool> FindDominantRotation(std::span<const double> angles) {
+    const auto partOf = [](double angle) { return static_cast<size_t>(angle / 15) % 24; };
+    std::array<size_t, 24> counts{};
+    for (const double angle : angles) ++counts[partOf(angle)];
+    const auto fullest = static_cast<size_t>(std::ranges::max_element(counts) - counts.begin());
+    std::vector<bool> lies;
+    for (const double angle : angles) lies.push_back(partOf(angle) == fullest);
+    return lies;
+}
+
+std::vector<FeatureMatch> expandMatches(std::span<const FeatureMatch> known, std::span<const Feature> corners,
+                                        const GrayImage& from, const GrayImage& to, const ExpansionTerms& terms) {
+    const std::optional<Affine> way = commonWay(known);
+    if (!way) return {known.begin(), known.end()};
+    std::vector<Open> open;
+    for (const Feature& corner : corners) open.push_back({{corner.column, corner.row}});
+    const auto learn = [&](const Places& match) {
+        for (Open& one : open)
+            if (const double d = std::hypot(one.place.x - match.from.x, one.place.y - match.from.y); d < one.distance)
+                one.distance = d, one.nearest = match;
+    };
+    for (const auto& [a, b, distance] : known) learn({{a.column, a.row}, {b.column, b.row}});
+
+    std::vector<FeatureMatch> matches;
+    while (!open.empty()) {
+        const auto next = std::ranges::min_element(open, {}, &Open::distance);
+        const Open here = std::exchange(*next, open.back());
+        open.pop_back();
+        Affine local = *way;
+        const Coord told = local(here.nearest.from);
+        local.c += here.nearest.to.x - told.x, local.f += here.nearest.to.y - told.y;
+        // Ground that rises moves things, but by less than they are apart.
+        const auto reach = static_cast<int32_t>(std::min(3 + here.distance / 4, double(terms.searchRadius)));
+        const Spot found = findPattern(squareAround(from, here.place), shownAround(to, local, here.place, reach));
+        if (!(found.correlation >= terms.alike)) continue;
+        const Coord estimate = local({here.place.x + found.column - reach, here.place.y + found.row - reach});
+        const auto exact = LeastSquaresMatch(from, here.place, to, estimate, {.half = half, .shape = local});
+        if (!exact || exact->correlation < terms.alike) continue;
+        matches.push_back({{.column = here.place.x, .row = here.place.y},
+                           {.column = exact->column, .row = exact->row},
+                           1 - exact->correlation});
+        learn({here.place, {exact->column, exact->row}});
+    }
+    return matches;
+}
+
+}  // namespace vexa
