@@ -5,6 +5,7 @@
 #include "host/registration_tables.h"
 
 #include <cstdio>
+#include <filesystem>
 #include <thread>
 
 namespace host {
@@ -12,6 +13,9 @@ namespace host {
 using namespace vexa;
 void findControlPoints(const Arguments& arguments) {
     if (arguments.words.size() != 2) throw Usage("a mosaic dataset and the points are needed");
+    // What names no file would be read as the points themselves.
+    if (!std::filesystem::exists(arguments.words[1]))
+        throw std::runtime_error("there is no file " + arguments.words[1]);
     const RegistrationTables tables(arguments.words[0]);
     const auto points = create<IGCPSets>(classes::GCPSets);
     check(points->FromJSON(Bstr(arguments.words[1])), "reading " + arguments.words[1]);

@@ -169,6 +169,7 @@ expect "its height" 0 '^ *110\.(2|1999)' gdallocationinfo -valonly surface.tif 2
 expect "a surface without cells" 2 'how large the cells are' "$vexa" surface points.las x.tif
 expect "a surface without points" 1 'no adjusted points' "$vexa" surface City.qmd x.tif cellsize=2
 expect "a report of nothing" 1 'no adjustment yet' "$vexa" report City.qmd x.html
+expect "control points that aren't there" 1 'there is no file none.json' "$vexa" control City.qmd none.json
 expect "images side by side" 0 '0 pairs' "$vexa" stereopairs City.qmd
 cat > sum.qfr <<'END'
 {"type": "FunctionTemplate", "function": {"type": "ArithmeticFunction"}, "arguments": {"type": "ArithmeticFunctionArguments", "arguments": [
