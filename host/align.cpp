@@ -1,4 +1,5 @@
 // Puts an image that lies wrong where another one shows the same ground.
+#include <vexa/dataset_edit.h>
 #include <vexa/image_registration.h>
 #include <vexa/raster_geometry.h>
 
@@ -42,6 +43,12 @@ Ref<IPointCollection> cornersOf(const Ref<IRaster>& raster) {
 void alignImage(const Arguments& arguments) {
     if (arguments.words.size() != 2) throw Usage("an image and a reference are needed");
     const Ref<IRaster> image = rasterAt(arguments.words[0]), reference = rasterAt(arguments.words[1]);
+    // Columns and rows would become a place that hides where a photo was taken.
+    VARIANT_BOOL isPlaced = VARIANT_TRUE;
+    if (const auto dataset = openRaster(arguments.words[1]).query<IRasterDatasetImpl>();
+        dataset && !referenceOf(reference))
+        check(dataset->get_IsGeoreferenced(&isPlaced), "reading the reference");
+    if (!isPlaced) throw std::runtime_error(arguments.words[1] + " lies nowhere itself");
     if (!referenceOf(image) && referenceOf(reference))
         check(create<IRasterGeometryProc>(classes::RasterGeometryProc)
                   ->Warp(cornersOf(image).get(), cornersOf(reference).get(), 1, image.get()),

@@ -68,6 +68,8 @@ printf 'NROWS 60\nNCOLS 60\nNBANDS 1\nNBITS 8\n' > spots.hdr
 gdal_translate -q -outsize 480 480 -r cubic -a_srs EPSG:32633 -a_ullr 500000 5500480 500480 5500000 spots.bil map.tif || exit 1
 gdal_translate -q -srcwin 100 80 300 300 -co PROFILE=BASELINE map.tif piece.tif && rm -f piece.tif.aux.xml || exit 1
 expect "an image that lies nowhere" 0 'lies in (500100|500099.9).* (5500100|5500099.9)' "$vexa" align piece.tif map.tif
+cp piece.tif nowhere.tif
+expect "a reference that lies nowhere" 1 'nowhere.tif lies nowhere itself' "$vexa" align piece.tif nowhere.tif
 expect "an image that shows something else" 1 'Nothing that one image shows' "$vexa" align ramp.tif map.tif
 
 echo '[{"command": "Test", "Message": "done", "Duration": 0}, {"command": "Test", "Duration": 60000}]' > batch.json
