@@ -23,16 +23,6 @@ constexpr int32_t atPoints = -1;  // which balances, as the library has it
 constexpr std::pair<const char*, int32_t> matchMethods[] = {
     {"histogram", MatchHistograms}, {"deviation", MatchDeviations}, {"levels", MatchLevels}, {"points", atPoints}};
 
-// The value behind a key, which is taken out of the words with it; empty without the key.
-std::string taken(std::vector<std::string>& words, const char* key) {
-    const auto found = std::ranges::find(words, key);
-    if (found == words.end()) return {};
-    if (found + 1 == words.end()) throw Usage(std::string(key) + " needs a value");
-    const std::string value = found[1];
-    words.erase(found, found + 2);
-    return value;
-}
-
 // The first one when none is named.
 int32_t methodIn(std::vector<std::string>& words, std::span<const std::pair<const char*, int32_t>> methods) {
     const std::string wanted = taken(words, "--method");

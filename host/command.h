@@ -45,6 +45,7 @@ void findTiePoints(const Arguments&);
 void findControlPoints(const Arguments&);
 void findStereoPairs(const Arguments&);
 void makeSurface(const Arguments&);
+void exportChips(const Arguments&);
 
 std::string helpOnOperations(const std::vector<std::string>& words);
 std::string helpOnBatches(const std::vector<std::string>& words);
@@ -63,5 +64,7 @@ using vexa::create;
 
 std::string libraryFile();                  // the raster library beside the program
 std::string quoted(std::string_view text);  // as a JSON text
+// The value behind a key, which is taken out of the words with it; empty without the key.
+std::string taken(std::vector<std::string>& words, const char* key);
 
 }  // namespace host

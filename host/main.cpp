@@ -32,6 +32,13 @@ const host::Command commands[] = {
      "References: \"EPSG:25832\". Other objects name their class: {\"type\": \"RasterStorageDef\", "
      "\"compressionType\": \"LZW\"}\n",
      &host::helpOnBatches},
+    {"chips", "IMAGE FEATURES FOLDER [--format NAME] [--class FIELD] [--size CELLS] [--stride CELLS] [--turn DEGREES]",
+     "cut an image into chips with labels, for the training of detectors and classifiers", &host::exportChips,
+     "  FEATURES                      a shapefile, a GeoPackage or one of its tables: places.gpkg/Fields\n"
+     "  --format NAME                 PASCAL_VOC_rectangles, KITTI_rectangles or Classified_Tiles\n"
+     "  --class FIELD                 a field of whole numbers\n"
+     "  --size, --stride              of a chip, and from one to the next: 256 unless told\n"
+     "  --turn DEGREES                further chips of each place, turned by so much more each time\n"},
     {"classes", "", "list the classes that can be created", &host::listClasses},
     {"control", "CATALOG.qmd POINTS.json",
      "find points that were measured once in all images of a mosaic dataset, for its adjustment",

@@ -1,5 +1,6 @@
 #include "host/command.h"
 
+#include <algorithm>
 #include <cstdio>
 #include <filesystem>
 
@@ -20,6 +21,15 @@ std::string quoted(std::string_view text) {
         else out += static_cast<char>(unit);
     }
     return out + '"';
+}
+
+std::string taken(std::vector<std::string>& words, const char* key) {
+    const auto found = std::ranges::find(words, key);
+    if (found == words.end()) return {};
+    if (found + 1 == words.end()) throw Usage(std::string(key) + " needs a value");
+    const std::string value = found[1];
+    words.erase(found, found + 2);
+    return value;
 }
 
 }  // namespace host

@@ -1,0 +1,144 @@
+// Cuts an image into chips with labels, for the training of detectors and classifiers.
+#include <vexa/raster_dataset.h>
+#include <vexa/table.h>
+#include <vexa/training_data.h>
+
+#include "host/bands.h"
+#include "host/bar.h"
+#include "host/command.h"
+#include "host/interrupt.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <cstdlib>
+#include <filesystem>
+#include <set>
+#include <thread>
+
+namespace host {
+namespace {
+
+using namespace vexa;
+
+class Parameters {
+public:
+    void put(const char* name, double number) const {
+        VARIANT value{};
+        value.vt = VT_R8, value.r8 = number;
+        check(set_->SetProperty(Bstr(name), value), "setting up");
+    }
+    void put(const char* name, const std::string& text) const {
+        const Bstr own(text);
+        VARIANT value{};
+        value.vt = VT_BSTR, value.text = own;
+        check(set_->SetProperty(Bstr(name), value), "setting up");
+    }
+    void put(const char* name, const Ref<IUnknown>& object) const {
+        VARIANT value{};
+        value.vt = VT_UNKNOWN, value.unknown = object.get();
+        check(set_->SetProperty(Bstr(name), value), "setting up");
+    }
+    IPropertySet* get() const { return set_.get(); }
+
+private:
+    const Ref<IPropertySet> set_ = create<IPropertySet>(classes::PropertySet);
+};
+
+// A shapefile; a GeoPackage, of which the first table with shapes is taken; or one of its tables: "places.gpkg/Fields".
+Ref<IFeatureClass> openFeatures(const std::string& name) {
+    const std::filesystem::path path(name);
+    const bool isInside = path.parent_path().extension() == ".gpkg";
+    const bool isPackage = path.extension() == ".gpkg" && !isInside;
+    std::string home = isPackage ? name : path.parent_path().string();
+    if (home.empty()) home = ".";
+    Ref<IFeatureWorkspace> workspace;
+    check(create<ITableWorkspaceFactory>(classes::TableWorkspaceFactory)
+              ->Open(Bstr(home), VARIANT_FALSE, workspace.out()),
+          "opening " + home);
+    Ref<ITable> table;
+    if (isPackage) {
+        Ref<IEnumDataset> all;
+        Ref<IDataset> first;
+        check(workspace.query<IWorkspace>()->get_Datasets(DatasetFeatureClass, all.out()), "reading " + name);
+        check(all->Next(first.out()), "reading " + name);
+        table = first.query<ITable>();
+    } else check(workspace->OpenTable(Bstr(path.filename().string()), table.out()), "opening " + name);
+    const auto features = table.query<IFeatureClass>();
+    if (!features) throw std::runtime_error(name + " has no features");
+    return features;
+}
+
+Ref<ILongArray> classesIn(ITable* table, int32_t field) {
+    Ref<ICursor> rows;
+    std::set<int32_t> values;
+    check(table->Search(nullptr, rows.out()), "reading the features");
+    for (Ref<IRow> row; check(rows->NextRow(row.out()), "reading the features") == S_OK; row = nullptr) {
+        VARIANT value{};
+        check(row->get_Value(field, &value), "reading the features");
+        const bool isWhole = value.vt == VT_I4 || value.vt == VT_I2;
+        if (isWhole) values.insert(value.vt == VT_I4 ? value.i4 : value.i2);
+        VariantClear(&value);
+        if (!isWhole) throw std::runtime_error("each feature needs a whole number as its class");
+    }
+    const auto list = create<ILongArray>(classes::LongArray);
+    for (const int32_t value : values) check(list->Add(value), "listing the classes");
+    return list;
+}
+
+double numberIn(IPropertySet* set, const char* name) {
+    VARIANT value{};
+    check(set->GetProperty(Bstr(name), &value), "reading the result");
+    return value.r8;
+}
+
+}  // namespace
+
+void exportChips(const Arguments& arguments) {
+    std::vector<std::string> words = arguments.words;
+    const auto numberOf = [&](const char* key, double otherwise) {
+        const std::string text = taken(words, key);
+        char* end = nullptr;
+        const double number = text.empty() ? otherwise : std::strtod(text.c_str(), &end);
+        if (end && *end) throw Usage(std::string(key) + " needs a number");
+        return number;
+    };
+    const std::string format = taken(words, "--format"), field = taken(words, "--class");
+    const double size = numberOf("--size", 256), stride = numberOf("--stride", size), turn = numberOf("--turn", 360);
+    if (words.size() != 3) throw Usage("an image, features and a folder are needed");
+
+    const Ref<IRasterDataset> image = openRaster(words[0]);
+    const Ref<IFeatureClass> features = openFeatures(words[1]);
+    const Parameters parameters;
+    parameters.put("OutputFolder", words[2]);
+    parameters.put("MetaDataFormat", format.empty() ? "PASCAL_VOC_rectangles" : format);
+    for (const char* name : {"TileSizeX", "TileSizeY"}) parameters.put(name, size);
+    for (const char* name : {"StrideX", "StrideY"}) parameters.put(name, stride);
+    parameters.put("StrideDegree", turn);
+    parameters.put("HasClassData", 1);
+    if (!field.empty()) {
+        int32_t place = -1, count = 0;
+        check(features->FindField(Bstr(field), &place), "finding the field of classes");
+        if (place < 0) throw Usage("the features have no field \"" + field + "\"");
+        const Ref<ILongArray> values = classesIn(features.get(), place);
+        check(values->get_Count(&count), "listing the classes");
+        parameters.put("ClassValueFieldIndex", place);
+        parameters.put("NumClasses", count);
+        parameters.put("ClassValuesArray", Ref<IUnknown>(values));
+    }
+
+    Ref<IPropertySet> result;
+    {
+        const Bar bar;
+        Interrupt interrupt;
+        const auto whole = create<IExportTrainingData>(classes::ExportTrainingData);
+        check(whole->put_NumWorkers(static_cast<int32_t>(std::max(1U, std::thread::hardware_concurrency()))),
+              "choosing the number of workers");
+        check(whole->Export(image.get(), nullptr, nullptr, features.get(), nullptr, parameters.get(), &interrupt,
+                            result.out()),
+              "making chips");
+    }
+    std::printf(arguments.json ? "{\"chips\": %.0f}\n" : "%.0f chips, listed in map.txt\n",
+                numberIn(result.get(), "NumTilesWritten"));
+}
+
+}  // namespace host

@@ -1,0 +1,69 @@
+#include "learning/export/chip_terms.h"
+
+#include "platform/com/numbers.h"
+#include "platform/com/text.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace vexa {
+namespace {
+
+constexpr const char* labelFormats[] = {"PASCAL_VOC_rectangles", "KITTI_rectangles", "Classified_Tiles",
+                                        "Export_Tiles"};
+constexpr const char* laterFormats[] = {"RCNN_Masks", "Panoptic_Segmentation", "Labeled_Tiles", "MultiLabeled_Tiles",
+                                        "Imagenet"};
+constexpr const char* imageFormats[] = {"TIFF", "MRF", "PNG", "JPEG", "CRF"};
+
+template<size_t count> std::string spelled(const char* const (&names)[count], const std::string& name) {
+    const auto found = std::ranges::find_if(names, [&](const char* one) { return equalNoCase(one, name); });
+    return found == std::end(names) ? "" : *found;
+}
+
+int32_t sizeIn(const Args& args, const char* name) {
+    const auto size = args.required(name).number<int32_t>(name, 0);
+    if (size < 1) fail(E_INVALIDARG, "\"" + std::string(name) + "\" must be 1 or more.");
+    return size;
+}
+
+}  // namespace
+
+LabelClasses::LabelClasses(const Args& args) {
+    if (args.number("NumClasses", 0) < 1) return;
+    values = valuesOf(args.required("ClassValuesArray").object<ILongArray>("ClassValuesArray").get());
+    if (values.empty()) fail(E_INVALIDARG, "\"ClassValuesArray\" names no class.");
+    for (size_t i = 0; i < values.size(); ++i) {
+        if (values[i] < 0) fail(E_INVALIDARG, "Classes have values from 0 on, not " + numberText(values[i]) + ".");
+        places[values[i]] = i;
+    }
+}
+
+size_t LabelClasses::placeOf(int32_t value) const {
+    const auto found = places.find(value);
+    if (found == places.end()) fail(E_FAIL, "A feature has the class " + numberText(value) + ", which isn't listed.");
+    return found->second;
+}
+
+ChipTerms::ChipTerms(const Args& args)
+    : labels(spelled(labelFormats, args.required("MetaDataFormat").text("MetaDataFormat"))),
+      format(spelled(imageFormats, args.text("ImageFormat", "TIFF"))),
+      width(sizeIn(args, "TileSizeX")),
+      height(sizeIn(args, "TileSizeY")),
+      strideX(sizeIn(args, "StrideX")),
+      strideY(sizeIn(args, "StrideY")),
+      strideDegree(args.number("StrideDegree", 360.0)) {
+    const std::string wanted = args.text("MetaDataFormat");
+    if (!spelled(laterFormats, wanted).empty()) fail(E_NOTIMPL, "Labels can't be written as " + wanted + " yet.");
+    if (labels.empty()) fail(E_INVALIDARG, "There are no labels of the format \"" + wanted + "\".");
+    if (format.empty()) fail(E_INVALIDARG, "Chips are written as TIFF, MRF, PNG, JPEG or CRF.");
+    if (!(strideDegree >= 0.01)) fail(E_INVALIDARG, "Chips are turned by 0.01 degrees or more at a time.");
+    if (int64_t{width} * height > int64_t{1} << 28) fail(E_INVALIDARG, "Chips of this size are too large.");
+    for (const char* later : {"ImageSequenceStringArray", "CurrentImageInSequence"})
+        if (args.has(later)) fail(E_NOTIMPL, "\"" + std::string(later) + "\" can't be exported yet.");
+    for (const char* later : {"ProcessIShapeBlob", "ProcessMDItemsSeparately", "RunDistributed"})
+        if (args.number(later, 0) > 0) fail(E_NOTIMPL, "\"" + std::string(later) + "\" can't be exported yet.");
+}
+
+int64_t ChipTerms::angles() const { return static_cast<int64_t>(std::ceil(360 / strideDegree)); }
+
+}  // namespace vexa

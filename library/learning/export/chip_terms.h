@@ -1,0 +1,30 @@
+// What an export of chips is asked for, read from its parameters once and checked.
+#pragma once
+
+#include "command/args.h"
+
+#include <map>
+
+namespace vexa {
+
+struct LabelClasses {
+    std::vector<int32_t> values;  // the first one has place 0; none: features are of any class
+    std::map<int32_t, size_t> places;
+
+    explicit LabelClasses(const Args& args);
+    size_t placeOf(int32_t value) const;  // raises E_FAIL for a value that has none
+};
+
+struct ChipTerms {
+    explicit ChipTerms(const Args& args);
+
+    int64_t chipsPerCell() const { return offsets(width, strideX) * offsets(height, strideY) * angles(); }
+    int64_t angles() const;
+    static int64_t offsets(int32_t size, int32_t stride) { return (int64_t{size} + stride - 1) / stride; }
+
+    std::string labels, format;  // how labels are written, and chips
+    int32_t width, height, strideX, strideY;
+    double strideDegree;
+};
+
+}  // namespace vexa

@@ -1,0 +1,337 @@
+// Makes the chips of one block of tiles, with their labels, and tells what it made.
+#include <vexa/raster_dataset.h>
+#include <vexa/training_data.h>
+
+#include "learning/export/chip_labels.h"
+#include "learning/export/label_counts.h"
+#include "platform/com/class_entry.h"
+#include "platform/com/give.h"
+#include "platform/core/file.h"
+#include "platform/core/progress.h"
+#include "platform/core/record.h"
+#include "platform/geometry/objects.h"
+#include "platform/geometry/shape_algebra.h"
+#include "platform/raster_core/block_planes.h"
+#include "platform/raster_core/owned_plane.h"
+#include "platform/raster_core/polygon_rasterizer.h"
+#include "platform/raster_core/raster_grid.h"
+#include "platform/raster_store/raster_writer.h"
+#include "statistics/accumulate.h"
+#include "statistics/real_planes.h"
+
+#include <cstdio>
+
+namespace vexa {
+namespace {
+
+bool hasContent(std::span<const Plane> planes) {
+    return std::ranges::any_of(planes, [](const Plane& plane) {
+        return visitPlane(plane, [](auto view) {
+            bool found = false;
+            view.forEachValid([&](const auto& value) { found = found || value != 0; });
+            return found;
+        });
+    });
+}
+
+class ChipExport {
+public:
+    explicit ChipExport(const Args& args)
+        : args_(args),
+          terms_(args),
+          classes_(args),
+          folder_(args.required("OutputFolder").text("OutputFolder")),
+          features_(LabelCounts::features, classes_.values.size()),
+          pixels_(LabelCounts::pixels, classes_.values.size()),
+          withoutFeatures_(args.number("OutputNoFeatureTiles", 0) == 1) {
+        const auto extent = args.object<IEnvelope>("Extent");
+        const auto width = args.number<int32_t>("Width", 0), height = args.number<int32_t>("Height", 0);
+        if (!extent || width < 1 || height < 1) fail(E_INVALIDARG, "Chips need an extent, a width and a height.");
+        check(extent.query<IGeometry>()->get_SpatialReference(reference_.out()));
+        cells_ = GridGeometry::divided(boxOf(extent.get()), width, height);
+        args.required("Raster");
+        addImage("Raster", "images");
+        addImage("Raster2", "images2");
+        classified_ = shown("ClassifiedRaster");
+        isLabelled_ = !classified_ && args.number("HasClassData", 0) == 1;
+        if (const auto mask = args.object<IGeometry>("MaskPolygon")) mask_ = shapeIn(mask.get(), reference_.get());
+        if (terms_.labels == "Classified_Tiles") {
+            for (const int32_t value : classes_.values) {
+                if (value > 65535) fail(E_INVALIDARG, "Images of classes hold values up to 65535.");
+                if (value == 0) background_ = 65535;
+            }
+            if (background_ && classes_.places.count(background_))
+                fail(E_INVALIDARG, "The classes 0 and 65535 leave no value for what has no class.");
+        }
+    }
+
+    Ref<IPropertySet> run() {
+        const auto number = [&](const char* name) { return args_.number(name, 0.0); };
+        const double first = number("nStartTileIndexThisBundle");
+        if (!(first >= 0 && first < 1e15)) fail(E_INVALIDARG, "Chips are numbered from 0 on.");
+        next_ = static_cast<int64_t>(first);
+        const CellWindow block{args_.number<int32_t>("nPosX", 0), args_.number<int32_t>("nPosY", 0),
+                               args_.number<int32_t>("nTilesXCurr", 0), args_.number<int32_t>("nTilesYCurr", 0)};
+        if (!block.isEmpty()) exportBlock(block);
+
+        const Ref<IPropertySet> result = newPropertySet();
+        const auto put = [&](const char* name, const Variant& value) { setProperty(result.get(), name, value); };
+        put("NumTilesWrittenThisBundle", static_cast<double>(next_) - first);
+        put("NextTileIndexThisBundle", static_cast<double>(next_));
+        put("NumTilesRead", number("NumTilesRead"));
+        put("NumTilesTotal", number("NumTilesTotal"));
+        if (lines_.empty()) return result;
+        put("MapFileLinesThisBundle", Variant(newStringArray(lines_)));
+        if (features_.images > 0) put("ExportTrainStatsThisBundle", Variant(features_.stored()));
+        if (pixels_.images > 0) put("ClassPixelStatsThisBundle", Variant(pixels_.stored()));
+        put("AccuTileStatsThisBundle", images_[0].numbers());
+        if (images_.size() > 1) put("AccuTileStats2ThisBundle", images_[1].numbers());
+        return result;
+    }
+
+private:
+    struct Image {
+        Ref<IRaster> raster;
+        std::string folder;
+        std::vector<BandStatistics> bands;
+
+        Variant numbers() const {
+            std::vector<double> all;
+            for (const BandStatistics& band : bands) {
+                const BandStatistics done = band.finished();
+                const Moments& sums = band.running;
+                all.insert(all.end(), {sums.minimum, sums.maximum, done.mean, done.deviation, sums.mean, sums.squares,
+                                       sums.weight});
+            }
+            return Variant(newDoubleArray(all));
+        }
+    };
+
+    // In the cells of the export: so all images of a chip show the same ground.
+    Ref<IRaster> shown(const char* name) const {
+        const auto given = args_.object<IRaster>(name);
+        if (!given) return {};
+        const Ref<IRaster> own = copyOf(given);
+        if (reference_) check(own.query<IRasterProps>()->put_SpatialReference(reference_.get()));
+        setGrid(own.get(), cells_);
+        return own;
+    }
+    void addImage(const char* name, const char* folder) {
+        if (const Ref<IRaster> raster = shown(name)) images_.push_back({raster, folder, {}});
+    }
+
+    void exportBlock(const CellWindow& block) {
+        for (const Image& image : images_) makeFolders(folder_ + "/" + image.folder);
+        if (classified_ || isLabelled_) makeFolders(folder_ + "/labels");
+        const int32_t width = terms_.width, height = terms_.height;
+        std::optional<LabelledFeatures> features;
+        if (isLabelled_)  // chips reach one tile beyond their own, and turned ones as far to the other side
+            features.emplace(args_, cells_,
+                             CellWindow{(block.column - 1) * width, (block.row - 1) * height,
+                                        (block.columns + 2) * width, (block.rows + 2) * height},
+                             terms_, reference_);
+        RasterStatusHelper status;
+        status.FireStart(block.columns * block.rows);
+        for (int64_t row = block.row; row < block.row + block.rows; ++row)
+            for (int64_t column = block.column; column < block.column + block.columns; ++column, status.FireSteps())
+                for (int32_t y = 0; y < height; y += terms_.strideY)
+                    for (int32_t x = 0; x < width; x += terms_.strideX)
+                        for (int64_t turn = 0; turn < terms_.angles(); ++turn)
+                            exportChip(
+                                {cells_, static_cast<double>(column * width + x), static_cast<double>(row * height + y),
+                                 width, height, static_cast<double>(turn) * terms_.strideDegree},
+                                features ? &*features : nullptr);
+    }
+
+    void exportChip(const TileFrame& chip, const LabelledFeatures* features) {
+        const Shape footprint = chip.footprint();
+        const Box2 common = extentOf(footprint).common(cells_.extent());
+        if (!(common.width() > 0 && common.height() > 0)) return;
+        std::vector<ChipLabel> labels;
+        if (features) labels = features->on(chip);
+        if (features && labels.empty() && !withoutFeatures_) return;
+        if (mask_ && !(areaOf(intersectionOf(footprint, *mask_)) > areaOf(footprint) * 0.9999)) return;
+
+        const auto read = [&](const Ref<IRaster>& raster, bool isSmooth) {
+            return readTile(raster.get(), chip, isSmooth && chip.angle != 0 ? ResampleBilinear : ResampleNearest);
+        };
+        std::vector<Ref<IPixelBlock>> blocks;
+        for (const Image& image : images_) blocks.push_back(read(image.raster, true));
+        if (classified_) blocks.push_back(read(classified_, false));
+        const Plane first = planeOf(blocks[0].get(), 0);
+        std::vector<uint8_t> bits(first.valid.data(), first.valid.data() + BitMask::bytesFor(first.size()));
+        bits.resize(bits.size() + 8);
+        const BitMask valid(bits.data(), first.size());
+        for (const auto& block : blocks) valid.keepCommon(planeOf(block.get(), 0).valid);
+        if (!valid.anyValid()) return;
+        if (features && labels.empty() && !hasContent(planesOf(blocks[0].get()))) return;
+        for (const auto& block : blocks)
+            for (const Plane& plane : planesOf(block.get())) {
+                if (!features) plane.valid.keepCommon(valid);
+                visitPlane(plane, [](auto view) { view.fillInvalid(0); });
+            }
+
+        char number[32];
+        std::snprintf(number, sizeof number, "%012lld", static_cast<long long>(next_));
+        const std::string name = std::string(number) + "." + extensionOf(terms_.format);
+        std::string line;
+        for (size_t i = 0; i < images_.size(); ++i) {
+            const std::vector<Plane> planes = planesOf(blocks[i].get());
+            const std::string path = images_[i].folder + "/" + name;
+            write(path, terms_.format, chip, planes, {});
+            images_[i].bands.resize(planes.size());
+            const RealPlanes real(planes);
+            for (size_t band = 0; band < planes.size(); ++band) accumulate(real.all()[band], images_[i].bands[band]);
+            line += i == 0 ? path : " " + path + " ";
+        }
+        std::string label;
+        if (classified_) {
+            label = writeClasses(number, chip, planesOf(blocks.back().get()), {});
+            countPixels(planeOf(blocks.back().get(), 0));
+        } else if (!labels.empty()) {
+            label = writeLabels(number, name, chip, labels, static_cast<int32_t>(images_[0].bands.size()));
+            countFeatures(labels);
+        } else if (features) ++features_.images;
+        lines_.push_back(label.empty() ? line : line + " " + label);
+        ++next_;
+    }
+
+    static std::string extensionOf(const std::string& format) {
+        return format == "TIFF" ? "tif" : format == "JPEG" ? "jpg" : lowerCase(format);
+    }
+    void write(const std::string& path, const std::string& format, const TileFrame& chip, std::span<const Plane> planes,
+               std::optional<double> noData) const {
+        const Box2 extent = chip.extent();
+        NewRaster shape;
+        shape.columns = chip.width, shape.rows = chip.height;
+        shape.bands = static_cast<int32_t>(planes.size()), shape.type = planes[0].type;
+        shape.transform = {extent.xMin, cells_.cellWidth, 0, extent.yMax, 0, -cells_.cellHeight};
+        shape.reference = systemOf(reference_.get());
+        shape.noData = noData;
+        shape.hasHoles = std::ranges::any_of(planes, [](const Plane& plane) { return !plane.valid.allValid(); });
+        if (format == "JPEG") shape.options = {"QUALITY=85"};
+        RasterWriter writer(folder_ + "/" + path, formatNamed(format), shape, true);
+        writer.write(0, 0, planes);
+        writer.finish();
+    }
+    // Packed with a loss, classes would become others.
+    std::string writeClasses(const std::string& number, const TileFrame& chip, std::span<const Plane> planes,
+                             std::optional<double> noData) const {
+        const std::string format = terms_.format == "JPEG" ? "PNG" : terms_.format;
+        const std::string path = "labels/" + number + "." + extensionOf(format);
+        write(path, format, chip, planes, noData);
+        return path;
+    }
+
+    std::string writeLabels(const std::string& number, const std::string& image, const TileFrame& chip,
+                            const std::vector<ChipLabel>& labels, int32_t bands) const {
+        if (terms_.labels == "Export_Tiles") return {};
+        if (terms_.labels == "Classified_Tiles") {
+            const OwnedPlane drawn(chip.width, chip.height, PT_U16);
+            const auto view = drawn.plane().as<uint16_t>();
+            std::fill_n(view.pixels, view.size(), static_cast<uint16_t>(background_));
+            view.valid.setAll();
+            for (const ChipLabel& label : labels) draw(label, view);
+            return writeClasses(number, chip, {&drawn.plane(), 1}, background_);
+        }
+        const bool isKitti = terms_.labels == "KITTI_rectangles";
+        const std::string path = "labels/" + number + (isKitti ? ".txt" : ".xml");
+        replaceFile(folder_ + "/" + path,
+                    isKitti ? kittiText(labels) : vocText(labels, image, chip.width, chip.height, bands));
+        return path;
+    }
+    void draw(const ChipLabel& label, const PlaneView<uint16_t>& view) const {
+        Shape upright = label.shape;
+        for (Coord& point : upright.points) point.y = -point.y;
+        PolygonRasterizer cells({0, 0, 1, 1, view.width, view.height}, {0, 0, view.width, view.height});
+        cells.add(upright);
+        const auto value = static_cast<uint16_t>(classes_.values.empty() ? 1 : label.value);
+        for (PolygonRasterizer::Run run; cells.next(run);)
+            std::fill(view.row(run.row) + run.first, view.row(run.row) + run.last + 1, value);
+    }
+
+    void countFeatures(const std::vector<ChipLabel>& labels) {
+        std::vector<char> found(classes_.values.size());
+        double count = 0;
+        for (const ChipLabel& label : labels) {
+            count += static_cast<double>(label.boxes.size());
+            if (found.empty()) continue;
+            const size_t place = classes_.placeOf(label.value);
+            found[place] = 1;
+            features_.ofClass[place] += static_cast<double>(label.boxes.size());
+            for (const double area : label.areas) features_.sizesOfClass[place].add(area);
+        }
+        ++features_.images;
+        features_.labels += count;
+        features_.perImage.add(count);
+        for (size_t i = 0; i < found.size(); ++i) features_.imagesOfClass[i] += found[i];
+    }
+
+    void countPixels(const Plane& plane) {
+        std::map<int64_t, double> counts;
+        if (classes_.values.empty()) return;
+        visitPlane(plane, [&](auto view) {
+            if constexpr (!std::is_integral_v<typename decltype(view)::Value>)
+                fail(E_NOTIMPL, "A raster of classes holds whole numbers.");
+            else {
+                int64_t last = -1;
+                double* counter = nullptr;  // classes lie side by side
+                view.forEachValid([&](auto value) {
+                    if (!counter || value != last) last = value, counter = &counts[last];
+                    ++*counter;
+                });
+            }
+        });
+        double present = 0;
+        for (const auto& [value, place] : classes_.places) {
+            const auto found = counts.find(value);
+            const double count = found == counts.end() ? 0 : found->second;
+            pixels_.ofClass[place] += count;
+            pixels_.imagesOfClass[place] += count > 0;
+            pixels_.sizesOfClass[place].add(count);
+            present += count > 0;
+        }
+        ++pixels_.images;
+        pixels_.perImage.add(present);
+    }
+
+    const Args& args_;
+    const ChipTerms terms_;
+    const LabelClasses classes_;
+    const std::string folder_;
+    GridGeometry cells_;
+    Ref<ISpatialReference> reference_;
+    std::vector<Image> images_;
+    Ref<IRaster> classified_;
+    std::optional<Shape> mask_;
+    LabelCounts features_, pixels_;
+    bool isLabelled_ = false, withoutFeatures_ = false;
+    int32_t background_ = 0;  // of images of classes
+    int64_t next_ = 0;
+    std::vector<std::string> lines_;  // of "map.txt"
+};
+
+class ExportTrainingDataHelper final : public Object<ExportTrainingDataHelper, IExportTrainingDataHelper> {
+public:
+    static constexpr Guid clsid = classes::ExportTrainingDataHelper;
+    static constexpr auto className = "ExportTrainingDataHelper";
+    static constexpr bool raisesErrors = true;
+
+    HRESULT Export(VARIANT* result) override {
+        if (!result) return E_POINTER;
+        *result = {};
+        if (!parameters_) return E_INVALIDARG;
+        return guarded([&] {
+            const Args args{Variant(parameters_)};
+            *result = Variant(ChipExport(args).run()).detach();
+        });
+    }
+    PROPERTY_OBJECT(IPropertySet, Parameters, parameters_);
+
+private:
+    Ref<IPropertySet> parameters_;
+};
+REGISTER_CLASS(ExportTrainingDataHelper);
+
+}  // namespace
+}  // namespace vexa

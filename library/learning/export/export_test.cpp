@@ -1,0 +1,213 @@
+// Chips show what lies below them, with the labels that belong there, and none is lost or made twice.
+#include <vexa/raster_dataset.h>
+#include <vexa/table.h>
+#include <vexa/training_data.h>
+
+#include "learning/export/label_counts.h"
+#include "platform/com/activation.h"
+#include "platform/com/give.h"
+#include "platform/com/object.h"
+#include "platform/core/file.h"
+#include "platform/geometry/objects.h"
+#include "platform/raster_core/block_planes.h"
+#include "platform/raster_core/polygon_rasterizer.h"
+#include "platform/raster_store/raster_input.h"
+#include "platform/raster_store/raster_writer.h"
+#include "platform/raster_store/test_folder.h"
+#include "platform/tables/objects.h"
+
+#include <gtest/gtest.h>
+
+#include <map>
+#include <sstream>
+
+namespace vexa {
+namespace {
+
+class Export : public TestFolder {
+protected:
+    static constexpr int32_t columns = 1000, rows = 700, size = 256;
+    const GridGeometry grid_{500000, 5500000, 0.5, 0.5, columns, rows};
+    const SpatialReference map_ = SpatialReference::fromCode(32633);
+
+    void SetUp() override {
+        TestFolder::SetUp();
+        NewRaster shape;
+        shape.columns = columns, shape.rows = rows, shape.type = PT_U32;
+        shape.transform = transformOf(grid_);
+        shape.reference = map_;
+        RasterWriter writer(path("image.tif"), formatNamed("TIFF"), shape);
+        const Ref<IPixelBlock> block = newPixelBlock({1, columns, rows, PT_U32});
+        const auto view = planeOf(block.get(), 0).as<uint32_t>();
+        for (int32_t y = 0; y < rows; ++y)
+            for (int32_t x = 0; x < columns; ++x) view.at(x, y) = valueAt(x, y);
+        writer.write(0, 0, planesOf(block.get()));
+        writer.finish();
+
+        Database base = Database::open(path("fields.gpkg"), Database::create);
+        TableSchema schema;
+        schema.fields = {{"Class", FieldType::integer}};
+        schema.shape = ShapeKind::polygon;
+        schema.reference = map_;
+        Table table = base.createTable("Fields", schema);
+        Transaction change(base);
+        for (int32_t i = 0; i < 60; ++i) {  // triangles that don't touch one another
+            const double x = 500003.13 + i % 10 * 48, y = 5499990.21 - i / 10 * 55;
+            Row row = table.newRow();
+            row.values[0] = int64_t{i % 3 == 0 ? 4 : 1};
+            row.shape.kind = ShapeKind::polygon;
+            row.shape.addPart(std::vector<Coord>{{x, y}, {x + 30.37, y - 7.7}, {x + 11.1, y - 41.9}});
+            shapes_.emplace_back(i % 3 == 0 ? 4 : 1, row.shape);
+            table.insert(row);
+        }
+        change.commit();
+        features_ = newTable(table);
+
+        for (const auto& [name, value] : std::initializer_list<std::pair<const char*, Variant>>{
+                 {"MetaDataFormat", "Classified_Tiles"},
+                 {"ImageFormat", "TIFF"},
+                 {"TileSizeX", size},
+                 {"TileSizeY", size},
+                 {"StrideX", size / 2},
+                 {"StrideY", size / 2},
+                 {"StrideDegree", 360.0},
+                 {"HasClassData", 1},
+                 {"ClassValueFieldIndex", 2},
+                 {"NumClasses", 2},
+                 {"ClassValuesArray", Variant(newLongArray(std::vector<int32_t>{1, 4}))}})
+            set(name, value);
+    }
+    static uint32_t valueAt(int32_t x, int32_t y) { return static_cast<uint32_t>(y * columns + x + 1); }
+    void set(const char* name, const Variant& value) { setProperty(parameters_.get(), name, value); }
+
+    HRESULT run(const std::string& folder, int32_t workers, IUnknown* features) {
+        set("OutputFolder", path(folder));
+        const auto whole = create<IExportTrainingData>(classes::ExportTrainingData);
+        check(whole->put_NumWorkers(workers));
+        return whole->Export(openDataset(path("image.tif")).get(), nullptr, nullptr, features, nullptr,
+                             parameters_.get(), nullptr, result_.out());
+    }
+    std::vector<std::pair<std::string, std::string>> chipsIn(const std::string& folder) const {
+        std::vector<std::pair<std::string, std::string>> chips;
+        std::istringstream lines(readFile(path(folder + "/map.txt")));
+        for (std::string line; std::getline(lines, line);)
+            chips.emplace_back(line.substr(0, line.find(' ')), line.substr(line.find(' ') + 1));
+        return chips;
+    }
+    template<class T> std::vector<T> pixelsOf(const std::string& file, rstPixelType type) const {
+        const Ref<IPixelBlock> block = newPixelBlock({1, size, size, type});
+        const Plane plane = planeOf(block.get(), 0);
+        RasterSource::open(path(file))->read(1, {0, 0, size, size}, plane);
+        const auto* first = static_cast<const T*>(plane.pixels);
+        return {first, first + plane.size()};
+    }
+
+    std::vector<std::pair<int32_t, Shape>> shapes_;
+    Ref<ITable> features_;
+    const Ref<IPropertySet> parameters_ = newPropertySet();
+    Ref<IPropertySet> result_;
+};
+
+TEST_F(Export, ChipsAndClassesAreThoseOfTheWhole) {
+    std::vector<uint16_t> classes(size_t{columns} * rows);
+    for (const auto& [value, shape] : shapes_) {
+        PolygonRasterizer cells(grid_, {0, 0, columns, rows});
+        cells.add(shape);
+        for (PolygonRasterizer::Run run; cells.next(run);)
+            for (int32_t x = run.first; x <= run.last; ++x)
+                classes[static_cast<size_t>(run.row * columns + x)] = static_cast<uint16_t>(value);
+    }
+    std::string map;
+    for (const int32_t workers : {0, 8}) {
+        SCOPED_TRACE(workers);
+        const std::string folder = "chips" + std::to_string(workers);
+        ASSERT_EQ(run(folder, workers, features_.get()), S_OK);
+        ASSERT_EQ(run(folder, workers, features_.get()), S_OK);  // anew, in place of the first ones
+        if (workers == 0) map = readFile(path(folder + "/map.txt"));
+        else EXPECT_EQ(readFile(path(folder + "/map.txt")), map);
+        std::set<uint32_t> corners;
+        std::set<std::string> names;
+        for (const auto& [image, label] : chipsIn(folder)) {
+            SCOPED_TRACE(image);
+            const auto chip = pixelsOf<uint32_t>(folder + "/" + image, PT_U32);
+            const auto labels = pixelsOf<uint16_t>(folder + "/" + label, PT_U16);
+            const auto left = static_cast<int32_t>((chip[0] - 1) % columns),
+                       top = static_cast<int32_t>((chip[0] - 1) / columns);
+            int wrong = 0;
+            for (int32_t y = 0; y < size; ++y)
+                for (int32_t x = 0; x < size; ++x) {
+                    const bool isInside = left + x < columns && top + y < rows;
+                    const auto at = static_cast<size_t>(y * size + x);
+                    wrong += chip[at] != (isInside ? valueAt(left + x, top + y) : 0);
+                    wrong +=
+                        labels[at] != (isInside ? classes[static_cast<size_t>((top + y) * columns + left + x)] : 0);
+                }
+            EXPECT_EQ(wrong, 0);
+            corners.insert(chip[0]);
+            names.insert(image);
+        }
+        EXPECT_EQ(corners.size(), 48u);  // each of 8 x 6 places
+        EXPECT_EQ(names.size(), chipsIn(folder).size());
+        EXPECT_EQ(names.size(), 48u);
+        EXPECT_EQ(property(result_.get(), "NumTilesWritten", 0.0), 48);
+    }
+}
+
+TEST_F(Export, BoxesSurroundWhatIsSeen) {
+    set("MetaDataFormat", "KITTI_rectangles");
+    set("StrideX", size), set("StrideY", size);
+    ASSERT_EQ(run("kitti", 0, features_.get()), S_OK);
+    set("MetaDataFormat", "PASCAL_VOC_rectangles");
+    ASSERT_EQ(run("voc", 0, features_.get()), S_OK);
+    size_t boxes = 0;
+    for (const auto& [image, label] : chipsIn("kitti")) {
+        const uint32_t corner = pixelsOf<uint32_t>("kitti/" + image, PT_U32)[0] - 1;
+        const double left = grid_.left + corner % columns * 0.5, top = grid_.top - corner / columns * 0.5;
+        std::multiset<std::string> expected, found;
+        for (const auto& [value, shape] : shapes_) {
+            const Box2 chip = Box2{left, top - size * 0.5, left + size * 0.5, top}.common(grid_.extent());
+            const Shape seen = intersectionOf(shape, polygonOf(chip));
+            if (seen.isEmpty()) continue;
+            const Box2 box = extentOf(seen);
+            char line[200];
+            std::snprintf(line, sizeof line, "%3d 0.00 0 0 %7.2f %7.2f %7.2f %7.2f 0 0 0 0 0 0 0", value,
+                          (box.xMin - left) * 2, (top - box.yMax) * 2, (box.xMax - left) * 2, (top - box.yMin) * 2);
+            expected.insert(line);
+        }
+        std::istringstream lines(readFile(path("kitti/" + label)));
+        for (std::string line; std::getline(lines, line);) found.insert(line);
+        EXPECT_EQ(found, expected) << image;
+        boxes += found.size();
+        const std::string voc = readFile(path("voc/" + label.substr(0, label.size() - 3) + "xml"));
+        size_t objects = 0;
+        for (size_t at = 0; (at = voc.find("<object>", at)) != std::string::npos; ++at) ++objects;
+        EXPECT_EQ(objects, found.size());
+    }
+    const LabelCounts counts(LabelCounts::features,
+                             property(result_.get(), "ExportTrainStats").object<IPropertySet>().get());
+    EXPECT_EQ(counts.images, 12);
+    EXPECT_EQ(counts.labels, boxes);
+    EXPECT_EQ(counts.ofClass[0] + counts.ofClass[1], boxes);
+}
+
+TEST_F(Export, WhatCantBeRightIsRefused) {
+    const std::pair<const char*, Variant> wrong[] = {
+        {"TileSizeX", 0},
+        {"StrideY", -1},
+        {"StrideDegree", 0.0},
+        {"MetaDataFormat", "Nonsense"},
+        {"ClassValuesArray", Variant(newLongArray(std::vector<int32_t>{1, 70000}))}};
+    for (const auto& [name, value] : wrong) {
+        const Variant before = property(parameters_.get(), name);
+        set(name, value);
+        EXPECT_EQ(run("wrong", 0, features_.get()), E_INVALIDARG) << name;
+        set(name, before);
+    }
+    set("ClassValuesArray", Variant(newLongArray(std::vector<int32_t>{1, 5})));
+    EXPECT_EQ(run("wrong", 0, features_.get()), E_FAIL);  // some have class 4
+    set("MetaDataFormat", "RCNN_Masks");
+    EXPECT_EQ(run("wrong", 0, features_.get()), E_NOTIMPL);
+}
+
+}  // namespace
+}  // namespace vexa

@@ -1,0 +1,206 @@
+// The whole export: runs its commands, lists their chips in "map.txt" and adds up what they tell.
+#include <vexa/raster_dataset.h>
+#include <vexa/table.h>
+#include <vexa/training_data.h>
+
+#include "command/new_command.h"
+#include "command/run_commands.h"
+#include "learning/export/label_counts.h"
+#include "learning/generate/tile_run.h"
+#include "platform/com/class_entry.h"
+#include "platform/com/give.h"
+#include "platform/com/numbers.h"
+#include "platform/core/file.h"
+#include "platform/core/messages.h"
+#include "platform/core/progress.h"
+#include "platform/geometry/objects.h"
+#include "platform/raster_core/raster_grid.h"
+#include "platform/raster_store/raster_input.h"
+#include "statistics/band_statistics.h"
+
+#include <algorithm>
+#include <fstream>
+#include <set>
+#include <sstream>
+
+namespace vexa {
+namespace {
+
+// Lines are added as chips get done. Those of an earlier export stay, but for chips that were written anew.
+class MapFile {
+public:
+    explicit MapFile(std::string path) : path_(std::move(path)) { readFileIfThere(path_, old_); }
+    void add(const std::vector<std::string>& lines) {
+        std::ofstream file(path_, std::ios::app | std::ios::binary);
+        for (const std::string& line : lines) {
+            file << line << '\n';
+            if (!old_.empty()) added_.insert(imageOf(line));
+        }
+        file.close();
+        if (!file) failWithErrno(path_, "can't be written");
+    }
+    void finish() const {
+        std::string all, line;
+        bool isDouble = false;
+        for (std::istringstream lines(old_); std::getline(lines, line);)
+            if (added_.count(imageOf(line))) isDouble = true;
+            else all += line + '\n';
+        if (isDouble) replaceFile(path_, all + readFile(path_).substr(old_.size()));
+    }
+
+private:
+    static std::string imageOf(const std::string& line) { return line.substr(0, line.find(' ')); }
+    const std::string path_;
+    std::string old_;
+    std::set<std::string> added_;
+};
+
+struct Totals {
+    explicit Totals(size_t classes) : features(LabelCounts::features, classes), pixels(LabelCounts::pixels, classes) {}
+
+    double written = 0, next = 0;
+    LabelCounts features, pixels;
+    std::vector<Moments> bands, bands2;
+
+    void add(IPropertySet* part) {
+        written += property(part, "NumTilesWrittenThisBundle", 0.0);
+        next = std::max(next, property(part, "NextTileIndexThisBundle", 0.0));
+        const auto counts = [&](const char* name, LabelCounts& all) {
+            if (const auto some = property(part, name).object<IPropertySet>())
+                all.merge(LabelCounts(all.of, some.get()));
+        };
+        counts("ExportTrainStatsThisBundle", features);
+        counts("ClassPixelStatsThisBundle", pixels);
+        add(bands, property(part, "AccuTileStatsThisBundle"));
+        add(bands2, property(part, "AccuTileStats2ThisBundle"));
+    }
+
+    Ref<IPropertySet> stored() const {
+        const Ref<IPropertySet> set = newPropertySet();
+        const auto put = [&](const char* name, const Variant& value) { setProperty(set.get(), name, value); };
+        put("NumTilesWritten", written);
+        put("NextTileIndex", next);
+        if (features.images > 0) put("ExportTrainStats", Variant(features.stored()));
+        if (pixels.images > 0) put("ClassPixelStats", Variant(pixels.stored()));
+        if (!bands.empty()) put("AccuTileStats", numbersOf(bands));
+        if (!bands2.empty()) put("AccuTileStats2", numbersOf(bands2));
+        return set;
+    }
+
+private:
+    static void add(std::vector<Moments>& bands, const Variant& part) {
+        const std::vector<double> numbers = valuesOf(part.object<IDoubleArray>().get());
+        bands.resize(std::max(bands.size(), numbers.size() / 7));
+        for (size_t i = 0; i + 7 <= numbers.size(); i += 7)
+            bands[i / 7].merge({numbers[i], numbers[i + 1], numbers[i + 6], numbers[i + 4], numbers[i + 5]});
+    }
+    static Variant numbersOf(const std::vector<Moments>& bands) {
+        std::vector<double> all;
+        for (const Moments& sums : bands) {
+            BandStatistics band;
+            band.running = sums;
+            band.finish();
+            all.insert(all.end(),
+                       {sums.minimum, sums.maximum, band.mean, band.deviation, sums.mean, sums.squares, sums.weight});
+        }
+        return Variant(newDoubleArray(all));
+    }
+};
+
+class ExportTrainingData final : public Object<ExportTrainingData, IExportTrainingData> {
+public:
+    static constexpr Guid clsid = classes::ExportTrainingData;
+    static constexpr auto className = "ExportTrainingData";
+    static constexpr bool raisesErrors = true;
+
+    HRESULT Export(IUnknown* raster, IUnknown* second, IUnknown* classified, IUnknown* features, IUnknown* instances,
+                   IPropertySet* parameters, ITrackCancel* cancel, IPropertySet** result) override {
+        if (!raster || !parameters) return E_INVALIDARG;
+        if (!result) return E_POINTER;
+        *result = nullptr;
+        return guarded([&] {
+            if (instances) fail(E_NOTIMPL, "Features of instances can't be exported yet.");
+            if (server_) fail(E_NOTIMPL, "Chips are made on this machine alone.");
+            const Ref<IPropertySet> common = copyOfValues(parameters);
+            bool stays = false;  // on this thread: others can't open it
+            const Ref<IRaster> shown = rasterBehind(Variant(Ref(raster)));
+            for (const auto& [name, given] : {std::pair<const char*, IUnknown*>{"Raster", shown.get()},
+                                              {"Raster2", second},
+                                              {"ClassifiedRaster", classified}})
+                if (given) {
+                    Ref<IRasterDataset> dataset;
+                    check(rasterBehind(Variant(Ref(given))).query<IRaster2>()->get_RasterDataset(dataset.out()));
+                    if (!dataset) fail(E_INVALIDARG, "Chips are made of datasets.");
+                    const TileSource source(dataset);
+                    setProperty(common.get(), name, source.value);
+                    stays = stays || source.stays;
+                }
+            if (features) {
+                const auto table = queryAs<IFeatureClass>(features);
+                if (!table) fail(E_INVALIDARG, "Labels need a table of features.");
+                Variant value(table);
+                try {
+                    Ref<IName> name;
+                    check(table.query<IDataset>()->get_FullName(name.out()));
+                    value = PackObject(name.get());
+                } catch (const Failure&) {
+                    stays = true;
+                }
+                setProperty(common.get(), "FeatureClass", value);
+            }
+            return give(result, run(shown, common, stays ? 0 : workers_, cancel));
+        });
+    }
+    PROPERTY(int32_t, NumWorkers, workers_);
+    PROPERTY_OBJECT(IName, ServerObjectName, server_);
+    HRESULT get_ParallelProcessingWorker(BSTR* worker) override { return give(worker, worker_); }
+    HRESULT put_ParallelProcessingWorker(BSTR worker) override { return worker ? keep(worker_, worker) : E_INVALIDARG; }
+    PROPERTY(VARIANT_BOOL, Option, option_);
+
+private:
+    static Ref<IPropertySet> run(const Ref<IRaster>& raster, const Ref<IPropertySet>& common, int32_t workers,
+                                 ITrackCancel* cancel) {
+        const GridGeometry grid = gridOf(raster.get());
+        Ref<ISpatialReference> reference;
+        check(raster.query<IRasterProps>()->get_SpatialReference(reference.out()));
+        setProperty(common.get(), "Width", grid.columns);
+        setProperty(common.get(), "Height", grid.rows);
+        setProperty(common.get(), "Extent", Variant(newEnvelope(grid.extent(), reference.get())));
+        const auto commands = create<IExportTrainingDataCommands>(classes::ExportTrainingDataCommands);
+        check(commands->Init(Bstr("ExportTrainingData"), common.get(), raster.get(), nullptr, workers));
+        VARIANT_BOOL isParallel = VARIANT_FALSE;
+        check(commands->get_RunInParallel(&isParallel));
+
+        const std::string folder = Args(Variant(common)).required("OutputFolder").text("OutputFolder");
+        makeFolders(folder);
+        MapFile map(folder + "/map.txt");
+        Totals totals(static_cast<size_t>(std::max(0, property(common.get(), "NumClasses", 0))));
+        RasterStatusHelper status(cancel);
+        status.FireStart(1000, messageText(1093, {numberText(std::max(1, workers))}));
+        CommandTerms terms;
+        terms.workers = isParallel ? workers : 0;
+        terms.cancel = cancel;
+        runCommands(commands.get(), terms, [&](CommandResult& result) {
+            result.checkStatus();
+            const auto part = result.value.object<IPropertySet>();
+            if (!part) fail(E_FAIL, "An export didn't tell what it made.");
+            const std::vector<std::string> lines =
+                valuesOf(property(part.get(), "MapFileLinesThisBundle").object<IStringArray>().get());
+            if (!lines.empty()) map.add(lines);
+            totals.add(part.get());
+            status.FirePosition(static_cast<int64_t>(1000 * property(part.get(), "NumTilesRead", 0.0) /
+                                                     std::max(1.0, property(part.get(), "NumTilesTotal", 1.0))));
+        });
+        map.finish();
+        return totals.stored();
+    }
+
+    int32_t workers_ = 0;
+    Ref<IName> server_;
+    std::string worker_;
+    VARIANT_BOOL option_ = VARIANT_FALSE;
+};
+REGISTER_CLASS(ExportTrainingData);
+
+}  // namespace
+}  // namespace vexa

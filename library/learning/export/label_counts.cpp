@@ -1,0 +1,88 @@
+#include "learning/export/label_counts.h"
+
+#include <algorithm>
+
+namespace vexa {
+namespace {
+
+constexpr struct {
+    const char *ofClass, *perImage, *sizes;
+} names[] = {
+    {"NumFeaturesPerClassArray", "MinMeanMaxFeaturesPerImageArray", "MinMeanMaxFeatureSizesPerClassArray"},
+    {"NumPixelsPerClassArray", "MinMeanMaxClassesPerImageArray", "MinMeanMaxPixelsPerClassArray"},
+};
+
+void append(std::vector<double>& numbers, const Spread& one) {
+    numbers.insert(numbers.end(), {one.minimum, one.mean, one.maximum, one.sum, one.count});
+}
+
+std::vector<double> numbersIn(IPropertySet* set, const char* name, size_t count) {
+    const Variant value = property(set, name);
+    std::vector<double> numbers;
+    if (const auto whole = value.object<ILongArray>())
+        for (const int32_t one : valuesOf(whole.get())) numbers.push_back(one);
+    else numbers = valuesOf(value.object<IDoubleArray>().get());
+    if (numbers.size() != count) fail(E_FAIL, "The statistics of an export lack \"" + std::string(name) + "\".");
+    return numbers;
+}
+
+Spread spreadAt(const std::vector<double>& numbers, size_t i) {
+    return {numbers[i], numbers[i + 1], numbers[i + 2], numbers[i + 3], numbers[i + 4]};
+}
+
+}  // namespace
+
+void Spread::merge(const Spread& other) {
+    if (other.count <= 0) return;
+    minimum = count > 0 ? std::min(minimum, other.minimum) : other.minimum;
+    maximum = count > 0 ? std::max(maximum, other.maximum) : other.maximum;
+    sum += other.sum, count += other.count;
+    mean = sum / count;
+}
+
+LabelCounts::LabelCounts(Of of, IPropertySet* stored)
+    : LabelCounts(of, static_cast<size_t>(std::clamp(property(stored, "NumClasses", 0), 0, 1 << 20))) {
+    images = property(stored, "NumImages", 0);
+    labels = property(stored, "NumFeatures", 0);
+    const size_t classes = ofClass.size();
+    perImage = spreadAt(numbersIn(stored, names[of].perImage, 5), 0);
+    if (classes == 0) return;
+    const std::vector<double> images = numbersIn(stored, "NumImagesPerClassArray", classes),
+                              sizes = numbersIn(stored, names[of].sizes, classes * 5);
+    ofClass = numbersIn(stored, names[of].ofClass, classes);
+    for (size_t i = 0; i < classes; ++i) {
+        imagesOfClass[i] = static_cast<int32_t>(images[i]);
+        sizesOfClass[i] = spreadAt(sizes, i * 5);
+    }
+}
+
+void LabelCounts::merge(const LabelCounts& other) {
+    if (other.ofClass.size() != ofClass.size()) fail(E_FAIL, "Statistics of different classes can't be added up.");
+    images += other.images, labels += other.labels;
+    perImage.merge(other.perImage);
+    for (size_t i = 0; i < ofClass.size(); ++i) {
+        imagesOfClass[i] += other.imagesOfClass[i];
+        ofClass[i] += other.ofClass[i];
+        sizesOfClass[i].merge(other.sizesOfClass[i]);
+    }
+}
+
+Ref<IPropertySet> LabelCounts::stored() const {
+    const Ref<IPropertySet> set = newPropertySet();
+    const auto put = [&](const char* name, const Variant& value) { setProperty(set.get(), name, value); };
+    put("NumClasses", static_cast<int32_t>(ofClass.size()));
+    put("NumImages", images);
+    if (of == features) put("NumFeatures", static_cast<int32_t>(labels));
+    std::vector<double> each, sizes;
+    append(each, perImage);
+    put(names[of].perImage, Variant(newDoubleArray(each)));
+    if (ofClass.empty()) return set;
+    for (const Spread& one : sizesOfClass) append(sizes, one);
+    put("NumImagesPerClassArray", Variant(newLongArray(imagesOfClass)));
+    put(names[of].ofClass, of == pixels ? Variant(newDoubleArray(ofClass))
+                                        : Variant(newLongArray(std::vector<int32_t>(ofClass.begin(), ofClass.end()))));
+    put(names[of].sizes, Variant(newDoubleArray(sizes)));
+    return set;
+}
+
+}  // namespace vexa
