@@ -15,7 +15,7 @@
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_core/polygon_rasterizer.h"
 #include "platform/raster_core/raster_grid.h"
-#include "platform/raster_store/raster_writer.h"
+#include "platform/raster_store/small_raster.h"
 #include "statistics/accumulate.h"
 #include "statistics/real_planes.h"
 
@@ -208,11 +208,8 @@ private:
         shape.transform = {extent.xMin, cells_.cellWidth, 0, extent.yMax, 0, -cells_.cellHeight};
         shape.reference = systemOf(reference_.get());
         shape.noData = noData;
-        shape.hasHoles = std::ranges::any_of(planes, [](const Plane& plane) { return !plane.valid.allValid(); });
         if (format == "JPEG") shape.options = {"QUALITY=85"};
-        RasterWriter writer(folder_ + "/" + path, formatNamed(format), shape, true);
-        writer.write(0, 0, planes);
-        writer.finish();
+        writeSmallRaster(folder_ + "/" + path, formatNamed(format), shape, planes);
     }
     // Packed with a loss, classes would become others.
     std::string writeClasses(const std::string& number, const TileFrame& chip, std::span<const Plane> planes,
