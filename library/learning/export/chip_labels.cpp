@@ -45,12 +45,13 @@ template<class... Values> std::string printed(const char* form, Values... values
 }  // namespace
 
 LabelledFeatures::LabelledFeatures(const Args& args, const GridGeometry& raster, const CellWindow& area,
-                                   const ChipTerms& chip, const Ref<ISpatialReference>& reference)
-    : whole_(raster.extent()), leastShare_(args.number("MinPolygonOverlapRatio", 0.0)) {
-    const auto table = args.object<IFeatureClass>("FeatureClass");
+                                   const ChipTerms& chip, const Ref<ISpatialReference>& reference,
+                                   const std::string& prefix)
+    : whole_(raster.extent()), leastShare_(prefix.empty() ? args.number("MinPolygonOverlapRatio", 0.0) : 0) {
+    const auto table = args.object<IFeatureClass>(prefix + "FeatureClass");
     if (!table) fail(E_INVALIDARG, "Labels need features.");
     const double buffer = args.number("BufferRadius", 0.0);
-    const auto field = args.number<int32_t>("ClassValueFieldIndex", -1);
+    const auto field = args.number<int32_t>(prefix + "ClassValueFieldIndex", -1);
     const auto otherwise = args.number<int32_t>("DefaultSingleClassValue", 1);
     const Box2 extent = raster.extentOf(area);
     places_ = GridGeometry::fitted(extent, chip.width * raster.cellWidth, chip.height * raster.cellHeight,
@@ -66,7 +67,7 @@ LabelledFeatures::LabelledFeatures(const Args& args, const GridGeometry& raster,
     check(within->putref_Geometry(newGeometry(polygonOf(searched), own.get()).get()));
     check(within->put_SpatialRel(SpatialIntersects));
     const Ref<IQueryFilter> filter =
-        CombineQueryFilters(args.object<IQueryFilter>("FeatureFilter").get(), within.get());
+        CombineQueryFilters(prefix.empty() ? args.object<IQueryFilter>("FeatureFilter").get() : nullptr, within.get());
     Ref<ICursor> rows;
     check(table->Search(filter.get(), rows.out()));
     if (!rows) fail(E_FAIL, "The features can't be read.");

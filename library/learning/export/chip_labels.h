@@ -23,7 +23,7 @@ class LabelledFeatures {
 public:
     // Reads those that touch an area of the raster whose cells are given; chips are of about the size of `chip`.
     LabelledFeatures(const Args& args, const GridGeometry& raster, const CellWindow& area, const ChipTerms& chip,
-                     const Ref<ISpatialReference>& reference);
+                     const Ref<ISpatialReference>& reference, const std::string& prefix = {});
     std::vector<ChipLabel> on(const TileFrame& chip) const;
 
 private:

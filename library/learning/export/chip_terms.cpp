@@ -5,14 +5,14 @@
 
 #include <algorithm>
 #include <cmath>
+#include <set>
 
 namespace vexa {
 namespace {
 
 constexpr const char* labelFormats[] = {"PASCAL_VOC_rectangles", "KITTI_rectangles", "Classified_Tiles",
-                                        "Export_Tiles"};
-constexpr const char* laterFormats[] = {"RCNN_Masks", "Panoptic_Segmentation", "Labeled_Tiles", "MultiLabeled_Tiles",
-                                        "Imagenet"};
+                                        "Export_Tiles",          "RCNN_Masks",       "Panoptic_Segmentation"};
+constexpr const char* laterFormats[] = {"Labeled_Tiles", "MultiLabeled_Tiles", "Imagenet"};
 constexpr const char* imageFormats[] = {"TIFF", "MRF", "PNG", "JPEG", "CRF"};
 
 template<size_t count> std::string spelled(const char* const (&names)[count], const std::string& name) {
@@ -26,12 +26,30 @@ int32_t sizeIn(const Args& args, const char* name) {
     return size;
 }
 
+// As a folder's name it may lead nowhere else.
+void checkFolder(const std::string& name) {
+    const bool isPlain = std::ranges::none_of(
+        name, [](char c) { return static_cast<unsigned char>(c) < 0x20 || c == '/' || c == '\\' || c == 0x7F; });
+    if (name.empty() || name == "." || name == ".." || !isPlain)
+        fail(E_INVALIDARG, "A class can't be called \"" + name + "\", as its labels need a folder of this name.");
+}
+
 }  // namespace
 
-LabelClasses::LabelClasses(const Args& args) {
-    if (args.number("NumClasses", 0) < 1) return;
-    values = valuesOf(args.required("ClassValuesArray").object<ILongArray>("ClassValuesArray").get());
-    if (values.empty()) fail(E_INVALIDARG, "\"ClassValuesArray\" names no class.");
+LabelClasses::LabelClasses(const Args& args, const std::string& prefix, bool haveFolders) {
+    const std::string all = prefix + "ClassValuesArray", names = prefix + "ClassNamesArray";
+    if (args.number(prefix + "NumClasses", 0) < 1) {
+        if (haveFolders) fail(E_INVALIDARG, "These labels need classes with names.");
+        return;
+    }
+    values = valuesOf(args.required(all).object<ILongArray>(all).get());
+    if (values.empty()) fail(E_INVALIDARG, "\"" + all + "\" names no class.");
+    if (haveFolders) {
+        folders = valuesOf(args.required(names).object<IStringArray>(names).get());
+        std::ranges::for_each(folders, checkFolder);
+        if (folders.size() != values.size() || std::set(folders.begin(), folders.end()).size() != folders.size())
+            fail(E_INVALIDARG, "Each class needs a name of its own.");
+    }
     for (size_t i = 0; i < values.size(); ++i) {
         if (values[i] < 0) fail(E_INVALIDARG, "Classes have values from 0 on, not " + numberText(values[i]) + ".");
         places[values[i]] = i;

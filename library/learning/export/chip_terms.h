@@ -10,8 +10,10 @@ namespace vexa {
 struct LabelClasses {
     std::vector<int32_t> values;  // the first one has place 0; none: features are of any class
     std::map<int32_t, size_t> places;
+    std::vector<std::string> folders;  // named like the classes, where labels lie by class
 
-    explicit LabelClasses(const Args& args);
+    // Those of instances have parameters of their own, which begin with "Instance".
+    explicit LabelClasses(const Args& args, const std::string& prefix = {}, bool haveFolders = false);
     size_t placeOf(int32_t value) const;  // raises E_FAIL for a value that has none
 };
 

@@ -23,8 +23,8 @@ HRESULT exportTrainingData(const Args& args, Variant& result) {
     open("Raster", "SelectBandFromRaster");
     open("Raster2", "SelectBandFromRaster2");
     open("ClassifiedRaster", nullptr);
-    if (args.has("FeatureClass"))
-        setProperty(opened.get(), "FeatureClass", Variant(openInput<IFeatureClass>(args, "FeatureClass", true)));
+    for (const char* name : {"FeatureClass", "InstanceFeatureClass"})
+        if (args.has(name)) setProperty(opened.get(), name, Variant(openInput<IFeatureClass>(args, name, true)));
     const auto helper = create<IExportTrainingDataHelper>(classes::ExportTrainingDataHelper);
     check(helper->putref_Parameters(opened.get()));
     return helper->Export(result.out());
@@ -37,7 +37,8 @@ CommandHandler exporting{
     "ClassifiedRaster SelectBandFromRaster:number SelectBandFromRaster2:number MaskPolygon FeatureClass FeatureFilter "
     "HasClassData:number ClassValueFieldIndex:number DefaultSingleClassValue:number NumClasses:number "
     "ClassValuesArray ClassNamesArray BufferRadius:number MinPolygonOverlapRatio:number OutputNoFeatureTiles:number "
-    "StartTileIndex:number NumTilesRead:number NumTilesTotal:number JumpToFeatureMode:number "
+    "InstanceFeatureClass InstanceNumClasses:number InstanceClassValueFieldIndex:number InstanceClassValuesArray "
+    "InstanceClassNamesArray StartTileIndex:number NumTilesRead:number NumTilesTotal:number JumpToFeatureMode:number "
     "ProcessIShapeBlob:number ProcessMDItemsSeparately:number RunDistributed:number]"};
 
 }  // namespace

@@ -39,10 +39,13 @@ public:
     explicit ChipExport(const Args& args)
         : args_(args),
           terms_(args),
-          classes_(args),
+          isPanoptic_(terms_.labels == "Panoptic_Segmentation"),
+          classes_(args, {}, terms_.labels == "RCNN_Masks"),
           folder_(args.required("OutputFolder").text("OutputFolder")),
           features_(LabelCounts::features, classes_.values.size()),
           pixels_(LabelCounts::pixels, classes_.values.size()),
+          instanceClasses_(args, "Instance", isPanoptic_),
+          instances_(LabelCounts::features, instanceClasses_.values.size()),
           withoutFeatures_(args.number("OutputNoFeatureTiles", 0) == 1) {
         const auto extent = args.object<IEnvelope>("Extent");
         const auto width = args.number<int32_t>("Width", 0), height = args.number<int32_t>("Height", 0);
@@ -55,7 +58,7 @@ public:
         classified_ = shown("ClassifiedRaster");
         isLabelled_ = !classified_ && args.number("HasClassData", 0) == 1;
         if (const auto mask = args.object<IGeometry>("MaskPolygon")) mask_ = shapeIn(mask.get(), reference_.get());
-        if (terms_.labels == "Classified_Tiles") {
+        if (terms_.labels == "Classified_Tiles" || isPanoptic_) {
             for (const int32_t value : classes_.values) {
                 if (value > 65535) fail(E_INVALIDARG, "Images of classes hold values up to 65535.");
                 if (value == 0) background_ = 65535;
@@ -83,6 +86,7 @@ public:
         if (lines_.empty()) return result;
         put("MapFileLinesThisBundle", Variant(newStringArray(lines_)));
         if (features_.images > 0) put("ExportTrainStatsThisBundle", Variant(features_.stored()));
+        if (instances_.images > 0) put("InstanceTrainStatsThisBundle", Variant(instances_.stored()));
         if (pixels_.images > 0) put("ClassPixelStatsThisBundle", Variant(pixels_.stored()));
         put("AccuTileStatsThisBundle", images_[0].numbers());
         if (images_.size() > 1) put("AccuTileStats2ThisBundle", images_[1].numbers());
@@ -124,12 +128,16 @@ private:
         for (const Image& image : images_) makeFolders(folder_ + "/" + image.folder);
         if (classified_ || isLabelled_) makeFolders(folder_ + "/labels");
         const int32_t width = terms_.width, height = terms_.height;
-        std::optional<LabelledFeatures> features;
-        if (isLabelled_)  // chips reach one tile beyond their own, and turned ones as far to the other side
+        // Chips reach one tile beyond their own, and turned ones as far to the other side.
+        const auto readFeatures = [&](std::optional<LabelledFeatures>& features, const char* prefix) {
             features.emplace(args_, cells_,
                              CellWindow{(block.column - 1) * width, (block.row - 1) * height,
                                         (block.columns + 2) * width, (block.rows + 2) * height},
-                             terms_, reference_);
+                             terms_, reference_, prefix);
+        };
+        std::optional<LabelledFeatures> features;
+        if (isLabelled_) readFeatures(features, "");
+        if (isPanoptic_) readFeatures(instanceFeatures_, "Instance");
         RasterStatusHelper status;
         status.FireStart(block.columns * block.rows);
         for (int64_t row = block.row; row < block.row + block.rows; ++row)
@@ -190,8 +198,14 @@ private:
             countPixels(planeOf(blocks.back().get(), 0));
         } else if (!labels.empty()) {
             label = writeLabels(number, name, chip, labels, static_cast<int32_t>(images_[0].bands.size()));
-            countFeatures(labels);
+            count(labels, classes_, features_);
         } else if (features) ++features_.images;
+        if (instanceFeatures_) {
+            const std::vector<ChipLabel> instances = instanceFeatures_->on(chip);
+            const std::string more = writeInstances(number, "labels2", chip, instances, instanceClasses_);
+            if (!more.empty()) label += (label.empty() ? "" : " ") + more;
+            if (!instances.empty()) count(instances, instanceClasses_, instances_);
+        }
         lines_.push_back(label.empty() ? line : line + " " + label);
         ++next_;
     }
@@ -213,22 +227,64 @@ private:
     }
     // Packed with a loss, classes would become others.
     std::string writeClasses(const std::string& number, const TileFrame& chip, std::span<const Plane> planes,
-                             std::optional<double> noData) const {
+                             std::optional<double> noData, const std::string& folder = "labels") const {
         const std::string format = terms_.format == "JPEG" ? "PNG" : terms_.format;
-        const std::string path = "labels/" + number + "." + extensionOf(format);
+        const std::string path = folder + "/" + number + "." + extensionOf(format);
         write(path, format, chip, planes, noData);
         return path;
+    }
+    OwnedPlane canvas(const TileFrame& chip, int32_t value) const {
+        OwnedPlane drawn(chip.width, chip.height, PT_U16);
+        const auto view = drawn.plane().as<uint16_t>();
+        std::fill_n(view.pixels, view.size(), static_cast<uint16_t>(value));
+        view.valid.setAll();
+        return drawn;
+    }
+
+    // An image for each class, in which each feature has a number: as many bands as it takes for none to hide another.
+    std::string writeInstances(const std::string& number, const std::string& folder, const TileFrame& chip,
+                               const std::vector<ChipLabel>& labels, const LabelClasses& classes) const {
+        std::vector<std::vector<const ChipLabel*>> ofClass(classes.values.size());
+        for (const ChipLabel& label : labels) ofClass[classes.placeOf(label.value)].push_back(&label);
+        std::string paths;
+        for (size_t i = 0; i < ofClass.size(); ++i) {
+            std::vector<std::vector<const ChipLabel*>> bands;
+            for (const ChipLabel* label : ofClass[i]) {
+                const auto isApart = [&](const ChipLabel* other) {
+                    return !extentOf(label->shape).touches(extentOf(other->shape)) ||
+                           related(label->shape, Relation::disjoint, other->shape);
+                };
+                const auto free =
+                    std::ranges::find_if(bands, [&](const auto& band) { return std::ranges::all_of(band, isApart); });
+                if (free == bands.end()) bands.push_back({label});
+                else free->push_back(label);
+            }
+            std::vector<OwnedPlane> drawn;
+            std::vector<Plane> planes;
+            for (const auto& band : bands) {
+                OwnedPlane plane = canvas(chip, 0);
+                const auto view = plane.plane().as<uint16_t>();
+                for (size_t k = 0; k < band.size(); ++k) draw(*band[k], static_cast<int32_t>(k + 1), view);
+                if (!hasContent({&plane.plane(), 1})) continue;  // smaller than a pixel
+                planes.push_back(plane.plane());
+                drawn.push_back(std::move(plane));
+            }
+            if (planes.empty()) continue;
+            const std::string below = folder + "/" + classes.folders[i];
+            makeFolders(folder_ + "/" + below);
+            paths += (paths.empty() ? "" : " ") + writeClasses(number, chip, planes, 0, below);
+        }
+        return paths;
     }
 
     std::string writeLabels(const std::string& number, const std::string& image, const TileFrame& chip,
                             const std::vector<ChipLabel>& labels, int32_t bands) const {
         if (terms_.labels == "Export_Tiles") return {};
-        if (terms_.labels == "Classified_Tiles") {
-            const OwnedPlane drawn(chip.width, chip.height, PT_U16);
-            const auto view = drawn.plane().as<uint16_t>();
-            std::fill_n(view.pixels, view.size(), static_cast<uint16_t>(background_));
-            view.valid.setAll();
-            for (const ChipLabel& label : labels) draw(label, view);
+        if (terms_.labels == "RCNN_Masks") return writeInstances(number, "labels", chip, labels, classes_);
+        if (terms_.labels == "Classified_Tiles" || isPanoptic_) {
+            const OwnedPlane drawn = canvas(chip, background_);
+            for (const ChipLabel& label : labels)
+                draw(label, classes_.values.empty() ? 1 : label.value, drawn.plane().as<uint16_t>());
             return writeClasses(number, chip, {&drawn.plane(), 1}, background_);
         }
         const bool isKitti = terms_.labels == "KITTI_rectangles";
@@ -237,31 +293,31 @@ private:
                     isKitti ? kittiText(labels) : vocText(labels, image, chip.width, chip.height, bands));
         return path;
     }
-    void draw(const ChipLabel& label, const PlaneView<uint16_t>& view) const {
+    static void draw(const ChipLabel& label, int32_t value, const PlaneView<uint16_t>& view) {
         Shape upright = label.shape;
         for (Coord& point : upright.points) point.y = -point.y;
         PolygonRasterizer cells({0, 0, 1, 1, view.width, view.height}, {0, 0, view.width, view.height});
         cells.add(upright);
-        const auto value = static_cast<uint16_t>(classes_.values.empty() ? 1 : label.value);
         for (PolygonRasterizer::Run run; cells.next(run);)
-            std::fill(view.row(run.row) + run.first, view.row(run.row) + run.last + 1, value);
+            std::fill(view.row(run.row) + run.first, view.row(run.row) + run.last + 1, static_cast<uint16_t>(value));
     }
 
-    void countFeatures(const std::vector<ChipLabel>& labels) {
-        std::vector<char> found(classes_.values.size());
-        double count = 0;
+    static void count(const std::vector<ChipLabel>& labels, const LabelClasses& classes, LabelCounts& counts) {
+        std::vector<char> found(classes.values.size());
+        double all = 0;
         for (const ChipLabel& label : labels) {
-            count += static_cast<double>(label.boxes.size());
+            const auto parts = static_cast<double>(label.boxes.size());
+            all += parts;
             if (found.empty()) continue;
-            const size_t place = classes_.placeOf(label.value);
+            const size_t place = classes.placeOf(label.value);
             found[place] = 1;
-            features_.ofClass[place] += static_cast<double>(label.boxes.size());
-            for (const double area : label.areas) features_.sizesOfClass[place].add(area);
+            counts.ofClass[place] += parts;
+            for (const double area : label.areas) counts.sizesOfClass[place].add(area);
         }
-        ++features_.images;
-        features_.labels += count;
-        features_.perImage.add(count);
-        for (size_t i = 0; i < found.size(); ++i) features_.imagesOfClass[i] += found[i];
+        ++counts.images;
+        counts.labels += all;
+        counts.perImage.add(all);
+        for (size_t i = 0; i < found.size(); ++i) counts.imagesOfClass[i] += found[i];
     }
 
     void countPixels(const Plane& plane) {
@@ -294,6 +350,7 @@ private:
 
     const Args& args_;
     const ChipTerms terms_;
+    const bool isPanoptic_;  // classes of everything, and single things beside them
     const LabelClasses classes_;
     const std::string folder_;
     GridGeometry cells_;
@@ -302,6 +359,9 @@ private:
     Ref<IRaster> classified_;
     std::optional<Shape> mask_;
     LabelCounts features_, pixels_;
+    const LabelClasses instanceClasses_;
+    LabelCounts instances_;
+    std::optional<LabelledFeatures> instanceFeatures_;
     bool isLabelled_ = false, withoutFeatures_ = false;
     int32_t background_ = 0;  // of images of classes
     int64_t next_ = 0;

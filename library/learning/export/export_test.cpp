@@ -84,7 +84,7 @@ protected:
         set("OutputFolder", path(folder));
         const auto whole = create<IExportTrainingData>(classes::ExportTrainingData);
         check(whole->put_NumWorkers(workers));
-        return whole->Export(openDataset(path("image.tif")).get(), nullptr, nullptr, features, nullptr,
+        return whole->Export(openDataset(path("image.tif")).get(), nullptr, nullptr, features, instances_.get(),
                              parameters_.get(), nullptr, result_.out());
     }
     std::vector<std::pair<std::string, std::string>> chipsIn(const std::string& folder) const {
@@ -103,7 +103,7 @@ protected:
     }
 
     std::vector<std::pair<int32_t, Shape>> shapes_;
-    Ref<ITable> features_;
+    Ref<ITable> features_, instances_;
     const Ref<IPropertySet> parameters_ = newPropertySet();
     Ref<IPropertySet> result_;
 };
@@ -190,6 +190,42 @@ TEST_F(Export, BoxesSurroundWhatIsSeen) {
     EXPECT_EQ(counts.ofClass[0] + counts.ofClass[1], boxes);
 }
 
+TEST_F(Export, EachFeatureHasANumberAndHidesNone) {
+    Table table = tableBehind(features_.get());
+    Transaction change(table.database());
+    Row row = table.newRow();  // over the first two of class 1, but of its own
+    row.values[0] = int64_t{1};
+    row.shape = polygonOf(Box2{500055, 5499950, 500125, 5499985});
+    table.insert(row);
+    change.commit();
+    const auto names = Variant(newStringArray(std::vector<std::string>{"wood", "A & B <c>"}));
+    set("StrideX", size), set("StrideY", size), set("ClassNamesArray", names);
+    set("MetaDataFormat", "RCNN_Masks");
+    ASSERT_EQ(run("masks", 8, features_.get()), S_OK);
+    const auto first = RasterSource::open(path("masks/labels/wood/000000000000.tif"));
+    ASSERT_EQ(first->info()->bands.size(), 2u);
+    std::vector<std::set<uint16_t>> found;
+    for (int32_t band = 1; band <= 2; ++band) {
+        const Ref<IPixelBlock> block = newPixelBlock({1, size, size, PT_U16});
+        const auto view = planeOf(block.get(), 0).as<uint16_t>();
+        first->read(band, {0, 0, size, size}, planeOf(block.get(), 0));
+        found.emplace_back(view.pixels, view.pixels + view.size());
+    }
+    EXPECT_GT(found[0].size(), 3u);
+    EXPECT_EQ(found[1], (std::set<uint16_t>{0, 1}));
+    EXPECT_TRUE(fileExists(path("masks/labels/A & B <c>/000000000000.tif")));
+
+    set("MetaDataFormat", "Panoptic_Segmentation");
+    set("InstanceNumClasses", 2), set("InstanceClassValueFieldIndex", 2), set("InstanceClassNamesArray", names);
+    set("InstanceClassValuesArray", property(parameters_.get(), "ClassValuesArray"));
+    instances_ = features_;
+    ASSERT_EQ(run("panoptic", 0, features_.get()), S_OK);
+    EXPECT_EQ(readFile(path("panoptic/labels2/wood/000000000000.tif")),
+              readFile(path("masks/labels/wood/000000000000.tif")));
+    EXPECT_TRUE(fileExists(path("panoptic/labels/000000000000.tif")));
+    EXPECT_TRUE(property(result_.get(), "InstanceTrainStats").object<IPropertySet>());
+}
+
 TEST_F(Export, WhatCantBeRightIsRefused) {
     const std::pair<const char*, Variant> wrong[] = {
         {"TileSizeX", 0},
@@ -205,8 +241,13 @@ TEST_F(Export, WhatCantBeRightIsRefused) {
     }
     set("ClassValuesArray", Variant(newLongArray(std::vector<int32_t>{1, 5})));
     EXPECT_EQ(run("wrong", 0, features_.get()), E_FAIL);  // some have class 4
-    set("MetaDataFormat", "RCNN_Masks");
+    set("MetaDataFormat", "Imagenet");
     EXPECT_EQ(run("wrong", 0, features_.get()), E_NOTIMPL);
+    set("MetaDataFormat", "RCNN_Masks");
+    for (const char* name : {"../x", "", "..", "a\\b", "wood"}) {
+        set("ClassNamesArray", Variant(newStringArray(std::vector<std::string>{"wood", name})));
+        EXPECT_EQ(run("wrong", 0, features_.get()), E_INVALIDARG) << name;
+    }
 }
 
 }  // namespace

@@ -56,10 +56,13 @@ private:
 };
 
 struct Totals {
-    explicit Totals(size_t classes) : features(LabelCounts::features, classes), pixels(LabelCounts::pixels, classes) {}
+    Totals(size_t classes, size_t instanceClasses)
+        : features(LabelCounts::features, classes),
+          instances(LabelCounts::features, instanceClasses),
+          pixels(LabelCounts::pixels, classes) {}
 
     double written = 0, next = 0;
-    LabelCounts features, pixels;
+    LabelCounts features, instances, pixels;
     std::vector<Moments> bands, bands2;
 
     void add(IPropertySet* part) {
@@ -70,6 +73,7 @@ struct Totals {
                 all.merge(LabelCounts(all.of, some.get()));
         };
         counts("ExportTrainStatsThisBundle", features);
+        counts("InstanceTrainStatsThisBundle", instances);
         counts("ClassPixelStatsThisBundle", pixels);
         add(bands, property(part, "AccuTileStatsThisBundle"));
         add(bands2, property(part, "AccuTileStats2ThisBundle"));
@@ -81,6 +85,7 @@ struct Totals {
         put("NumTilesWritten", written);
         put("NextTileIndex", next);
         if (features.images > 0) put("ExportTrainStats", Variant(features.stored()));
+        if (instances.images > 0) put("InstanceTrainStats", Variant(instances.stored()));
         if (pixels.images > 0) put("ClassPixelStats", Variant(pixels.stored()));
         if (!bands.empty()) put("AccuTileStats", numbersOf(bands));
         if (!bands2.empty()) put("AccuTileStats2", numbersOf(bands2));
@@ -119,7 +124,6 @@ public:
         if (!result) return E_POINTER;
         *result = nullptr;
         return guarded([&] {
-            if (instances) fail(E_NOTIMPL, "Features of instances can't be exported yet.");
             if (server_) fail(E_NOTIMPL, "Chips are made on this machine alone.");
             const Ref<IPropertySet> common = copyOfValues(parameters);
             bool stays = false;  // on this thread: others can't open it
@@ -135,18 +139,20 @@ public:
                     setProperty(common.get(), name, source.value);
                     stays = stays || source.stays;
                 }
-            if (features) {
-                const auto table = queryAs<IFeatureClass>(features);
+            for (const auto& [name, given] :
+                 {std::pair<const char*, IUnknown*>{"FeatureClass", features}, {"InstanceFeatureClass", instances}}) {
+                if (!given) continue;
+                const auto table = queryAs<IFeatureClass>(given);
                 if (!table) fail(E_INVALIDARG, "Labels need a table of features.");
                 Variant value(table);
                 try {
-                    Ref<IName> name;
-                    check(table.query<IDataset>()->get_FullName(name.out()));
-                    value = PackObject(name.get());
+                    Ref<IName> full;
+                    check(table.query<IDataset>()->get_FullName(full.out()));
+                    value = PackObject(full.get());
                 } catch (const Failure&) {
                     stays = true;
                 }
-                setProperty(common.get(), "FeatureClass", value);
+                setProperty(common.get(), name, value);
             }
             return give(result, run(shown, common, stays ? 0 : workers_, cancel));
         });
@@ -174,7 +180,10 @@ private:
         const std::string folder = Args(Variant(common)).required("OutputFolder").text("OutputFolder");
         makeFolders(folder);
         MapFile map(folder + "/map.txt");
-        Totals totals(static_cast<size_t>(std::max(0, property(common.get(), "NumClasses", 0))));
+        const auto classes = [&](const char* name) {
+            return static_cast<size_t>(std::max(0, property(common.get(), name, 0)));
+        };
+        Totals totals(classes("NumClasses"), classes("InstanceNumClasses"));
         RasterStatusHelper status(cancel);
         status.FireStart(1000, messageText(1093, {numberText(std::max(1, workers))}));
         CommandTerms terms;
