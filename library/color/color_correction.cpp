@@ -441,7 +441,7 @@ private:
         const ColorSteps steps = whatToDo(settings, before_);
         if (steps.survey || !survey_) surveyAll();
         const bool isMatched = settings.matching != NoMatching;
-        if (!input_.table) return E_NOTIMPL;
+        if (!input_.table || !settings.grouping.empty()) return E_NOTIMPL;
         if (settings.balance == BalanceAtPoints) {
             if (isMatched || settings.preStretch != NoPreStretch || points_ || ground_ || matchesTiePoints_ ||
                 excludesDark_ || excludesBright_)
