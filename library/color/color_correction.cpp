@@ -443,8 +443,7 @@ private:
         const bool isMatched = settings.matching != NoMatching;
         if (!input_.table || !settings.grouping.empty()) return E_NOTIMPL;
         if (settings.balance == BalanceAtPoints) {
-            if (isMatched || settings.preStretch != NoPreStretch || points_ || ground_ || matchesTiePoints_ ||
-                excludesDark_ || excludesBright_)
+            if (isMatched || settings.preStretch != NoPreStretch || points_ || ground_ || matchesTiePoints_)
                 return E_NOTIMPL;
             matchPoints();
             return S_OK;
@@ -492,6 +491,7 @@ private:
     }
     void matchPoints() {
         tellLeft(matchAtPoints(tableBehind(input_.table.get()), *survey_,
+                               {settings.surface, excludesDark_ != VARIANT_FALSE, excludesBright_ != VARIANT_FALSE},
                                matchTerms(std::max(ColorSettingsPart::reference_, 0))));
         showCorrected();
     }

@@ -134,16 +134,17 @@ TEST_F(MatchTest, ColorsReachTheFarthestImage) {
 
 TEST_F(MatchTest, ColorsMeetInTheMiddleOrComeToOneImage) {
     photograph({{0, 0}, {step, 0}, {0, step}, {step, step}, {2 * step, step}});
-    for (const int32_t reference : {-1, 1}) {
+    for (const auto& [reference, surface] : {std::pair(-1, GridSurface), {1, GridSurface}, {-1, ThirdOrderSurface}}) {
         const auto correction = create<IRasterColorCorrection>(classes::RasterColorCorrection);
         check(correction->put_BalanceMethod(BalanceAtPoints));
+        check(correction->put_SurfaceType(surface));
         check(correction->put_MatchingReferenceOID(reference));
         ASSERT_EQ(correction->PrepareMosaicDataset(nullptr, nullptr, city.get()), S_OK);
         const auto all = corrected();
         double before = 0, after = 0;
         for (const auto& [one, other] : {std::pair(0, 1), {0, 2}, {1, 3}, {2, 3}, {3, 4}})
             before += difference(pixels, one, other), after += difference(all, one, other);
-        EXPECT_LT(after, before / 5) << reference;
+        EXPECT_LT(after, before / 5) << reference << " " << surface;
         EXPECT_EQ(all[0] == pixels[0], reference == 1);
     }
 }

@@ -10,6 +10,7 @@
 #include "platform/raster_core/owned_plane.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <map>
 
@@ -38,7 +39,8 @@ template<class View> bool meanAround(const View& view, int32_t x, int32_t y, dou
 
 class PointRun {
 public:
-    PointRun(const SurveyedColors& survey, int64_t reference) : images_(survey.images), mosaic_(survey.mosaic) {
+    PointRun(const SurveyedColors& survey, const PointChoice& choice, int64_t reference)
+        : images_(survey.images), mosaic_(survey.mosaic), choice_(choice) {
         double sides = 0;
         for (const ImageColors& image : images_) {
             cells_.push_back(GridGeometry::fitted(image.extent, mosaic_.cellSize, mosaic_.cellSize));
@@ -78,7 +80,9 @@ public:
                 bool isWhole = true;
                 for (size_t band = 0; isWhole && band < planes.size(); ++band)
                     visitPlane(planes[band], [&](auto view) {
-                        isWhole = meanAround(view, sample.column, sample.row, sample.values[band]);
+                        isWhole =
+                            meanAround(view, sample.column, sample.row, sample.values[band]) &&
+                            (mosaic_.tellsOpacity[band] || counts(images_[image].bands[band], sample.values[band]));
                     });
                 if (isWhole) samples.push_back(std::move(sample));
             }
@@ -142,6 +146,10 @@ public:
     }
 
 private:
+    bool counts(const BandColors& band, double value) const {
+        return !(choice_.excludesBright && value > 0.6 * band.mean + 0.4 * band.maximum) &&
+               !(choice_.excludesDark && value < 0.5 * (band.mean + band.minimum));
+    }
     int32_t nodes(int32_t cells) const { return cells / step_ + 1; }
 
     Sight sightOf(const Sample& sample, size_t band, double highest) const {
@@ -152,27 +160,28 @@ private:
     }
 
     void solve(size_t band, std::vector<ColorModel>& models) const {
+        constexpr std::array<Eigen::Index, 5> termsOfSurfaces{1, 4, 3, 5, 8};
+        const Eigen::Index terms = termsOfSurfaces.at(static_cast<size_t>(choice_.surface));
         const double highest = std::max(mosaic_.averages[band].maximum, 1.0);
         std::vector<SharedPlace> points;
         for (const auto& [place, samples] : places_) {
             SharedPlace& point = points.emplace_back();
             for (const Sample& sample : samples) point.push_back(sightOf(sample, band, highest));
         }
-        const std::vector<PointColors> colors = adjustColors(points, images_.size(), reference_);
+        const std::vector<PointColors> colors = adjustColors(points, images_.size(), reference_, terms);
         for (size_t image = 0; image < images_.size(); ++image) {
             const GridGeometry& cells = cells_[image];
             double* c = models[image].coefficients.data() + band * ColorModel::numbers;
-            c[ColorModel::trend] = 4, c[ColorModel::hasGain] = -1;
+            c[ColorModel::trend] = static_cast<double>(terms), c[ColorModel::hasGain] = -1;
             c[ColorModel::cellWidth] = cells.cellWidth, c[ColorModel::cellHeight] = cells.cellHeight;
             c[ColorModel::columns] = cells.columns, c[ColorModel::rows] = cells.rows, c[ColorModel::spacing] = step_;
             c[9] = static_cast<double>(images_[image].id);
             c[ColorModel::residualColumns] = nodes(cells.columns), c[ColorModel::residualRows] = nodes(cells.rows);
             c[ColorModel::left] = cells.left, c[ColorModel::top] = cells.top;
-            double* terms = c + ColorModel::firstTerm;
-            terms[0] = colors[image][0] * highest;
-            terms[1] = colors[image][1] * highest / std::max(cells.columns / 2, 1);
-            terms[2] = colors[image][2] * highest / std::max(cells.rows / 2, 1);
-            terms[3] = colors[image][3];
+            // Models count in cells and pixels: what each term is there for one of both.
+            const Sight one{0, 1.0 / std::max(cells.columns / 2, 1), 1.0 / std::max(cells.rows / 2, 1), 1 / highest};
+            const PointColors stored = highest * colors[image].cwiseProduct(termsOf(one, terms));
+            std::ranges::copy(stored, c + ColorModel::firstTerm);
         }
         keepRest(band, highest, points, colors, models);
     }
@@ -195,7 +204,7 @@ private:
                 const Sample& sample = samples[i];
                 if (sample.image == reference_) continue;
                 const auto image = static_cast<size_t>(sample.image);
-                const double rest = (point[i].value - colors[image].dot(termsOf(point[i])) - target) * highest;
+                const double rest = (correctedValue(point[i], colors) - target) * highest;
                 const int32_t across = nodes(cells_[image].columns), down = nodes(cells_[image].rows);
                 const int32_t column = sample.column / step_, row = sample.row / step_;
                 for (int32_t y = std::max(row - 1, 0); y <= std::min(row + 1, down - 1); ++y)
@@ -216,6 +225,7 @@ private:
 
     const std::vector<ImageColors>& images_;
     const MosaicColors& mosaic_;
+    const PointChoice choice_;
     std::vector<GridGeometry> cells_;  // of each image
     int32_t step_ = 3, reference_ = -1;
     std::map<PlaceOnGround, std::vector<Sample>> places_;
@@ -223,9 +233,10 @@ private:
 
 }  // namespace
 
-std::vector<int64_t> matchAtPoints(const Table& catalog, const SurveyedColors& survey, const MatchTerms& terms) {
+std::vector<int64_t> matchAtPoints(const Table& catalog, const SurveyedColors& survey, const PointChoice& choice,
+                                   const MatchTerms& terms) {
     const auto& images = survey.images;
-    PointRun run(survey, terms.first);
+    PointRun run(survey, choice, terms.first);
     const auto pixels = pixelsIn(catalog);
     RasterStatusHelper status;
     status.FireStart(static_cast<int64_t>(images.size()),

@@ -7,8 +7,14 @@
 
 namespace vexa {
 
+struct PointChoice {
+    int32_t surface = GridSurface;                      // over each image
+    bool excludesDark = false, excludesBright = false;  // places that lie far from an image's mean: shadows, clouds
+};
+
 // Answers the images that share too few places with others, and stay as they are. Raises NotCorrected where half of them
 // do. `terms.first` is the image that keeps its colours; 0: there is none.
-std::vector<int64_t> matchAtPoints(const Table& catalog, const SurveyedColors& survey, const MatchTerms& terms);
+std::vector<int64_t> matchAtPoints(const Table& catalog, const SurveyedColors& survey, const PointChoice& choice,
+                                   const MatchTerms& terms);
 
 }  // namespace vexa

@@ -17,12 +17,23 @@ const Sight* sightOf(const SharedPlace& point, int32_t image) {
 
 }  // namespace
 
-std::vector<PointColors> adjustColors(const std::vector<SharedPlace>& points, size_t images, int32_t reference) {
+PointColors termsOf(const Sight& sight, Eigen::Index count) {
+    const double x = sight.x, y = sight.y;
+    PointColors terms(11);
+    terms << 1, x, y, x * x, y * y, x * y, x * x * x, y * y * y, x * x * y, x * y * y, 0;
+    if (count == 2 || count == 4 || count == 7 || count == 9 || count == 11) terms[count - 1] = sight.value;
+    return terms.head(count);
+}
+
+std::vector<PointColors> adjustColors(const std::vector<SharedPlace>& points, size_t images, int32_t reference,
+                                      Eigen::Index terms) {
+    using Block = Eigen::Matrix<double, Eigen::Dynamic, Eigen::Dynamic, 0, 11, 11>;
     constexpr double leastWeight = 0.001;  // of changing nothing, where no point says more
     const auto count = static_cast<Eigen::Index>(images);
-    std::map<std::pair<int32_t, int32_t>, Eigen::Matrix4d> blocks;  // the lower half
-    Eigen::VectorXd sums = Eigen::VectorXd::Zero(4 * count);
-    for (int32_t image = 0; image < count; ++image) blocks[{image, image}] = leastWeight * Eigen::Matrix4d::Identity();
+    std::map<std::pair<int32_t, int32_t>, Block> blocks;  // the lower half
+    Eigen::VectorXd sums = Eigen::VectorXd::Zero(terms * count);
+    for (int32_t image = 0; image < count; ++image)
+        blocks[{image, image}] = leastWeight * Block::Identity(terms, terms);
     for (const SharedPlace& point : points) {
         const Sight* known = sightOf(point, reference);
         double wished = known ? known->value : 0;
@@ -31,34 +42,39 @@ std::vector<PointColors> adjustColors(const std::vector<SharedPlace>& points, si
         const double shared = known ? 0 : 1 / (static_cast<double>(point.size()) + 1);
         for (const Sight& sight : point) {
             if (sight.image == reference) continue;
-            const PointColors own = termsOf(sight);
-            sums.segment<4>(4 * sight.image) += (sight.value - wished) * own;
+            const PointColors own = termsOf(sight, terms);
+            sums.segment(terms * sight.image, terms) += (sight.value - wished) * own;
             blocks[{sight.image, sight.image}] += own * own.transpose();
             for (const Sight& other : point)
                 if (shared > 0 && other.image <= sight.image && other.image != reference)
-                    blocks.try_emplace({sight.image, other.image}, Eigen::Matrix4d::Zero()).first->second -=
-                        shared * own * termsOf(other).transpose();
+                    blocks.try_emplace({sight.image, other.image}, Block::Zero(terms, terms)).first->second -=
+                        shared * own * termsOf(other, terms).transpose();
         }
     }
     std::vector<Eigen::Triplet<double>> entries;
     for (const auto& [place, block] : blocks)
-        for (int row = 0; row < 4; ++row)
-            for (int column = 0; column < 4; ++column)
-                entries.emplace_back(4 * place.first + row, 4 * place.second + column, block(row, column));
-    Eigen::SparseMatrix<double> normals(4 * count, 4 * count);
+        for (Eigen::Index row = 0; row < terms; ++row)
+            for (Eigen::Index column = 0; column < terms; ++column)
+                entries.emplace_back(terms * place.first + row, terms * place.second + column, block(row, column));
+    Eigen::SparseMatrix<double> normals(terms * count, terms * count);
     normals.setFromTriplets(entries.begin(), entries.end());
     const Eigen::SimplicialLDLT<Eigen::SparseMatrix<double>, Eigen::Lower> solver(normals);
     if (solver.info() != Eigen::Success) fail(E_FAIL, "The colours of the images can't be adjusted.");
     const Eigen::VectorXd solved = solver.solve(sums);
     std::vector<PointColors> colors;
-    for (Eigen::Index image = 0; image < count; ++image) colors.emplace_back(solved.segment<4>(4 * image));
+    for (Eigen::Index image = 0; image < count; ++image) colors.emplace_back(solved.segment(terms * image, terms));
     return colors;
+}
+
+double correctedValue(const Sight& sight, const std::vector<PointColors>& colors) {
+    const PointColors& own = colors[static_cast<size_t>(sight.image)];
+    return sight.value - own.dot(termsOf(sight, own.size()));
 }
 
 double targetOf(const SharedPlace& point, const std::vector<PointColors>& colors, int32_t reference) {
     if (const Sight* known = sightOf(point, reference)) return known->value;
     double sum = 0;
-    for (const Sight& sight : point) sum += sight.value - colors[static_cast<size_t>(sight.image)].dot(termsOf(sight));
+    for (const Sight& sight : point) sum += correctedValue(sight, colors);
     return sum / static_cast<double>(point.size());
 }
 

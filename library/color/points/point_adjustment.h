@@ -1,5 +1,5 @@
-// Colours that images see at the same places of the ground, brought together: each image gets a plane over its area and a
-// part of its own values that are taken away, and places pull all images that see them to what these show on average, or
+// Colours that images see at the same places of the ground, brought together: each image gets a surface over its area, and
+// perhaps a part of its own values, that are taken away, and places pull all images that see them to what these show on average, or
 // to what the reference shows.
 #pragma once
 
@@ -17,14 +17,17 @@ struct Sight {
 };
 using SharedPlace = std::vector<Sight>;  // one for each image that sees it
 
-// By how much an image is too bright at a sight: the sum of its terms times these.
-using PointColors = Eigen::Vector4d;
-inline PointColors termsOf(const Sight& sight) { return {1, sight.x, sight.y, sight.value}; }
+// By how much an image is too bright at a sight: the sum of its terms times these. Their number, 1 to 11, tells which terms:
+// a polynomial of the place, and for 2, 4, 7, 9 and 11 the value as the last one.
+using PointColors = Eigen::Matrix<double, Eigen::Dynamic, 1, 0, 11, 1>;
+PointColors termsOf(const Sight& sight, Eigen::Index count);
 
 // `reference` stays as it is; -1: there is none.
-std::vector<PointColors> adjustColors(const std::vector<SharedPlace>& points, size_t images, int32_t reference);
+std::vector<PointColors> adjustColors(const std::vector<SharedPlace>& points, size_t images, int32_t reference,
+                                      Eigen::Index terms);
 
-// What a point shows when all images are corrected.
+// What an image shows there when it is corrected, and what all of them shall show.
+double correctedValue(const Sight& sight, const std::vector<PointColors>& colors);
 double targetOf(const SharedPlace& point, const std::vector<PointColors>& colors, int32_t reference);
 
 }  // namespace vexa

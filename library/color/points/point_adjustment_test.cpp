@@ -10,15 +10,15 @@ TEST(PointAdjustment, TwoImagesMeetInTheMiddleUnlessOneIsTheReference) {
         const double x = i % 10 / 5.0 - 0.9, y = i / 10 / 5.0 - 0.9;
         points.push_back({{0, x, y, 100 / 255.0}, {1, x, y, 140 / 255.0}});
     }
-    for (const auto& [reference, wished] : {std::pair(-1, 120.0), {0, 100.0}, {1, 140.0}}) {
-        const auto colors = adjustColors(points, 2, reference);
-        for (const SharedPlace& point : points) {
-            EXPECT_NEAR(targetOf(point, colors, reference) * 255, wished, 0.01);
-            for (const Sight& sight : point)
-                EXPECT_NEAR((sight.value - colors[static_cast<size_t>(sight.image)].dot(termsOf(sight))) * 255, wished,
-                            0.01);
+    for (int terms = 1; terms <= 11; ++terms)
+        for (const auto& [reference, wished] : {std::pair(-1, 120.0), {0, 100.0}, {1, 140.0}}) {
+            const auto colors = adjustColors(points, 2, reference, terms);
+            for (const SharedPlace& point : points) {
+                EXPECT_NEAR(targetOf(point, colors, reference) * 255, wished, 0.01);
+                for (const Sight& sight : point)
+                    EXPECT_NEAR(correctedValue(sight, colors) * 255, wished, 0.01) << terms;
+            }
         }
-    }
 }
 
 }  // namespace vexa
