@@ -1,6 +1,8 @@
 // A function with its arguments as one object, the variables among these, and the name of a dataset that is made of them.
 #include "platform/function_rasters/function_template.h"
 
+#include <vexa/table_function.h>
+
 #include "platform/core/persisted.h"
 
 namespace vexa {
@@ -45,7 +47,8 @@ public:
             a("Properties", properties);
         }
         void check() const {  // it may come from a file that anybody wrote
-            if (!function.query<IRasterFunction>() && !function.query<IFunctionTemplate>())
+            if (!function.query<IRasterFunction>() && !function.query<IFunctionTemplate>() &&
+                !function.query<ITableFunction>())
                 fail(E_FAIL, "A stored function raster has no raster function.");
         }
     };

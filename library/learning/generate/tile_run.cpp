@@ -22,15 +22,7 @@ public:
         if (next_ == run_.places.size()) return S_FALSE;
         return guarded([&] {
             const TilePlace place = run_.places[next_++];
-            const CellWindow cells = run_.tiles.cellsOf(place);
-            const Ref<IPropertySet> argument = copyOfValues(run_.common.get());
-            const auto put = [&](const char* name, const Variant& value) { setProperty(argument.get(), name, value); };
-            put("Extent", Variant(newEnvelope(run_.tiles.extentOf(place), run_.reference.get())));
-            put("Width", static_cast<int32_t>(cells.columns));
-            put("Height", static_cast<int32_t>(cells.rows));
-            put("Column", static_cast<int32_t>(cells.column));
-            put("Row", static_cast<int32_t>(cells.row));
-            return give(command, newCommand(run_.command, static_cast<int32_t>(next_), Variant(argument)));
+            return give(command, newTileCommand(run_, run_.tiles.cellsOf(place), static_cast<int32_t>(next_)));
         });
     }
 
@@ -60,6 +52,17 @@ TileSource::TileSource(const Ref<IRasterDataset>& dataset) : value(dataset), sta
         value = PackObject(nameOf(dataset).object().get());
         stays = false;
     } catch (const Failure&) {}  // a function of the host, which only this process knows
+}
+
+Ref<IRasterCommand> newTileCommand(const TileRun& run, const CellWindow& cells, int32_t id) {
+    const Ref<IPropertySet> argument = copyOfValues(run.common.get());
+    const auto put = [&](const char* name, const Variant& value) { setProperty(argument.get(), name, value); };
+    put("Extent", Variant(newEnvelope(run.tiles.cells.extentOf(cells), run.reference.get())));
+    put("Width", static_cast<int32_t>(cells.columns));
+    put("Height", static_cast<int32_t>(cells.rows));
+    put("Column", static_cast<int32_t>(cells.column));
+    put("Row", static_cast<int32_t>(cells.row));
+    return newCommand(run.command, id, Variant(argument));
 }
 
 void runTiles(const TileRun& run, CommandTerms terms, const std::function<void(TilePlace, CommandResult&)>& take) {

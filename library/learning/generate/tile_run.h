@@ -25,6 +25,7 @@ struct TileSource {
     bool stays = false;
 };
 
+Ref<IRasterCommand> newTileCommand(const TileRun& run, const CellWindow& cells, int32_t id);
 void runTiles(const TileRun& run, CommandTerms terms, const std::function<void(TilePlace, CommandResult&)>& take);
 
 }  // namespace vexa

@@ -1,0 +1,239 @@
+// The object that has a function look through rasters, tile by tile, and puts what it finds into a table. The calling
+// thread alone writes there, in the order of the tiles, so that the rows are the same however many workers there are.
+#include <vexa/generation.h>
+
+#include "command/raster_sources.h"
+#include "learning/classify/output_table.h"
+#include "learning/generate/tile_run.h"
+#include "command/new_command.h"
+#include "platform/com/class_entry.h"
+#include "platform/com/give.h"
+#include "platform/com/numbers.h"
+#include "platform/core/messages.h"
+#include "platform/core/progress.h"
+#include "platform/geometry/objects.h"
+#include "platform/geometry/reference_questions.h"
+#include "platform/raster_core/raster_grid.h"
+#include "platform/tables/objects.h"
+
+#include <map>
+
+namespace vexa {
+namespace {
+
+struct Search {
+    Ref<IPropertySet> options;
+    Ref<IEnvelope> extent;         // null: all
+    Ref<IRasterInfo> environment;  // null: the raster's own cells
+};
+
+// The tiles of one raster after the other. Those that only this thread can read are a run of their own: see `begin`.
+class TableCommands final : public Object<TableCommands, IRasterCommands> {
+public:
+    TableCommands(const Search& search, const Ref<IUnknown>& raster) : search_(search), raster_(raster) {
+        const PreparedFunction first(raster);
+        rasters_ = first.function.query<IRasterIterator>();
+        if (!rasters_) return;
+        VARIANT_BOOL inImageSpace = VARIANT_FALSE;
+        check(rasters_->get_InImageSpace(&inImageSpace));
+        check(rasters_->get_Count(&count));
+        check(rasters_->Reset());
+        inImageSpace_ = inImageSpace;
+    }
+
+    // Whether there are commands left; `stays` tells of the next ones whether they have to run on the calling thread.
+    bool begin() {
+        if (!findTiles()) return false;
+        stays = source_->stays;
+        return true;
+    }
+    HRESULT Next(IRasterCommand** command) override {
+        if (!command) return E_POINTER;
+        *command = nullptr;
+        return guarded([&] {
+            if (!findTiles() || source_->stays != stays) return S_FALSE;
+            const CellWindow cells = run_.tiles.cellsOf(run_.places[next_++]).common(wanted_);
+            attributes_[++id_] = ofRaster_;
+            return give(command, newTileCommand(run_, cells, id_));
+        });
+    }
+    Ref<IPropertySet> takeAttributes(int32_t id) {
+        const auto found = attributes_.extract(id);
+        return found ? found.mapped() : nullptr;
+    }
+    int64_t expected() const { return static_cast<int64_t>(run_.places.size()) * std::max(count, 1); }
+    const Variant& source() const { return source_->value; }
+
+    int32_t count = 1, opened = 0;  // rasters
+    bool stays = false;
+
+private:
+    bool findTiles() {
+        while (next_ == run_.places.size()) {
+            Ref<IUnknown> raster = std::exchange(raster_, nullptr);
+            ofRaster_ = nullptr;
+            if (rasters_) {
+                Ref<IRaster> next;
+                raster = nullptr;
+                if (check(rasters_->Next(ofRaster_.out(), next.out())) == S_OK) raster = next;
+                else rasters_ = nullptr;
+            }
+            if (!raster) return false;
+            cut(raster);
+            ++opened;
+        }
+        return true;
+    }
+
+    void cut(const Ref<IUnknown>& object) {
+        const PreparedFunction finder(object);
+        const Ref<IRaster> raster = rasterOf(finder.dataset.get(), inImageSpace_);
+        run_ = {}, next_ = 0;
+        run_.command = "GenerateTable";
+        check(raster.query<IRasterProps>()->get_SpatialReference(run_.reference.out()));
+        GridGeometry& cells = run_.tiles.cells = gridOf(raster.get());
+        Ref<IEnvelope> extent = search_.extent;
+        if (search_.environment) {
+            Ref<IPnt> size;
+            double width = 0, height = 0;
+            if (!extent) check(search_.environment->get_Extent(extent.out()));
+            check(search_.environment->get_CellSize(size.out()));
+            if (size) check(size->get_X(&width)), check(size->get_Y(&height));
+            if (extent) ProjectCellSize(extent.get(), run_.reference.get(), width, height);
+            if (width > 0 && height > 0) cells = GridGeometry::fitted(cells.extent(), width, height);
+        }
+        run_.tiles.width = finder.number("tx", 512), run_.tiles.height = finder.number("ty", 512);
+        constexpr int32_t most = 10240;  // a larger image doesn't go through a function as a whole
+        if ((finder.isTold("Process_Full_Image") || finder.isTold("ProcessFullImage")) && cells.columns < most &&
+            cells.rows < most)
+            run_.tiles.width = cells.columns, run_.tiles.height = cells.rows;
+        constexpr auto noTiles = static_cast<HRESULT>(0x800482C8);
+        if (run_.tiles.width < 1 || run_.tiles.height < 1) fail(noTiles, errorMessage(noTiles));
+
+        wanted_ = {0, 0, cells.columns, cells.rows};
+        if (extent)
+            wanted_ = cells.window(boxIn(extent.get(), run_.reference.get()), CellCount::nearest).common(wanted_);
+        if (!wanted_.isEmpty()) run_.places = TileGrid::listed(run_.tiles.window(cells.extentOf(wanted_)));
+        else if (!rasters_) fail(E_FAIL, "The raster has no pixels in this area.");
+
+        source_.emplace(finder.dataset.query<IRasterDataset>());
+        run_.common = newPropertySet();
+        const auto put = [&](const char* name, const Variant& value) { setProperty(run_.common.get(), name, value); };
+        put("Raster", source_->value);
+        put("ImageSpace", inImageSpace_);
+        constexpr std::pair<const char*, const char*> passedOn[]{{"_GPUInstance_", "GpuInstance"},
+                                                                 {"_nGPU_", "nGpus"},
+                                                                 {"_InferenceFn_", "InferenceFn"},
+                                                                 {"_JobID_", "JobID"}};
+        for (const auto& [own, name] : passedOn)
+            if (const Variant value = property(search_.options.get(), own); !value.empty()) put(name, value);
+    }
+
+    const Search& search_;
+    Ref<IUnknown> raster_;  // the only one, until it is cut
+    Ref<IRasterIterator> rasters_;
+    bool inImageSpace_ = false;
+    std::optional<TileSource> source_;
+    TileRun run_;
+    CellWindow wanted_;
+    size_t next_ = 0;
+    int32_t id_ = 0;
+    Ref<IPropertySet> ofRaster_;
+    std::map<int32_t, Ref<IPropertySet>> attributes_;  // of the raster, by command
+};
+
+class GenerateTableHelper final : public Object<GenerateTableHelper, IGenerateTableHelper> {
+public:
+    static constexpr Guid clsid = classes::GenerateTableHelper;
+    static constexpr auto className = "GenerateTableHelper";
+    static constexpr bool raisesErrors = true;
+
+    HRESULT CreateOutputTable(IUnknown* name, IUnknown* function, BSTR, ITable** table) override {
+        if (!table) return E_POINTER;
+        *table = nullptr;
+        const auto wanted = queryAs<IDatasetName>(name);
+        if (!wanted || !function) return E_INVALIDARG;
+        return guarded([&] {
+            return give(table, createOutputTable(wanted.get(), PreparedFunction(Ref(function)), options_.get()));
+        });
+    }
+    HRESULT Generate(IUnknown* raster, IUnknown* extent, ITable* table, IUnknown* cancel) override {
+        if (!raster || !table) return E_INVALIDARG;
+        return guarded(
+            [&] { generate(Ref(raster), queryAs<IEnvelope>(extent), table, queryAs<ITrackCancel>(cancel).get()); });
+    }
+    PROPERTY(int32_t, InstanceCount, instances_);
+    HRESULT get_ExecutorOptions(IUnknown** options) override { return give(options, executorOptions_); }
+    HRESULT putref_ExecutorOptions(IUnknown* options) override { return keep(executorOptions_, options); }
+    HRESULT get_Commander(IUnknown** commander) override { return give(commander, executor_.query<ICommandRunner>()); }
+    HRESULT putref_Commander(IUnknown* commander) override {
+        return keep(executor_, queryAs<ICommandExecution>(commander));
+    }
+    PROPERTY_OBJECT(IUnknown, Environment, environment_);
+    HRESULT get_Properties(IPropertySet** properties) override {
+        if (!properties) return E_POINTER;
+        return guarded([&] {
+            if (!options_) options_ = newPropertySet();
+            return give(properties, options_);
+        });
+    }
+    HRESULT putref_Properties(IPropertySet* properties) override { return keep(options_, properties); }
+
+private:
+    void generate(const Ref<IUnknown>& raster, const Ref<IEnvelope>& extent, ITable* table,
+                  ITrackCancel* cancel) const {
+        if (property(options_.get(), "Features").object<IUnknown>() || property(options_.get(), "Classify", false))
+            fail(E_NOTIMPL, "Features can't be classified yet.");
+        const Search search{options_, extent, environment_.query<IRasterInfo>()};
+        const auto commands = make<TableCommands>(search, raster);
+        const Variant interest = property(options_.get(), "FeaturesOfInterest");
+        RasterStatusHelper status(cancel);
+        int32_t told = 0;
+        while (commands->begin()) {
+            if (told == 0) {
+                const Variant text = property(options_.get(), "ProgressMessage");
+                status.FireStart(commands->expected(), text.type() == VT_BSTR ? text.text() : std::string());
+            }
+            runCommands(commands.get(), terms(*commands, cancel), [&](CommandResult& result) {
+                if (commands->count > 1 && told != commands->opened) {
+                    told = commands->opened;
+                    status.FireMessage(messageText(1098, {numberText(told), numberText(commands->count)}));
+                }
+                int32_t id = 0;
+                check(result.command->get_ID(&id));
+                const Ref<IPropertySet> attributes = copyOfValues(commands->takeAttributes(id).get());
+                if (!interest.empty()) setProperty(attributes.get(), "FeaturesOfInterest", interest);
+                if (const auto found = result.value.object<IUnknown>())
+                    CopyRows(rowsIn(found).get(), attributes.get(), table);
+                status.FireSteps();
+            });
+            told = std::max(told, 1);
+        }
+    }
+
+    CommandTerms terms(const TableCommands& commands, ITrackCancel* cancel) const {
+        CommandTerms terms;
+        terms.cancel = cancel;
+        terms.finish = newPropertySet();
+        setProperty(terms.finish.get(), "Raster", commands.source());
+        if (commands.stays) return terms;
+        terms.workers = instances_;
+        terms.executor = executor_;
+        if (!executor_ && executorOptions_ && instances_ > 0) {
+            const auto own = create<ICommandExecutor>(classes::CommandExecutor);
+            check(own->put_InstanceCount(instances_));
+            check(own->putref_Options(executorOptions_.get()));
+            terms.executor = own;
+        }
+        return terms;
+    }
+
+    int32_t instances_ = 0;
+    Ref<IUnknown> executorOptions_, environment_;
+    Ref<ICommandExecution> executor_;
+    Ref<IPropertySet> options_;
+};
+REGISTER_CLASS(GenerateTableHelper);
+
+}  // namespace
+}  // namespace vexa

@@ -1,0 +1,77 @@
+#include "learning/classify/output_table.h"
+
+#include <vexa/dataset.h>
+
+#include "platform/com/activation.h"
+#include "platform/com/text.h"
+#include "platform/core/containers.h"
+
+namespace vexa {
+namespace {
+
+std::vector<Ref<IField>> listed(IFields* fields) {
+    int32_t count = 0;
+    check(fields->get_FieldCount(&count));
+    std::vector<Ref<IField>> all(static_cast<size_t>(count));
+    for (int32_t i = 0; i < count; ++i) check(fields->get_Field(i, all[static_cast<size_t>(i)].out()));
+    return all;
+}
+
+bool has(IFields* fields, const Bstr& name) {
+    int32_t place = -1;
+    check(fields->FindField(name, &place));
+    return place >= 0;
+}
+
+void addNew(const Ref<IFieldsEdit>& fields, const char* name, vexaFieldType type) {
+    if (has(fields.get(), Bstr(name))) return;
+    const auto field = create<IFieldEdit>(classes::Field);
+    check(field->put_Name(Bstr(name)));
+    check(field->put_Type(type));
+    check(fields->AddField(field.get()));
+}
+
+}  // namespace
+
+Ref<ITable> createOutputTable(IDatasetName* name, const PreparedFunction& finder, IPropertySet* options) {
+    Ref<IWorkspaceName> place;
+    Ref<IFeatureWorkspace> workspace;
+    Bstr path, own;
+    check(name->get_WorkspaceName(place.out()));
+    if (!place) fail(E_INVALIDARG, "The name says no workspace.");
+    check(place->get_PathName(path.out()));
+    check(name->get_Name(own.out()));
+    check(create<ITableWorkspaceFactory>(classes::TableWorkspaceFactory)->Open(path, VARIANT_FALSE, workspace.out()));
+
+    Ref<IFields> found;
+    check(finder.function->get_OutputFields(found.out()));
+    if (!found) fail(E_INVALIDARG, "The function doesn't tell its fields.");
+    const auto fields = create<IFieldsEdit>(classes::Fields);  // the function keeps its own
+    if (const auto wanted = property(options, "Fields").object<IFields>()) {
+        const auto checker = create<IFieldChecker>(classes::FieldChecker);
+        Ref<IFields> corrected;
+        check(checker->putref_Workspace(workspace.query<IWorkspace>().get()));
+        check(checker->Validate(wanted.get(), nullptr, corrected.out()));
+        for (const auto& field : listed((corrected ? corrected : wanted).get())) check(fields->AddField(field.get()));
+        for (const char* always : {"ImageURI", "IShape"}) {
+            int32_t at = -1;
+            Ref<IField> field;
+            check(found->FindField(Bstr(always), &at));
+            if (at < 0 || has(fields.get(), Bstr(always))) continue;
+            check(found->get_Field(at, field.out()));
+            check(fields->AddField(field.get()));
+        }
+    } else {
+        for (const auto& field : listed(found.get())) check(fields->AddField(field.get()));
+    }
+    constexpr std::pair<const char*, vexaFieldType> ofImages[]{
+        {"ImageID", FieldInteger}, {"Name", FieldString}, {"UriHash", FieldString}};
+    for (const auto& [field, type] : ofImages)
+        if (!options || property(options, field, false)) addNew(fields, field, type);
+    if (finder.isTold("explainability_map")) addNew(fields, "ExpMap", FieldBlob);
+    Ref<ITable> table;
+    check(workspace->CreateTable(own, fields.get(), table.out()));
+    return table;
+}
+
+}  // namespace vexa

@@ -1,0 +1,32 @@
+// A function raster whose function answers rows, with what the function says of itself.
+//
+//     const PreparedFunction detector(dataset);
+//     const int32_t width = detector.number("tx", 512);
+#pragma once
+
+#include <vexa/function_raster.h>
+#include <vexa/table.h>
+#include <vexa/table_function.h>
+
+#include "platform/com/variant.h"
+
+namespace vexa {
+
+struct PreparedFunction {
+    explicit PreparedFunction(
+        const Ref<IUnknown>& raster);  // the dataset, or a raster over it; E_INVALIDARG for others
+
+    int32_t number(std::string_view name, int32_t otherwise) const;  // a property of the function
+    Variant argument(std::string_view name) const;                   // empty when there is none
+    bool isTold(std::string_view name) const;                        // an argument that is true, or "true"
+
+    Ref<IRasterDataset2> dataset;
+    Ref<ITableFunction> function;
+    Ref<IRasterFunctionArguments> arguments;
+    Ref<IPropertySet> properties;
+};
+
+// All rows of what a function found: a record set or a table.
+Ref<ICursor> rowsIn(const Ref<IUnknown>& found);
+
+}  // namespace vexa
