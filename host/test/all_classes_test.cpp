@@ -174,7 +174,7 @@ TEST(AllClasses, AreThoseThatHostsKnow) {
     for (const auto& [name, one] : known) missing.insert(name);
     for (const char* awaited :
          {"AdjustmentReport", "BlockAdjustmentEngineManager", "ColorBMCommands", "ColorCorrectionFilter",
-          "ControlPointCommands", "ObjectClassifierHelper", "RasterColorCorrection",
+          "ControlPointCommands", "RasterColorCorrection",
           "StereoPairCommands", "StereoPairTileCommands", "TiePointCollection", "TiePointCommands"})
         missing.erase(awaited);
     for (const Class& one : allClasses()) missing.erase(one.name);

@@ -23,11 +23,31 @@ namespace {
 
 struct Search {
     Ref<IPropertySet> options;
+    Ref<ITable> output;
     Ref<IEnvelope> extent;         // null: all
     Ref<IRasterInfo> environment;  // null: the raster's own cells
+    Ref<ITable> features;          // null: whole tiles are looked through
+
+    bool classifies() const { return property(options.get(), "Classify", false); }
 };
 
-// The tiles of one raster after the other. Those that only this thread can read are a run of their own: see `begin`.
+// A table as commands take it. One in memory belongs to this thread.
+struct TableSource {
+    explicit TableSource(const Ref<ITable>& table) : value(table) {
+        const auto dataset = table.query<IDataset>();
+        Ref<IWorkspace> workspace;
+        Bstr path;
+        if (!dataset || failed(dataset->get_Workspace(workspace.out())) || !workspace) return;
+        check(workspace->get_PathName(path.out()));
+        if (path.str().empty() || path.str() == ":memory:") return;
+        value = PackObject(newTableName(dataset.get()).get());
+        stays = false;
+    }
+    Variant value;
+    bool stays = true;
+};
+
+// The tiles, or the features, of one raster after the other. Those that only this thread can read are a run of their own: see `begin`.
 class TableCommands final : public Object<TableCommands, IRasterCommands> {
 public:
     TableCommands(const Search& search, const Ref<IUnknown>& raster) : search_(search), raster_(raster) {
@@ -44,32 +64,38 @@ public:
     // Whether there are commands left; `stays` tells of the next ones whether they have to run on the calling thread.
     bool begin() {
         if (!findTiles()) return false;
-        stays = source_->stays;
+        stays = ofCaller_;
         return true;
     }
     HRESULT Next(IRasterCommand** command) override {
         if (!command) return E_POINTER;
         *command = nullptr;
         return guarded([&] {
-            if (!findTiles() || source_->stays != stays) return S_FALSE;
-            const CellWindow cells = run_.tiles.cellsOf(run_.places[next_++]).common(wanted_);
+            if (!findTiles() || ofCaller_ != stays) return S_FALSE;
             attributes_[++id_] = ofRaster_;
-            return give(command, newTileCommand(run_, cells, id_));
+            const size_t at = next_++;
+            if (!search_.features)
+                return give(command, newTileCommand(run_, run_.tiles.cellsOf(run_.places[at]).common(wanted_), id_));
+            const Ref<IPropertySet> argument = copyOfValues(run_.common.get());
+            setProperty(argument.get(), "WhereClause", Variant(chosen_[at]));
+            return give(command, newCommand(run_.command, id_, Variant(argument)));
         });
     }
     Ref<IPropertySet> takeAttributes(int32_t id) {
         const auto found = attributes_.extract(id);
         return found ? found.mapped() : nullptr;
     }
-    int64_t expected() const { return static_cast<int64_t>(run_.places.size()) * std::max(count, 1); }
+    int64_t expected() const { return static_cast<int64_t>(size()) * std::max(count, 1); }
     const Variant& source() const { return source_->value; }
 
     int32_t count = 1, opened = 0;  // rasters
     bool stays = false;
 
 private:
+    size_t size() const { return search_.features ? chosen_.size() : run_.places.size(); }
+
     bool findTiles() {
-        while (next_ == run_.places.size()) {
+        while (next_ == size()) {
             Ref<IUnknown> raster = std::exchange(raster_, nullptr);
             ofRaster_ = nullptr;
             if (rasters_) {
@@ -89,7 +115,8 @@ private:
         const PreparedFunction finder(object);
         const Ref<IRaster> raster = rasterOf(finder.dataset.get(), inImageSpace_);
         run_ = {}, next_ = 0;
-        run_.command = "GenerateTable";
+        chosen_.clear();
+        run_.command = search_.classifies() ? "Classify" : "GenerateTable";
         check(raster.query<IRasterProps>()->get_SpatialReference(run_.reference.out()));
         GridGeometry& cells = run_.tiles.cells = gridOf(raster.get());
         Ref<IEnvelope> extent = search_.extent;
@@ -117,6 +144,7 @@ private:
         else if (!rasters_) fail(E_FAIL, "The raster has no pixels in this area.");
 
         source_.emplace(finder.dataset.query<IRasterDataset>());
+        ofCaller_ = source_->stays;
         run_.common = newPropertySet();
         const auto put = [&](const char* name, const Variant& value) { setProperty(run_.common.get(), name, value); };
         put("Raster", source_->value);
@@ -127,6 +155,38 @@ private:
                                                                  {"_JobID_", "JobID"}};
         for (const auto& [own, name] : passedOn)
             if (const Variant value = property(search_.options.get(), own); !value.empty()) put(name, value);
+        if (!search_.classifies()) return;
+        for (const char* name : {"ClassLabelFieldName", "SingleLabelFieldFound"})
+            if (const Variant value = property(search_.options.get(), name); !value.empty()) put(name, value);
+        Ref<IFields> fields;
+        check(search_.output->get_Fields(fields.out()));
+        put("OutRecordsetFields", Variant(fields));
+        if (search_.features && !wanted_.isEmpty()) choose(finder);
+    }
+
+    // Those that the raster shows, some at a time.
+    void choose(const PreparedFunction& finder) {
+        const TableSource features(search_.features);
+        ofCaller_ = ofCaller_ || features.stays;
+        const GridGeometry& cells = run_.tiles.cells;
+        const Ref<IEnvelope> area = newEnvelope(cells.extentOf(wanted_), run_.reference.get());
+        setProperty(run_.common.get(), "Features", features.value);
+        setProperty(run_.common.get(), "Extent", Variant(area));
+        setProperty(run_.common.get(), "DX", Variant(cells.cellWidth));
+        setProperty(run_.common.get(), "DY", Variant(cells.cellHeight));
+        const auto shown = create<ISpatialFilter>(classes::SpatialFilter);
+        check(shown->putref_Geometry(area.query<IGeometry>().get()));
+        check(shown->put_SpatialRel(SpatialIntersects));
+        const auto wanted = property(search_.options.get(), "FeatureFilter").object<IQueryFilter>();
+        const std::vector<int64_t> ids =
+            idsOf(search_.features.get(), CombineQueryFilters(shown.get(), wanted.get()).get());
+        Bstr idName;
+        check(search_.features->get_OIDFieldName(idName.out()));
+        const auto most = static_cast<size_t>(5 * std::clamp(finder.number("batch_size", 4), 1, 1000));
+        for (size_t i = 0; i < ids.size(); ++i) {
+            if (i % most == 0) chosen_.push_back(idName.str() + " IN (");
+            chosen_.back() += std::to_string(ids[i]) + (i % most == most - 1 || i + 1 == ids.size() ? ")" : ", ");
+        }
     }
 
     const Search& search_;
@@ -136,6 +196,8 @@ private:
     std::optional<TileSource> source_;
     TileRun run_;
     CellWindow wanted_;
+    std::vector<std::string> chosen_;  // clauses
+    bool ofCaller_ = false;            // only the calling thread can read what these commands need
     size_t next_ = 0;
     int32_t id_ = 0;
     Ref<IPropertySet> ofRaster_;
@@ -182,9 +244,10 @@ public:
 private:
     void generate(const Ref<IUnknown>& raster, const Ref<IEnvelope>& extent, ITable* table,
                   ITrackCancel* cancel) const {
-        if (property(options_.get(), "Features").object<IUnknown>() || property(options_.get(), "Classify", false))
-            fail(E_NOTIMPL, "Features can't be classified yet.");
-        const Search search{options_, extent, environment_.query<IRasterInfo>()};
+        const Search search{options_, Ref(table), extent, environment_.query<IRasterInfo>(),
+                            property(options_.get(), "Features").object<ITable>()};
+        if (search.features && !search.classifies())
+            fail(E_INVALIDARG, "Features are given to be classified, and nobody asks for that.");
         const auto commands = make<TableCommands>(search, raster);
         const Variant interest = property(options_.get(), "FeaturesOfInterest");
         RasterStatusHelper status(cancel);

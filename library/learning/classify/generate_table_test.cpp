@@ -9,6 +9,7 @@
 #include "platform/com/give.h"
 #include "platform/core/persisted.h"
 #include "platform/geometry/objects.h"
+#include "platform/geometry/shape_algebra.h"
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_core/raster_grid.h"
 #include "platform/raster_store/raster_input.h"
@@ -93,6 +94,53 @@ private:
     size_t next_ = 0;
 };
 
+// Says of each chip which value it has most of, but for black.
+class MainClass final : public Object<MainClass, ITableFunction, Persisted<MainClass>> {
+public:
+    static constexpr Guid clsid{"00000000-0000-0000-0000-0000000005B1"};
+    static constexpr auto className = "MainClass";
+    static constexpr Versions versions{1};
+    struct State {
+        void fields(auto&) {}
+    };
+    State state;
+
+    static TableSchema schema() {
+        TableSchema schema;
+        schema.fields = {{"Label"}, {"Confidence", FieldType::real}};
+        return schema;
+    }
+    HRESULT get_OutputFields(IFields** fields) override { return give(fields, newFields(schema())); }
+    HRESULT get_Properties(IPropertySet** properties) override {
+        const auto all = newPropertySet();
+        for (const auto& [name, value] :
+             {std::pair{"tx", 32}, {"ty", 32}, {"batch_size", 4}, {"BlackenAroundFeature", 1}})
+            setProperty(all.get(), name, Variant(value));
+        return give(properties, all);
+    }
+    HRESULT Classify(IRect*, IRaster* raster, IUnknown** rows) override {
+        return guarded([&] {
+            const auto chips = PreparedFunction(Ref<IUnknown>(raster)).argument("rasters").object<IArray>();
+            const auto found = create<IRecordSetInit>(classes::RecordSet);
+            Ref<ITable> table;
+            check(found->CreateTable(newFields(schema()).get()));
+            check(found.query<IRecordSet>()->get_Table(table.out()));
+            for (const auto& chip : objectsOf<IRaster>(chips.get())) {
+                const GridGeometry grid = gridOf(chip.get());
+                const Ref<IPixelBlock> block = readTile(chip.get(), {grid, 0, 0, grid.columns, grid.rows});
+                const Plane plane = planeOf(block.get(), 0);
+                std::vector<int32_t> counts(256);
+                for (size_t i = 0; i < plane.size(); ++i) ++counts[static_cast<const uint8_t*>(plane.pixels)[i]];
+                counts[0] = 0;
+                const auto most = std::ranges::max_element(counts) - counts.begin();
+                tableBehind(table.get()).insert({0, {std::to_string(most), 0.5}, {}});
+            }
+            return give(rows, found.query<IUnknown>());
+        });
+    }
+};
+REGISTER_CLASS(MainClass);
+
 class Stop final : public Object<Stop, ITrackCancel> {
 public:
     HRESULT Cancel() override { return S_OK; }
@@ -105,7 +153,8 @@ protected:
     static constexpr int32_t columns = 1000, rows = 700;
     using Spot = std::pair<int32_t, int32_t>;
 
-    Ref<IUnknown> finderOver(const std::string& name, const std::vector<Spot>& spots, const Ref<IUnknown>& finder) {
+    Ref<IUnknown> finderOver(const std::string& name, const std::vector<Spot>& spots, const Ref<IUnknown>& finder,
+                             const std::vector<std::tuple<int32_t, int32_t, int32_t>>& squares = {}) {
         NewRaster shape;
         shape.columns = columns, shape.rows = rows, shape.type = PT_U8;
         shape.transform = {500000.1, 0.1, 0, 5500000.3, 0, -0.1};
@@ -116,6 +165,8 @@ protected:
         for (int32_t y = 0; y < rows; ++y)
             for (int32_t x = 0; x < columns; ++x) view.at(x, y) = static_cast<uint8_t>((x + y) % 100);
         for (const auto& [x, y] : spots) view.at(x, y) = 200;
+        for (const auto& [column, row, value] : squares)
+            for (int32_t i = 0; i < 144; ++i) view.at(column + i % 12, row + i / 12) = static_cast<uint8_t>(value);
         writer.write(0, 0, planesOf(block.get()));
         writer.finish();
         const auto dataset = create<IFunctionRasterDataset>(classes::FunctionRasterDataset);
@@ -189,6 +240,67 @@ TEST_F(RowsFromImages, OnlyTheAreaIsSearched) {
     EXPECT_EQ(in({0, 0, 10, 10}), E_FAIL);
     EXPECT_EQ(helper_->Generate(raster.get(), nullptr, table.get(), Ref<ITrackCancel>(make<Stop>()).get()), E_ABORT);
     EXPECT_EQ(helper_->Generate(openDataset(path("a.tif")).get(), nullptr, table.get(), nullptr), E_INVALIDARG);
+}
+
+TEST_F(RowsFromImages, FeaturesAreWhatTheImageShowsInThem) {
+    // Classes 101, 102 ... in small squares on a ground of others, so that only what lies in a feature tells its class.
+    std::vector<std::tuple<int32_t, int32_t, int32_t>> squares;
+    for (int32_t i = 0; i < 27; ++i) squares.emplace_back(30 + i * 35, 40 + i * 23, 101 + i);
+    const Ref<IUnknown> raster = finderOver("a.tif", {}, make<MainClass>().query<IUnknown>(), squares);
+    const auto square = [](int32_t column, int32_t row, double size) {
+        const double left = 500000.1 + column * 0.1, top = 5500000.3 - row * 0.1;
+        return polygonOf({left, top - size * 0.1, left + size * 0.1, top});
+    };
+    TableSchema schema = schemaOfSpots();
+    schema.fields = {{"Owner"}};
+    schema.shape = ShapeKind::polygon;
+    std::multiset<std::string> expected;
+    {
+        Database base = Database::open(path("found.gpkg"), Database::create);
+        Table features = base.createTable("Features", schema);
+        for (size_t i = 0; i + 1 < squares.size(); ++i) {
+            const auto& [column, row, value] = squares[i];
+            Shape shape = square(column, row, 12);
+            if (i == 3) shape = differenceOf(shape, square(column + 5, row + 5, 2));
+            if (i == 25) {  // of two parts, each with a class of its own
+                const auto& [nextColumn, nextRow, next] = squares[i + 1];
+                shape = unionOf(shape, square(nextColumn, nextRow, 12));
+                expected.insert("owner 25 " + std::to_string(next));
+            }
+            features.insert({0, {"owner " + std::to_string(i)}, shape});
+            expected.insert("owner " + std::to_string(i) + " " + std::to_string(value));
+        }
+        features.insert({0, {"far away"}, square(5000, 5000, 12)});
+        schema.fields = {{"Owner"}, {"Class"}, {"Confidence", FieldType::real}};
+        for (const char* name : {"Classes0", "Classes8"}) base.createTable(name, schema);
+    }
+    Ref<IFeatureWorkspace> workspace;
+    check(create<ITableWorkspaceFactory>(classes::TableWorkspaceFactory)
+              ->Open(Bstr(path("found.gpkg")), VARIANT_FALSE, workspace.out()));
+    Ref<ITable> features;
+    Ref<IPropertySet> options;
+    check(workspace->OpenTable(Bstr("Features"), features.out()));
+    check(helper_->get_Properties(options.out()));
+    setProperty(options.get(), "Features", Variant(features));
+    Ref<ITable> table;
+    check(workspace->OpenTable(Bstr("Classes0"), table.out()));
+    EXPECT_EQ(helper_->Generate(raster.get(), nullptr, table.get(), nullptr), E_INVALIDARG);
+    setProperty(options.get(), "Classify", Variant(true));
+    setProperty(options.get(), "ClassLabelFieldName", Variant("Class"));
+    for (const int32_t workers : {0, 8}) {
+        SCOPED_TRACE(workers);
+        check(workspace->OpenTable(Bstr("Classes" + std::to_string(workers)), table.out()));
+        check(helper_->put_InstanceCount(workers));
+        check(helper_->Generate(raster.get(), nullptr, table.get(), nullptr));
+        std::multiset<std::string> found;
+        Cursor cursor = tableBehind(table.get()).search();
+        for (Row row; cursor.next(row);) {
+            found.insert(std::get<std::string>(row.values[0]) + " " + std::get<std::string>(row.values[1]));
+            EXPECT_EQ(std::get<double>(row.values[2]), 0.5);
+            EXPECT_NEAR(areaOf(row.shape), 1.44, 1e-6);  // without its hole
+        }
+        EXPECT_EQ(found, expected);
+    }
 }
 
 }  // namespace

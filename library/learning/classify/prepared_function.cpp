@@ -1,8 +1,12 @@
 #include "learning/classify/prepared_function.h"
 
 #include "platform/com/text.h"
+#include "platform/com/activation.h"
 #include "platform/com/error.h"
 #include "platform/core/containers.h"
+#include "platform/raster_core/raster_grid.h"
+
+#include <cmath>
 
 namespace vexa {
 
@@ -36,6 +40,24 @@ Variant PreparedFunction::argument(std::string_view name) const {
 bool PreparedFunction::isTold(std::string_view name) const {
     const Variant value = argument(name);
     return value.type() == VT_BSTR ? equalNoCase(value.text(), "true") : value.type() == VT_BOOL && value.as<bool>();
+}
+
+Ref<IRect> placeTile(IRaster* raster, const Box2& tile, int32_t width, int32_t height) {
+    if (width < 1 || height < 1 || !(tile.width() > 0 && tile.height() > 0))
+        fail(E_INVALIDARG, "A tile needs an extent, a width and a height.");
+
+    const Box2 whole = gridOf(raster).extent();
+    const double cellWidth = tile.width() / width, cellHeight = tile.height() / height;
+    const double columns = std::floor(whole.width() / cellWidth + 0.8),
+                 rows = std::floor(whole.height() / cellHeight + 0.8);
+    if (!(columns >= 1 && rows >= 1 && columns <= INT32_MAX && rows <= INT32_MAX))
+        fail(E_INVALIDARG, "The tile's cells don't fit the raster.");
+    setGrid(raster, GridGeometry::divided(whole, static_cast<int32_t>(columns), static_cast<int32_t>(rows)));
+    const double left = std::floor((tile.xMin - whole.xMin) / cellWidth + 0.5),
+                 top = std::floor((whole.yMax - tile.yMax) / cellHeight + 0.5);
+    const auto where = create<IRect2>(classes::DblRect);
+    check(where->SetCoords(left, top, left + width, top + height));
+    return where;
 }
 
 Ref<ICursor> rowsIn(const Ref<IUnknown>& found) {

@@ -4,11 +4,13 @@
 //     const int32_t width = detector.number("tx", 512);
 #pragma once
 
+#include <vexa/double_rect.h>
 #include <vexa/function_raster.h>
 #include <vexa/table.h>
 #include <vexa/table_function.h>
 
 #include "platform/com/variant.h"
+#include "platform/geometry/shape.h"
 
 namespace vexa {
 
@@ -25,6 +27,9 @@ struct PreparedFunction {
     Ref<IRasterFunctionArguments> arguments;
     Ref<IPropertySet> properties;
 };
+
+// Shows the raster in cells of the tile's size, and tells where in it the tile lies.
+Ref<IRect> placeTile(IRaster* raster, const Box2& tile, int32_t width, int32_t height);
 
 // All rows of what a function found: a record set or a table.
 Ref<ICursor> rowsIn(const Ref<IUnknown>& found);

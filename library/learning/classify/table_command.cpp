@@ -1,16 +1,10 @@
 // What a function finds in one tile of a raster. The rows are the answer, or go into a table.
-#include <vexa/double_rect.h>
-
 #include "command/commander.h"
 #include "command/open_input.h"
 #include "command/raster_sources.h"
 #include "learning/classify/prepared_function.h"
-#include "platform/com/activation.h"
 #include "platform/geometry/objects.h"
-#include "platform/raster_core/raster_grid.h"
 #include "platform/tables/objects.h"
-
-#include <cmath>
 
 namespace vexa {
 namespace {
@@ -25,22 +19,7 @@ HRESULT generateTable(const Args& args, Variant& result) {
     Ref<ISpatialReference> reference;
     check(raster.query<IRasterProps>()->get_SpatialReference(reference.out()));
     const Box2 tile = inImageSpace ? boxOf(extent.get()) : boxIn(extent.get(), reference.get());
-    if (width < 1 || height < 1 || !(tile.width() > 0 && tile.height() > 0))
-        fail(E_INVALIDARG, "A tile needs an extent, a width and a height.");
-
-    // The function sees the raster in cells of the tile's size, and where in it the tile lies.
-    const Box2 whole = gridOf(raster.get()).extent();
-    const double cellWidth = tile.width() / width, cellHeight = tile.height() / height;
-    const double columns = std::floor(whole.width() / cellWidth + 0.8),
-                 rows = std::floor(whole.height() / cellHeight + 0.8);
-    if (!(columns >= 1 && rows >= 1 && columns <= INT32_MAX && rows <= INT32_MAX))
-        fail(E_INVALIDARG, "The tile's cells don't fit the raster.");
-    setGrid(raster.get(), GridGeometry::divided(whole, static_cast<int32_t>(columns), static_cast<int32_t>(rows)));
-    const double left = std::floor((tile.xMin - whole.xMin) / cellWidth + 0.5),
-                 top = std::floor((whole.yMax - tile.yMax) / cellHeight + 0.5);
-    const auto where = create<IRect2>(classes::DblRect);
-    check(where->SetCoords(left, top, left + width, top + height));
-
+    const Ref<IRect> where = placeTile(raster.get(), tile, width, height);
     Ref<IUnknown> found;
     check(finder.function->Classify(where.get(), raster.get(), found.out()));
     if (!found) return S_FALSE;

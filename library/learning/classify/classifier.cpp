@@ -1,0 +1,369 @@
+// Asks a function what an image shows at given features: each outer ring becomes a chip around its middle, and several chips
+// go into a call. The function sees the first of them as its raster, and all as the argument "rasters" of the dataset
+// behind it.
+#include <vexa/generation.h>
+
+#include "command/args.h"
+#include "command/commander.h"
+#include "command/new_command.h"
+#include "command/open_input.h"
+#include "command/raster_sources.h"
+#include "learning/classify/prepared_function.h"
+#include "learning/tile_frame.h"
+#include "platform/com/class_entry.h"
+#include "platform/com/give.h"
+#include "platform/com/text.h"
+#include "platform/core/record.h"
+#include "platform/geometry/objects.h"
+#include "platform/geometry/shape_algebra.h"
+#include "platform/raster_core/block_planes.h"
+#include "platform/raster_core/convert.h"
+#include "platform/raster_core/memory_source.h"
+#include "platform/raster_core/polygon_rasterizer.h"
+#include "platform/raster_core/raster_grid.h"
+#include "platform/raster_store/computed_raster.h"
+#include "platform/tables/objects.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace vexa {
+namespace {
+
+constexpr std::string_view classPrefix = "MultiLabel_", confidencePrefix = "Confidence_";
+
+struct Candidate {
+    Ref<IRow> feature;
+    Ref<IGeometry> part;
+    Ref<IRaster> chip;
+};
+
+struct OutputField {
+    Bstr name;
+    std::string text;
+    vexaFieldType type = FieldString;
+};
+
+std::vector<OutputField> fieldsOf(ITable* table) {
+    Ref<IFields> fields;
+    int32_t count = 0;
+    check(table->get_Fields(fields.out())), check(fields->get_FieldCount(&count));
+    std::vector<OutputField> all(static_cast<size_t>(count));
+    for (int32_t i = 0; i < count; ++i) {
+        Ref<IField> field;
+        OutputField& one = all[static_cast<size_t>(i)];
+        check(fields->get_Field(i, field.out())), check(field->get_Name(one.name.out()));
+        check(field->get_Type(&one.type));
+        one.text = one.name.str();
+    }
+    return all;
+}
+
+std::optional<Variant> valueIn(IRow* row, const Bstr& field) {
+    Ref<IFields> fields;
+    int32_t place = -1;
+    if (!row) return std::nullopt;
+    check(row->get_Fields(fields.out())), check(fields->FindField(field, &place));
+    if (place < 0) return std::nullopt;
+    Variant value;
+    check(row->get_Value(place, value.out()));
+    return value;
+}
+
+// A number, or several with ";" between them.
+void addNumbers(const Variant& value, std::vector<double>& all) {
+    if (value.empty()) return;
+    if (value.type() != VT_BSTR) return all.push_back(value.as<double>());
+    const std::string text = value.text();
+    for (size_t at = 0; at < text.size();) {
+        const size_t end = std::min(text.find(';', at), text.size());
+        all.push_back(Variant(text.substr(at, end - at)).as<double>());
+        at = end + 1;
+    }
+}
+
+void blacken(const Plane& plane, const GridGeometry& grid, const Shape& part) {
+    const auto bytes = static_cast<size_t>(bytesPerPixel(plane.type));
+    auto* pixels = static_cast<uint8_t*>(plane.pixels);
+    PolygonRasterizer inside(grid, {0, 0, plane.width, plane.height});
+    inside.add(part);
+    size_t done = 0;
+    const auto clearTo = [&](size_t end) {
+        if (end > done) std::memset(pixels + done * bytes, 0, (end - done) * bytes);
+    };
+    for (PolygonRasterizer::Run run; inside.next(run);) {
+        const size_t row = static_cast<size_t>(run.row) * static_cast<size_t>(plane.width);
+        clearTo(row + static_cast<size_t>(run.first));
+        done = row + static_cast<size_t>(run.last) + 1;
+    }
+    clearTo(plane.size());
+}
+
+class Classification {
+public:
+    Classification(const Args& args, const Ref<ITable>& output)
+        : args_(args),
+          raster_(args.object<IRaster>("Raster")),
+          finder_(raster_),
+          output_(output),
+          fields_(fieldsOf(output.get())),
+          label_(args.text("ClassLabelFieldName")),
+          hasCaptions_(equalNoCase(args.text("SingleLabelFieldFound"), "Caption")) {
+        if (label_.empty()) fail(E_INVALIDARG, "Nobody says which field gets the label.");
+        check(raster_.query<IRasterProps>()->get_SpatialReference(reference_.out()));
+        for (const OutputField& field : fields_)
+            if (field.text.starts_with(classPrefix)) classes_.push_back(field.text.substr(classPrefix.size()));
+        Variant threshold = finder_.argument("threshold");
+        if (threshold.empty()) threshold = finder_.argument("score_threshold");
+        if (!threshold.empty()) threshold_ = threshold.as<double>();
+    }
+
+    void wholeWindow() {
+        const Box2 tile = boxIn(args_.object<IEnvelope>("Extent").get(), reference_.get());
+        const Ref<IRect> where = placeTile(raster_.get(), tile, args_.number("Width", 0), args_.number("Height", 0));
+        ask(where.get(), raster_.get(), {Candidate{}});
+    }
+
+    void features(ICursor* cursor) {
+        GridGeometry grid = gridOf(raster_.get());
+        constexpr int32_t most = 10240;  // a larger image doesn't go through a function as a whole
+        const bool isWhole =
+            args_.flag("ImageSpace") || ((finder_.isTold("Process_Full_Image") || finder_.isTold("ProcessFullImage")) &&
+                                         grid.columns < most && grid.rows < most);
+        const bool isFixed = finder_.number("CropSizeFixed", 1) == 1;
+        const int32_t wide = finder_.number("tx", 0), high = finder_.number("ty", 0);
+        if (!isWhole && (wide < 1 || high < 1)) fail(E_INVALIDARG, "The function doesn't say how large a chip is.");
+        const auto batch = static_cast<size_t>(isWhole || !isFixed ? 1 : std::max(1, finder_.number("batch_size", 1)));
+        const auto size = args_.object<IPnt>("Cellsize");
+        double dx = 0, dy = 0;
+        if (size) check(size->get_X(&dx)), check(size->get_Y(&dy));
+        if (dx > 0 && dy > 0) grid = GridGeometry::fitted(grid.extent(), dx, dy);
+        const auto extent = args_.object<IEnvelope>("Extent");
+        const Shape area = polygonOf(extent ? boxIn(extent.get(), reference_.get()) : grid.extent());
+
+        std::vector<Candidate> waiting;
+        const auto add = [&](const Ref<IRow>& row, const Ref<IGeometry>& part, const TileFrame& frame,
+                             const Shape* outline) {
+            const Ref<IPixelBlock> chip = readTile(raster_.get(), frame, ResampleBilinear);
+            const std::vector<Plane> planes = planesOf(chip.get());
+            if (!planes.at(0).valid.anyValid()) return;
+            const Box2 box = frame.extent();
+            const GridGeometry place{box.xMin, box.yMax, grid.cellWidth, grid.cellHeight, frame.width, frame.height};
+            if (outline && finder_.number("BlackenAroundFeature", 0) == 1)
+                for (const Plane& plane : planes) blacken(plane, place, *outline);
+            waiting.push_back({row, part, rasterFrom(planes, place)});
+            if (waiting.size() == batch) askAbout(std::exchange(waiting, {}));
+        };
+        for (Ref<IRow> row; check(cursor->NextRow(row.out())) == S_OK; row = nullptr) {
+            Ref<IGeometry> shape;
+            if (const auto feature = row.query<IFeature>()) check(feature->get_Shape(shape.out()));
+            if (!shape) continue;
+            if (isWhole) {
+                add(row, copyOf(shape), {grid, 0, 0, grid.columns, grid.rows}, nullptr);
+                continue;
+            }
+            for (const Shape& part : partsOf(shapeIn(shape.get(), reference_.get()), area)) {
+                const Box2 box = extentOf(part);
+                const auto cells = [&](double length, double cell, int32_t atMost) {
+                    return isFixed ? atMost
+                                   : static_cast<int32_t>(std::clamp(length / cell + 0.5, 1.0, double(atMost)));
+                };
+                add(row, newGeometry(part, reference_.get()),
+                    TileFrame::around(grid, box.centre(), cells(box.width(), grid.cellWidth, wide),
+                                      cells(box.height(), grid.cellHeight, high)),
+                    &part);
+            }
+        }
+        if (!waiting.empty()) askAbout(waiting);
+    }
+
+private:
+    // What lies in the area: each outer ring alone, without its holes.
+    static std::vector<Shape> partsOf(const Shape& shape, const Shape& area) {
+        std::vector<Shape> parts;
+        constexpr double aroundPoint = 0.1;
+        const Shape wide = shape.kind == ShapeKind::point ? bufferOf(shape, aroundPoint) : shape;
+        const Shape cut = intersectionOf(wide, area);
+        if (cut.kind != ShapeKind::polygon) return parts;
+        for (size_t i = 0; i < cut.partCount(); ++i) {
+            if (ringsAround(cut, i).size() % 2 == 1) continue;
+            Shape part;
+            part.kind = ShapeKind::polygon;
+            part.addPart(cut.part(i));
+            parts.push_back(std::move(part));
+        }
+        return parts;
+    }
+
+    Ref<IRaster> rasterFrom(const std::vector<Plane>& planes, const GridGeometry& grid) const {
+        const auto memory = std::make_shared<MemorySource>(
+            SourceShape{grid, systemOf(reference_.get()), std::vector<SourceBand>(planes.size(), {planes.at(0).type})});
+        for (size_t i = 0; i < planes.size(); ++i) convertPlane(planes[i], memory->plane(static_cast<int32_t>(i) + 1));
+        const auto opened = create<IRasterDataset2>(classes::RasterDataset);
+        check(opened->OpenFromFile(Bstr(nameOf(std::shared_ptr<const PixelSource>(memory)))));
+        return rasterOf(opened.get(), false);
+    }
+
+    void askAbout(const std::vector<Candidate>& batch) {
+        const auto arguments = create<IRasterFunctionArguments>(classes::RasterFunctionArguments);
+        if (finder_.arguments) {
+            Ref<IStringArray> names;
+            check(finder_.arguments->get_Names(names.out()));
+            for (const std::string& name : valuesOf(names.get()))
+                check(arguments->PutValue(Bstr(name), finder_.argument(name)));
+        }
+        const Ref<IArray> chips = newArray();
+        for (const Candidate& one : batch) check(chips->Add(one.chip.get()));
+        check(arguments->PutValue(Bstr("Raster"), Variant(batch.front().chip)));
+        check(arguments->PutValue(Bstr("rasters"), Variant(chips)));
+        const auto prepared = create<IFunctionRasterDataset>(classes::FunctionRasterDataset);
+        check(prepared->Init(finder_.function.get(), arguments.get()));
+        const Ref<IRaster> first = rasterOf(prepared.get(), false);
+        const GridGeometry grid = gridOf(first.get());
+        const auto where = create<IRect2>(classes::DblRect);
+        check(where->SetCoords(0, 0, grid.columns, grid.rows));
+        ask(where.get(), first.get(), batch);
+    }
+
+    void ask(IRect* where, IRaster* raster, const std::vector<Candidate>& batch) {
+        Ref<IUnknown> found;
+        check(finder_.function->Classify(where, raster, found.out()));
+        if (!found) return;
+        std::vector<Ref<IRow>> rows;
+        const Ref<ICursor> cursor = rowsIn(found);
+        for (Ref<IRow> row; check(cursor->NextRow(row.out())) == S_OK; row = nullptr) rows.push_back(row);
+        if (rows.size() < batch.size()) {
+            if (!batch.front().feature) return;  // nothing in this window
+            fail(E_FAIL, "The function answered fewer rows than it got features.");
+        }
+        std::vector<double> confidences;
+        if (!hasCaptions_)
+            for (const auto& row : rows)
+                if (const auto value = valueIn(row.get(), Bstr("Confidence"))) addNumbers(*value, confidences);
+        if (!classes_.empty() && confidences.size() < batch.size() * classes_.size())
+            fail(E_FAIL, "The function answered fewer confidences than there are classes.");
+
+        Ref<ICursor> target;
+        check(output_->Insert(target.out()));
+        for (size_t i = 0; i < batch.size(); ++i) {
+            Ref<IRow> record;
+            check(output_->CreateRowBuffer(record.out()));
+            const std::span<const double> own =
+                classes_.empty() ? std::span<const double>()
+                                 : std::span(confidences).subspan(i * classes_.size(), classes_.size());
+            for (size_t field = 0; field < fields_.size(); ++field)
+                if (fields_[field].type != FieldOID)
+                    check(record->put_Value(static_cast<int32_t>(field),
+                                            valueFor(fields_[field], batch[i], rows[i].get(), own)));
+            check(target->InsertRow(record.get(), nullptr));
+        }
+        check(target->Flush());
+    }
+
+    Variant valueFor(const OutputField& field, const Candidate& of, IRow* answer, std::span<const double> own) const {
+        if (field.type == FieldGeometry && of.part) return Variant(shapeFor(of.part.get()));
+        if (equalNoCase(field.text, label_)) {
+            if (!own.empty()) return Variant(labelsAbove(own));
+            const auto label = valueIn(answer, Bstr(hasCaptions_ ? "Caption" : "Label"));
+            if (of.feature && (!label || label->empty())) fail(E_FAIL, "The function left a feature without a label.");
+            return label.value_or(Variant());
+        }
+        if (!hasCaptions_ && own.empty() && equalNoCase(field.text, "confidence"))
+            return valueIn(answer, field.name).value_or(Variant());
+        if (const auto value = valueIn(of.feature.get(), field.name)) return *value;
+        for (size_t i = 0; i < own.size(); ++i) {
+            if (equalNoCase(field.text, std::string(confidencePrefix) + classes_[i])) return Variant(own[i]);
+            if (equalNoCase(field.text, std::string(classPrefix) + classes_[i]))
+                return Variant(int32_t{own[i] > threshold_});
+        }
+        return valueIn(answer, field.name).value_or(Variant());
+    }
+    std::string labelsAbove(std::span<const double> own) const {
+        std::string all;
+        for (size_t i = 0; i < own.size(); ++i)
+            if (own[i] > threshold_) all += (all.empty() ? "" : ",") + classes_[i];
+        return all;
+    }
+    Ref<IGeometry> shapeFor(IGeometry* part) const {
+        vexaGeometryType type{};
+        const auto features = output_.query<IFeatureClass>();
+        if (!features || failed(features->get_ShapeType(&type)) || type != GeometryPoint) return Ref(part);
+        Ref<ISpatialReference> reference;
+        check(part->get_SpatialReference(reference.out()));
+        return newGeometry(pointShape(centroidOf(shapeIn(part, reference.get()))), reference.get());
+    }
+
+    const Args args_;
+    const Ref<IRaster> raster_;
+    const PreparedFunction finder_;
+    const Ref<ITable> output_;
+    const std::vector<OutputField> fields_;
+    const std::string label_;
+    const bool hasCaptions_;
+    Ref<ISpatialReference> reference_;
+    std::vector<std::string> classes_;  // of a function that tells each one's confidence
+    double threshold_ = 0;
+};
+
+class ObjectClassifierHelper final : public Object<ObjectClassifierHelper, IObjectClassifierHelper> {
+public:
+    static constexpr Guid clsid = classes::ObjectClassifierHelper;
+    static constexpr auto className = "ObjectClassifierHelper";
+    static constexpr bool raisesErrors = true;
+
+    HRESULT putref_OutRecordset(IUnknown* rows) override { return keep(rows_, queryAs<IRecordSet>(rows)); }
+    HRESULT Classify(VARIANT* result) override {
+        if (!result) return E_POINTER;
+        if (!rows_ || !parameters_) return E_PENDING;
+        return guarded([&] {
+            const Args args{Variant(parameters_)};
+            Ref<ITable> output;
+            check(rows_->get_Table(output.out()));
+            Classification run(args.required("Raster"), output);
+            if (const auto cursor = args.object<ICursor>("Cursor")) run.features(cursor.get());
+            else run.wholeWindow();
+            int64_t count = 0;
+            check(output->RowCount(nullptr, &count));
+            if (count == 0) return S_FALSE;
+            if (const auto target = args.object<ITable>("OutputFeatureClass")) {
+                CopyRows(rowsIn(rows_).get(), args.object<IPropertySet>("Attributes").get(), target.get());
+                return S_OK;
+            }
+            return give(result, Variant(std::exchange(rows_, nullptr)));
+        });
+    }
+    PROPERTY_OBJECT(IPropertySet, Parameters, parameters_);
+
+private:
+    Ref<IRecordSet> rows_;
+    Ref<IPropertySet> parameters_;
+};
+REGISTER_CLASS(ObjectClassifierHelper);
+
+HRESULT classify(const Args& args, Variant& result) {
+    const Ref<IPropertySet> terms = copyOfValues(args.set());
+    const auto put = [&](const char* name, const Variant& value) { setProperty(terms.get(), name, value); };
+    put("Raster", Variant(openRaster(args, "Raster", args.flag("ImageSpace"))));
+    if (args.has("Table")) put("OutputFeatureClass", Variant(openInput<ITable>(args, "Table", true)));
+    put("Cellsize", Variant(newPnt(args.number("DX", 0.0), args.number("DY", 0.0))));
+    if (args.has("Features")) {
+        const std::string where = args.text("WhereClause");
+        if (where.empty()) fail(E_INVALIDARG, "The command needs \"WhereClause\" to choose features.");
+        Ref<ICursor> cursor;
+        check(openInput<ITable>(args, "Features", true)->Search(newQueryFilter(where).get(), cursor.out()));
+        put("Cursor", Variant(cursor));
+    }
+    const auto rows = create<IRecordSetInit>(classes::RecordSet);
+    check(rows->CreateTable(args.required("OutRecordsetFields").object<IFields>("OutRecordsetFields").get()));
+    const auto classifier = create<IObjectClassifierHelper>(classes::ObjectClassifierHelper);
+    check(classifier->putref_Parameters(terms.get()));
+    check(classifier->putref_OutRecordset(rows.get()));
+    return check(classifier->Classify(result.out()));
+}
+CommandHandler classifying{"Classify", &classify,
+                           "Raster Extent OutRecordsetFields [ImageSpace:flag Table Attributes DX:number DY:number "
+                           "Features WhereClause:text Width:number Height:number ClassLabelFieldName:text "
+                           "SingleLabelFieldFound:text]"};
+
+}  // namespace
+}  // namespace vexa
