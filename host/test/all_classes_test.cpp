@@ -174,8 +174,8 @@ TEST(AllClasses, AreThoseThatHostsKnow) {
     for (const auto& [name, one] : known) missing.insert(name);
     for (const char* awaited :
          {"AdjustmentReport", "BlockAdjustmentEngineManager", "ColorBMCommands", "ColorCorrectionFilter",
-          "ControlPointCommands", "RasterColorCorrection",
-          "StereoPairCommands", "StereoPairTileCommands", "TiePointCollection", "TiePointCommands"})
+          "ControlPointCommands", "RasterColorCorrection", "StereoPairCommands", "StereoPairTileCommands",
+          "TiePointCollection", "TiePointCommands"})
         missing.erase(awaited);
     for (const Class& one : allClasses()) missing.erase(one.name);
     EXPECT_EQ(missing, std::set<std::string>());

@@ -1,7 +1,35 @@
 // Functions that answer rows instead of pixels: what they find in an image (detectors), or what an image shows (classifiers).
 // Hosts supply them.
 //
-//     class BrightSpots final : public HostObject<BrightSpots, ITableFunction> { ... Classify(where, raster, rows) ... };
+//     struct BrightSpots : Callback<ITableFunction> {
+//         Ref<IFields> fields;  // of the table that the rows are for: the id, a point and a number
+//         HRESULT get_OutputFields(IFields** out) override { return *out = Ref(fields).detach(), S_OK; }
+//         HRESULT get_Properties(IPropertySet** out) override { return *out = nullptr, S_OK; }
+//         HRESULT Classify(IRect* where, IRaster* raster, IUnknown** rows) override try {
+//             double left = 0, top = 0, right = 0, bottom = 0, x = 0, y = 0;
+//             check(where->get_XMin(&left)), check(where->get_XMax(&right));
+//             check(where->get_YMin(&top)), check(where->get_YMax(&bottom));
+//             const auto corner = create<IPnt>(classes::Pnt), size = create<IPnt>(classes::Pnt);
+//             check(corner->SetCoords(left, top)), check(size->SetCoords(right - left, bottom - top));
+//             Ref<IPixelBlock> block;
+//             check(raster->CreatePixelBlock(size.get(), block.out())), check(raster->Read(corner.get(), block.get()));
+//             const auto found = create<IRecordSetInit>(classes::RecordSet);
+//             Ref<ITable> table;
+//             check(found->CreateTable(fields.get())), check(found.query<IRecordSet>()->get_Table(table.out()));
+//             for (int32_t i = 0; i < right - left; ++i)
+//                 for (int32_t j = 0; j < bottom - top; ++j) {
+//                     VARIANT value;
+//                     if (check(block->GetVal(0, i, j, &value)) != S_OK || value.u1 < 200) continue;
+//                     const auto point = create<IPoint>(classes::Point);
+//                     check(Ref(raster).query<IRaster2>()->PixelToMap(int32_t(left) + i, int32_t(top) + j, &x, &y));
+//                     check(point->PutCoords(x, y));
+//                     Ref<IRow> row;
+//                     check(table->CreateRowBuffer(row.out())), check(row->put_Value(2, value));
+//                     check(row.query<IFeature>()->putref_Shape(point.query<IGeometry>().get())), check(row->Store());
+//                 }
+//             return *rows = found.query<IUnknown>().detach(), S_OK;
+//         } catch (const Error& error) { return error.code; }
+//     };
 //
 // A function stands in a template with its arguments, as any raster function does; GenerateTableHelper (generation.h) runs it
 // over rasters, catalogs and features on all cores. One that can be stored is made anew for each worker; any other runs on
@@ -21,6 +49,8 @@ struct ITableFunction : IUnknown {
     // May tell the size of a tile in pixels ("tx", "ty"), how many features go into a call ("batch_size"), and
     // "CropSizeFixed" and "BlackenAroundFeature".
     virtual HRESULT get_Properties(IPropertySet** properties) = 0;
+    // For features the raster is the first one's chip; the chips of all are the argument "rasters", an IArray, of the
+    // function raster behind it. Each gets a row, in this order, with "Label" and "Confidence".
     // `where` (double_rect.h) is in pixels: first column and row, and those after the last. `rows` is a record set or a table; null: nothing was found.
     virtual HRESULT Classify(IRect* where, IRaster* raster, IUnknown** rows) = 0;
 };

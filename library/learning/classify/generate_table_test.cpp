@@ -19,9 +19,13 @@
 
 #include <gtest/gtest.h>
 
+#include <functional>
 #include <set>
 
 namespace vexa {
+
+void withFunctionOfHost(IFields* fields, void (*use)(ITableFunction* function, void* data), void* data);
+
 namespace {
 
 TableSchema schemaOfSpots() {
@@ -226,6 +230,24 @@ TEST_F(RowsFromImages, EachSpotIsOneRowWithTheNameOfItsImage) {
         if (first.empty()) first = found;
         EXPECT_EQ(found, first);
     }
+}
+
+TEST_F(RowsFromImages, FunctionsOfHostsRunOnTheCallingThread) {
+    std::function<void(ITableFunction*)> search = [&](ITableFunction* function) {
+        const Ref<IUnknown> raster = finderOver("a.tif", spots_, Ref<IUnknown>(function));
+        const Ref<ITable> table = tableFor(raster, "Spots");
+        check(helper_->put_InstanceCount(8));
+        check(helper_->Generate(raster.get(), nullptr, table.get(), nullptr));
+        std::multiset<std::string> expected;
+        for (const auto& [x, y] : spots_) expected.insert(" " + std::to_string(x) + " " + std::to_string(y));
+        EXPECT_EQ(sorted(spotsIn(table)), expected);
+    };
+    withFunctionOfHost(
+        newFields(schemaOfSpots()).get(),
+        [](ITableFunction* function, void* data) {
+            (*static_cast<std::function<void(ITableFunction*)>*>(data))(function);
+        },
+        &search);
 }
 
 TEST_F(RowsFromImages, OnlyTheAreaIsSearched) {
