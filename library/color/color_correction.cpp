@@ -404,8 +404,11 @@ private:
             const auto raster = static_cast<size_t>(table.schema().findRaster());
             Cursor rows = table.search();
             for (Row row; rows.next(row);)
-                if (const auto* bytes = std::get_if<Blob>(&row.values.at(raster)))
-                    rows_.emplace(ItemRecord::unpack(*bytes).raster.path, row.id);
+                if (const auto* bytes = std::get_if<Blob>(&row.values.at(raster))) {
+                    ItemRecord record = ItemRecord::unpack(*bytes);
+                    record.findFrom(table.database().path());
+                    rows_.emplace(record.raster.path, row.id);
+                }
         }
         const auto found = rows_.find(path);
         return found == rows_.end() ? 0 : found->second;
