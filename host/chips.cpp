@@ -124,6 +124,13 @@ void exportChips(const Arguments& arguments) {
         parameters.put("ClassValueFieldIndex", place);
         parameters.put("NumClasses", count);
         parameters.put("ClassValuesArray", Ref<IUnknown>(values));
+        const auto names = create<IStringArray>(classes::StringArray);  // of folders, where labels lie by class
+        for (int32_t i = 0; i < count; ++i) {
+            int32_t value = 0;
+            check(values->get_Element(i, &value), "listing the classes");
+            check(names->Add(Bstr(std::to_string(value))), "listing the classes");
+        }
+        parameters.put("ClassNamesArray", Ref<IUnknown>(names));
     }
 
     Ref<IPropertySet> result;

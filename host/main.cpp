@@ -35,7 +35,9 @@ const host::Command commands[] = {
     {"chips", "IMAGE FEATURES FOLDER [--format NAME] [--class FIELD] [--size CELLS] [--stride CELLS] [--turn DEGREES]",
      "cut an image into chips with labels, for the training of detectors and classifiers", &host::exportChips,
      "  FEATURES                      a shapefile, a GeoPackage or one of its tables: places.gpkg/Fields\n"
-     "  --format NAME                 PASCAL_VOC_rectangles, KITTI_rectangles or Classified_Tiles\n"
+     "  --format NAME                 PASCAL_VOC_rectangles, KITTI_rectangles, Classified_Tiles, RCNN_Masks or "
+     "Export_Tiles;\n"
+     "                                with a chip for each feature: Labeled_Tiles, MultiLabeled_Tiles or Imagenet\n"
      "  --class FIELD                 a field of whole numbers\n"
      "  --size, --stride              of a chip, and from one to the next: 256 unless told\n"
      "  --turn DEGREES                further chips of each place, turned by so much more each time\n"},

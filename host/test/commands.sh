@@ -207,7 +207,7 @@ printf 'WKT,Class\n"POLYGON((500020 5499990,500120 5499990,500120 5499890,500020
 ogr2ogr -f GPKG fields.gpkg fields.csv -oo GEOM_POSSIBLE_NAMES=WKT -a_srs EPSG:32633
 expect "chips with labels" 0 '^[1-9][0-9]* chips' "$vexa" chips ramp.tif fields.gpkg chips --size 16 --stride 8
 expect "their list" 0 '^images/000000000000.tif labels/000000000000.xml$' cat chips/map.txt
-expect "labels that aren't there yet" 1 "can't be written as Imagenet" "$vexa" chips ramp.tif fields.gpkg chips --format Imagenet
+expect "labels of no known form" 1 'no labels of the format' "$vexa" chips ramp.tif fields.gpkg chips --format Nonsense
 expect "a tilted raster as it is" 0 '' "$vexa" copy tilted.vrt tilted.tif
 expect "its place" 0 '500000, 10, 2' bash -c 'gdalinfo tilted.tif | grep -A1 GeoTransform | tr -d "\n"'
 expect "a tilted raster in other cells" 0 '' "$vexa" copy tilted.vrt upright.tif cellsize=5

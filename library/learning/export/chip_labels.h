@@ -17,6 +17,7 @@ struct ChipLabel {
     Shape shape;
     std::vector<Box2> boxes;    // of its parts
     std::vector<double> areas;  // of these, on the map
+    std::string name = {};      // in place of the class
 };
 
 class LabelledFeatures {
@@ -38,6 +39,17 @@ private:
     Box2 whole_;                                  // of the raster
     double leastShare_;                           // of a feature, that a chip must show
 };
+
+// A feature, or one of several parts, that gets chips of its own. Each belongs to one of areas that lie side by side.
+struct CentredFeature {
+    int32_t value;
+    std::string names;  // of several classes
+    Shape shape;
+    Coord centre() const { return extentOf(shape).centre(); }
+};
+std::vector<CentredFeature> centredFeatures(const Args& args, const Ref<IFeatureClass>& table, const Box2& raster,
+                                            const Box2& area, const Ref<ISpatialReference>& reference, bool haveNames);
+bool belongsTo(const Box2& area, const Box2& whole, Coord place);
 
 std::string kittiText(const std::vector<ChipLabel>& labels);
 std::string vocText(const std::vector<ChipLabel>& labels, const std::string& image, int32_t width, int32_t height,

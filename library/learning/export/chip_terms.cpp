@@ -10,9 +10,9 @@
 namespace vexa {
 namespace {
 
-constexpr const char* labelFormats[] = {"PASCAL_VOC_rectangles", "KITTI_rectangles", "Classified_Tiles",
-                                        "Export_Tiles",          "RCNN_Masks",       "Panoptic_Segmentation"};
-constexpr const char* laterFormats[] = {"Labeled_Tiles", "MultiLabeled_Tiles", "Imagenet"};
+constexpr const char* labelFormats[] = {"PASCAL_VOC_rectangles", "KITTI_rectangles",   "Classified_Tiles",
+                                        "Export_Tiles",          "RCNN_Masks",         "Panoptic_Segmentation",
+                                        "Labeled_Tiles",         "MultiLabeled_Tiles", "Imagenet"};
 constexpr const char* imageFormats[] = {"TIFF", "MRF", "PNG", "JPEG", "CRF"};
 
 template<size_t count> std::string spelled(const char* const (&names)[count], const std::string& name) {
@@ -71,7 +71,6 @@ ChipTerms::ChipTerms(const Args& args)
       strideY(sizeIn(args, "StrideY")),
       strideDegree(args.number("StrideDegree", 360.0)) {
     const std::string wanted = args.text("MetaDataFormat");
-    if (!spelled(laterFormats, wanted).empty()) fail(E_NOTIMPL, "Labels can't be written as " + wanted + " yet.");
     if (labels.empty()) fail(E_INVALIDARG, "There are no labels of the format \"" + wanted + "\".");
     if (format.empty()) fail(E_INVALIDARG, "Chips are written as TIFF, MRF, PNG, JPEG or CRF.");
     if (!(strideDegree >= 0.01)) fail(E_INVALIDARG, "Chips are turned by 0.01 degrees or more at a time.");

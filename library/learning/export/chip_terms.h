@@ -20,6 +20,10 @@ struct LabelClasses {
 struct ChipTerms {
     explicit ChipTerms(const Args& args);
 
+    // Whether each feature gets chips of its own, with itself in their middle.
+    bool areCentred() const {
+        return labels == "Labeled_Tiles" || labels == "MultiLabeled_Tiles" || labels == "Imagenet";
+    }
     int64_t chipsPerCell() const { return offsets(width, strideX) * offsets(height, strideY) * angles(); }
     int64_t angles() const;
     static int64_t offsets(int32_t size, int32_t stride) { return (int64_t{size} + stride - 1) / stride; }

@@ -32,8 +32,10 @@ HRESULT exportTrainingData(const Args& args, Variant& result) {
 CommandHandler exporting{
     "ExportTrainingData", &exportTrainingData,
     "Raster OutputFolder:text MetaDataFormat:text TileSizeX:number TileSizeY:number StrideX:number StrideY:number "
-    "Extent Width:number Height:number nPosX:number nPosY:number nTilesXCurr:number nTilesYCurr:number ",
-    "[nStartTileIndexThisBundle:number StrideDegree:number ImageFormat:text ImageSpaceMode:text Raster2 "
+    "Extent Width:number Height:number ",
+    "[nPosX:number nPosY:number nTilesXCurr:number nTilesYCurr:number SubExtent CropTileModeName:text "
+    "BlackenAroundFeature:number ClassNameFieldIndex:number nStartTileIndexThisBundle:number StrideDegree:number "
+    "ImageFormat:text ImageSpaceMode:text Raster2 "
     "ClassifiedRaster SelectBandFromRaster:number SelectBandFromRaster2:number MaskPolygon FeatureClass FeatureFilter "
     "HasClassData:number ClassValueFieldIndex:number DefaultSingleClassValue:number NumClasses:number "
     "ClassValuesArray ClassNamesArray BufferRadius:number MinPolygonOverlapRatio:number OutputNoFeatureTiles:number "

@@ -2,7 +2,7 @@
 #include <vexa/training_data.h>
 
 #include "command/new_command.h"
-#include "learning/export/chip_terms.h"
+#include "learning/export/chip_labels.h"
 #include "learning/tile_grid.h"
 #include "platform/com/class_entry.h"
 #include "platform/com/give.h"
@@ -20,7 +20,7 @@ public:
     static constexpr auto className = "ExportTrainingDataCommands";
     static constexpr bool raisesErrors = true;
 
-    HRESULT Init(BSTR name, IPropertySet* parameters, IUnknown* raster, IUnknown*, int32_t workers) override {
+    HRESULT Init(BSTR name, IPropertySet* parameters, IUnknown* raster, IUnknown* features, int32_t workers) override {
         blocks_ = {};
         parameters_ = nullptr;
         if (!name || !*name || !parameters || !raster) return E_INVALIDARG;
@@ -40,6 +40,11 @@ public:
             };
             blocks_ = {0, 0, side(tiles_.columns), side(tiles_.rows)};
             isParallel_ = all * each_ >= 100;
+            areas_.clear();
+            if (terms.areCentred()) {
+                each_ = static_cast<double>(terms.angles());
+                divide(args, terms, raster, queryAs<IFeatureClass>(features), workers);
+            }
             name_ = bstrToUtf8(name);
             parameters_ = Ref(parameters);
             id_ = 0, read_ = 0;
@@ -50,6 +55,7 @@ public:
         if (!command) return E_POINTER;
         *command = nullptr;
         if (!parameters_) return E_FAIL;
+        if (!areas_.empty()) return nextArea(command);
         const CellWindow block = blocks_.common(tiles_);
         if (block.isEmpty()) return S_FALSE;
         return guarded([&] {
@@ -72,6 +78,62 @@ public:
     PROPERTY(VARIANT_BOOL, RunInParallel, isParallel_);
 
 private:
+    struct Area {
+        Box2 box;
+        std::vector<Coord> features;  // the middle of each
+    };
+
+    // Into quarters where there are most, until each has few or there is enough for all workers.
+    void divide(const Args& args, const ChipTerms& terms, IUnknown* raster, const Ref<IFeatureClass>& table,
+                int32_t workers) {
+        const Box2 whole = gridOf(raster).extent();
+        Ref<ISpatialReference> reference;
+        check(queryAs<IRasterProps>(raster)->get_SpatialReference(reference.out()));
+        areas_.push_back({whole, {}});
+        for (const CentredFeature& one :
+             centredFeatures(args, table, whole, whole, reference, terms.labels == "MultiLabeled_Tiles"))
+            areas_[0].features.push_back(one.centre());
+        total_ = static_cast<double>(areas_[0].features.size()) * each_;
+        isParallel_ = total_ >= 100;
+        while (static_cast<int64_t>(areas_.size()) < int64_t{workers} * 50) {
+            const auto most = std::ranges::max_element(areas_, {}, [](const Area& one) { return one.features.size(); });
+            if (most->features.size() <= 500) break;
+            const Area area = std::move(*most);
+            const Box2& box = area.box;
+            const Coord middle = box.centre();
+            const Box2 quarters[] = {{box.xMin, middle.y, middle.x, box.yMax},
+                                     {middle.x, middle.y, box.xMax, box.yMax},
+                                     {box.xMin, box.yMin, middle.x, middle.y},
+                                     {middle.x, box.yMin, box.xMax, middle.y}};
+            auto at = areas_.erase(most);
+            for (const Box2& quarter : quarters) {
+                Area part{quarter, {}};
+                for (const Coord& one : area.features)
+                    if (belongsTo(quarter, whole, one)) part.features.push_back(one);
+                at = areas_.insert(at, std::move(part)) + 1;
+            }
+        }
+    }
+
+    HRESULT nextArea(IRasterCommand** command) {
+        if (static_cast<size_t>(id_) == areas_.size()) return S_FALSE;
+        return guarded([&] {
+            const Area& area = areas_[static_cast<size_t>(id_)];
+            const Ref<IPropertySet> argument = copyOfValues(parameters_.get());
+            const auto put = [&](const char* name, const Variant& value) { setProperty(argument.get(), name, value); };
+            put("nStartTileIndexThisBundle", first_ + read_);
+            read_ += static_cast<double>(area.features.size()) * each_;
+            put("JumpToFeatureMode", 1);
+            put("SubExtent", Variant(newDoubleArray(
+                                 std::vector<double>{area.box.xMin, area.box.xMax, area.box.yMin, area.box.yMax})));
+            put("NumTilesRead", read_);
+            put("NumTilesTotal", total_);
+            return give(command, newCommand(name_, id_++, Variant(argument)));
+        });
+    }
+
+    std::vector<Area> areas_;  // of features that get chips of their own
+    double total_ = 0;
     std::string name_;
     Ref<IPropertySet> parameters_;
     CellWindow tiles_, blocks_;  // all of them, and the next block

@@ -6,6 +6,7 @@
 #include "learning/export/label_counts.h"
 #include "platform/com/class_entry.h"
 #include "platform/com/give.h"
+#include "platform/com/numbers.h"
 #include "platform/core/file.h"
 #include "platform/core/progress.h"
 #include "platform/core/record.h"
@@ -19,6 +20,7 @@
 #include "statistics/accumulate.h"
 #include "statistics/real_planes.h"
 
+#include <cmath>
 #include <cstdio>
 
 namespace vexa {
@@ -40,7 +42,7 @@ public:
         : args_(args),
           terms_(args),
           isPanoptic_(terms_.labels == "Panoptic_Segmentation"),
-          classes_(args, {}, terms_.labels == "RCNN_Masks"),
+          classes_(args, {}, terms_.labels == "RCNN_Masks" || terms_.labels == "Imagenet"),
           folder_(args.required("OutputFolder").text("OutputFolder")),
           features_(LabelCounts::features, classes_.values.size()),
           pixels_(LabelCounts::pixels, classes_.values.size()),
@@ -75,7 +77,8 @@ public:
         next_ = static_cast<int64_t>(first);
         const CellWindow block{args_.number<int32_t>("nPosX", 0), args_.number<int32_t>("nPosY", 0),
                                args_.number<int32_t>("nTilesXCurr", 0), args_.number<int32_t>("nTilesYCurr", 0)};
-        if (!block.isEmpty()) exportBlock(block);
+        if (terms_.areCentred()) exportFeatures();
+        else if (!block.isEmpty()) exportBlock(block);
 
         const Ref<IPropertySet> result = newPropertySet();
         const auto put = [&](const char* name, const Variant& value) { setProperty(result.get(), name, value); };
@@ -151,6 +154,89 @@ private:
                                 features ? &*features : nullptr);
     }
 
+    void exportFeatures() {
+        const std::vector<double> area = valuesOf(args_.required("SubExtent").object<IDoubleArray>("SubExtent").get());
+        if (area.size() != 4) fail(E_INVALIDARG, "An area of features has four sides.");
+        makeFolders(folder_ + "/images");
+        for (const std::string& name : classes_.folders) makeFolders(folder_ + "/images/" + name);
+        if (terms_.labels != "Imagenet") makeFolders(folder_ + "/labels");
+        const std::vector<CentredFeature> features =
+            centredFeatures(args_, args_.object<IFeatureClass>("FeatureClass"), cells_.extent(),
+                            {area[0], area[2], area[1], area[3]}, reference_, terms_.labels == "MultiLabeled_Tiles");
+        const bool isFixed = args_.text("CropTileModeName") == "FIXED_SIZE";
+        RasterStatusHelper status;
+        status.FireStart(static_cast<int64_t>(features.size()));
+        for (const CentredFeature& feature : features) {
+            const Box2 box = extentOf(feature.shape);
+            const auto side = [&](int32_t most, double cells) {
+                return isFixed ? most
+                               : std::max(3, static_cast<int32_t>(std::min<double>(most, std::floor(cells + 0.5))));
+            };
+            for (int64_t turn = 0; turn < terms_.angles(); ++turn)
+                exportFeature(
+                    feature,
+                    TileFrame::around(cells_, feature.centre(), side(terms_.width, box.width() / cells_.cellWidth),
+                                      side(terms_.height, box.height() / cells_.cellHeight),
+                                      static_cast<double>(turn) * terms_.strideDegree),
+                    isFixed);
+            status.FireSteps();
+        }
+    }
+
+    void exportFeature(const CentredFeature& feature, const TileFrame& chip, bool isFixed) {
+        if (isMasked(chip.footprint())) return;
+        const Ref<IPixelBlock> block = readTile(images_[0].raster.get(), chip, ResampleBilinear);
+        const std::vector<Plane> planes = planesOf(block.get());
+        const auto middle = static_cast<size_t>(chip.height / 2 * chip.width + chip.width / 2);
+        if (!planes[0].valid.isValid(middle) || !hasContent(planes)) return;
+        const bool isArea = feature.shape.kind == ShapeKind::polygon;
+        const Box2 whole{0, 0, static_cast<double>(chip.width), static_cast<double>(chip.height)};
+        ChipLabel label{feature.value, chip.inPixels(feature.shape), {whole}, {}, feature.names};
+        if (isArea && isFixed) label.boxes = {extentOf(label.shape).common(whole)};
+        const OwnedPlane drawn = canvas(chip, 0);
+        const auto inside = drawn.plane().as<uint16_t>();
+        const bool isAlone = isArea && args_.number("BlackenAroundFeature", 0) == 1;
+        if (isAlone) draw(label, 1, inside);
+        for (const Plane& plane : planes)
+            visitPlane(plane, [&](auto view) {
+                view.fillInvalid(0);
+                for (size_t i = 0; isAlone && i < view.size(); ++i)
+                    if (!inside.pixels[i])
+                        std::fill_n(view.pixels + i * static_cast<size_t>(view.elements), view.elements, 0);
+            });
+
+        const std::string number = nextNumber(), name = number + "." + extensionOf(terms_.format);
+        const bool isSorted = terms_.labels == "Imagenet";
+        const std::string path =
+            "images/" + (isSorted ? classes_.folders[classes_.placeOf(feature.value)] + "/" : "") + name;
+        std::string line = path;
+        if (!isArea) line += " " + numberText(feature.value);
+        else if (!isSorted) {
+            replaceFile(folder_ + "/labels/" + number + ".xml",
+                        vocText({label}, name, chip.width, chip.height, static_cast<int32_t>(planes.size())));
+            line += " labels/" + number + ".xml";
+        }
+        writeImage(images_[0], path, chip, planes);
+        count({label}, classes_, features_);
+        lines_.push_back(line);
+        ++next_;
+    }
+
+    bool isMasked(const Shape& footprint) const {
+        return mask_ && !(areaOf(intersectionOf(footprint, *mask_)) > areaOf(footprint) * 0.9999);
+    }
+    std::string nextNumber() const {
+        char number[32];
+        std::snprintf(number, sizeof number, "%012lld", static_cast<long long>(next_));
+        return number;
+    }
+    void writeImage(Image& image, const std::string& path, const TileFrame& chip, std::span<const Plane> planes) const {
+        write(path, terms_.format, chip, planes, {});
+        image.bands.resize(planes.size());
+        const RealPlanes real(planes);
+        for (size_t band = 0; band < planes.size(); ++band) accumulate(real.all()[band], image.bands[band]);
+    }
+
     void exportChip(const TileFrame& chip, const LabelledFeatures* features) {
         const Shape footprint = chip.footprint();
         const Box2 common = extentOf(footprint).common(cells_.extent());
@@ -158,7 +244,7 @@ private:
         std::vector<ChipLabel> labels;
         if (features) labels = features->on(chip);
         if (features && labels.empty() && !withoutFeatures_) return;
-        if (mask_ && !(areaOf(intersectionOf(footprint, *mask_)) > areaOf(footprint) * 0.9999)) return;
+        if (isMasked(footprint)) return;
 
         const auto read = [&](const Ref<IRaster>& raster, bool isSmooth) {
             return readTile(raster.get(), chip, isSmooth && chip.angle != 0 ? ResampleBilinear : ResampleNearest);
@@ -179,17 +265,12 @@ private:
                 visitPlane(plane, [](auto view) { view.fillInvalid(0); });
             }
 
-        char number[32];
-        std::snprintf(number, sizeof number, "%012lld", static_cast<long long>(next_));
-        const std::string name = std::string(number) + "." + extensionOf(terms_.format);
+        const std::string number = nextNumber();
+        const std::string name = number + "." + extensionOf(terms_.format);
         std::string line;
         for (size_t i = 0; i < images_.size(); ++i) {
-            const std::vector<Plane> planes = planesOf(blocks[i].get());
             const std::string path = images_[i].folder + "/" + name;
-            write(path, terms_.format, chip, planes, {});
-            images_[i].bands.resize(planes.size());
-            const RealPlanes real(planes);
-            for (size_t band = 0; band < planes.size(); ++band) accumulate(real.all()[band], images_[i].bands[band]);
+            writeImage(images_[i], path, chip, planesOf(blocks[i].get()));
             line += i == 0 ? path : " " + path + " ";
         }
         std::string label;

@@ -226,6 +226,32 @@ TEST_F(Export, EachFeatureHasANumberAndHidesNone) {
     EXPECT_TRUE(property(result_.get(), "InstanceTrainStats").object<IPropertySet>());
 }
 
+TEST_F(Export, FeaturesGetChipsOfTheirOwn) {
+    set("ClassNamesArray", Variant(newStringArray(std::vector<std::string>{"wood", "water"})));
+    set("MetaDataFormat", "Imagenet");
+    for (const int32_t workers : {0, 8}) {
+        const std::string folder = "sorted" + std::to_string(workers);
+        ASSERT_EQ(run(folder, workers, features_.get()), S_OK);
+        std::map<std::string, int> found;
+        for (const auto& [image, label] : chipsIn(folder)) {
+            ++found[image.substr(0, image.rfind('/'))];
+            EXPECT_TRUE(fileExists(path(folder + "/" + image)));
+        }
+        EXPECT_EQ(found, (std::map<std::string, int>{{"images/water", 20}, {"images/wood", 40}}));
+    }
+    set("MetaDataFormat", "Labeled_Tiles"), set("CropTileModeName", "FIXED_SIZE"), set("TileSizeX", 32);
+    ASSERT_EQ(run("labeled", 0, features_.get()), S_OK);
+    ASSERT_EQ(chipsIn("labeled").size(), 60u);
+    for (size_t i = 0; i < 60; ++i) {
+        const auto chip = RasterSource::open(path("labeled/" + chipsIn("labeled")[i].first))->info()->grid();
+        const Coord middle = chip.extent().centre(), wanted = extentOf(shapes_[i].second).centre();
+        EXPECT_NEAR(middle.x, wanted.x, 1e-6);
+        EXPECT_NEAR(middle.y, wanted.y, 1e-6);
+        EXPECT_EQ(chip.columns, 32);
+    }
+    EXPECT_EQ(run("none", 0, nullptr), E_INVALIDARG);
+}
+
 TEST_F(Export, WhatCantBeRightIsRefused) {
     const std::pair<const char*, Variant> wrong[] = {
         {"TileSizeX", 0},
@@ -241,8 +267,6 @@ TEST_F(Export, WhatCantBeRightIsRefused) {
     }
     set("ClassValuesArray", Variant(newLongArray(std::vector<int32_t>{1, 5})));
     EXPECT_EQ(run("wrong", 0, features_.get()), E_FAIL);  // some have class 4
-    set("MetaDataFormat", "Imagenet");
-    EXPECT_EQ(run("wrong", 0, features_.get()), E_NOTIMPL);
     set("MetaDataFormat", "RCNN_Masks");
     for (const char* name : {"../x", "", "..", "a\\b", "wood"}) {
         set("ClassNamesArray", Variant(newStringArray(std::vector<std::string>{"wood", name})));

@@ -154,7 +154,7 @@ public:
                 }
                 setProperty(common.get(), name, value);
             }
-            return give(result, run(shown, common, stays ? 0 : workers_, cancel));
+            return give(result, run(shown, features, common, stays ? 0 : workers_, cancel));
         });
     }
     PROPERTY(int32_t, NumWorkers, workers_);
@@ -164,8 +164,8 @@ public:
     PROPERTY(VARIANT_BOOL, Option, option_);
 
 private:
-    static Ref<IPropertySet> run(const Ref<IRaster>& raster, const Ref<IPropertySet>& common, int32_t workers,
-                                 ITrackCancel* cancel) {
+    static Ref<IPropertySet> run(const Ref<IRaster>& raster, IUnknown* features, const Ref<IPropertySet>& common,
+                                 int32_t workers, ITrackCancel* cancel) {
         const GridGeometry grid = gridOf(raster.get());
         Ref<ISpatialReference> reference;
         check(raster.query<IRasterProps>()->get_SpatialReference(reference.out()));
@@ -173,7 +173,7 @@ private:
         setProperty(common.get(), "Height", grid.rows);
         setProperty(common.get(), "Extent", Variant(newEnvelope(grid.extent(), reference.get())));
         const auto commands = create<IExportTrainingDataCommands>(classes::ExportTrainingDataCommands);
-        check(commands->Init(Bstr("ExportTrainingData"), common.get(), raster.get(), nullptr, workers));
+        check(commands->Init(Bstr("ExportTrainingData"), common.get(), raster.get(), features, workers));
         VARIANT_BOOL isParallel = VARIANT_FALSE;
         check(commands->get_RunInParallel(&isParallel));
 
