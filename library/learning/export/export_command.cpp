@@ -23,8 +23,12 @@ HRESULT exportTrainingData(const Args& args, Variant& result) {
     open("Raster", "SelectBandFromRaster");
     open("Raster2", "SelectBandFromRaster2");
     open("ClassifiedRaster", nullptr);
-    for (const char* name : {"FeatureClass", "InstanceFeatureClass"})
-        if (args.has(name)) setProperty(opened.get(), name, Variant(openInput<IFeatureClass>(args, name, true)));
+    for (const char* name : {"FeatureClass", "InstanceFeatureClass"}) {
+        if (!args.has(name)) continue;
+        auto table = args.value(name).object<IFeatureClass>();  // perhaps a host's own, which has no name
+        if (!table) table = openInput<IFeatureClass>(args, name, true);
+        setProperty(opened.get(), name, Variant(table));
+    }
     const auto helper = create<IExportTrainingDataHelper>(classes::ExportTrainingDataHelper);
     check(helper->putref_Parameters(opened.get()));
     return helper->Export(result.out());

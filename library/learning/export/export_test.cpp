@@ -252,6 +252,62 @@ TEST_F(Export, FeaturesGetChipsOfTheirOwn) {
     EXPECT_EQ(run("none", 0, nullptr), E_INVALIDARG);
 }
 
+// A host's own table, which can't be read beyond some rows.
+class Broken final : public Object<Broken, IFeatureClass> {
+public:
+    Broken(Ref<ITable> rows, int32_t good) : rows_(std::move(rows)), good_(good) {}
+    class Rows final : public Object<Rows, ICursor> {
+    public:
+        Rows(Ref<ICursor> rows, int32_t good) : rows_(std::move(rows)), good_(good) {}
+        HRESULT NextRow(IRow** row) override { return good_-- > 0 ? rows_->NextRow(row) : STG_E_READFAULT; }
+        HRESULT FindField(BSTR, int32_t*) override { return E_NOTIMPL; }
+        HRESULT get_Fields(IFields**) override { return E_NOTIMPL; }
+        HRESULT UpdateRow(IRow*) override { return E_NOTIMPL; }
+        HRESULT DeleteRow() override { return E_NOTIMPL; }
+        HRESULT InsertRow(IRow*, int64_t*) override { return E_NOTIMPL; }
+        HRESULT Flush() override { return E_NOTIMPL; }
+
+    private:
+        const Ref<ICursor> rows_;
+        int32_t good_;
+    };
+    HRESULT Search(IQueryFilter* filter, ICursor** cursor) override {
+        Ref<ICursor> rows;
+        const HRESULT found = rows_->Search(filter, rows.out());
+        return failed(found) ? found : give(cursor, make<Rows>(rows, good_));
+    }
+    HRESULT get_Fields(IFields** fields) override { return rows_->get_Fields(fields); }
+    HRESULT FindField(BSTR name, int32_t* index) override { return rows_->FindField(name, index); }
+    HRESULT get_OIDFieldName(BSTR*) override { return E_NOTIMPL; }
+    HRESULT AddField(IField*) override { return E_NOTIMPL; }
+    HRESULT AddIndex(BSTR) override { return E_NOTIMPL; }
+    HRESULT CreateRowBuffer(IRow**) override { return E_NOTIMPL; }
+    HRESULT GetRow(int64_t, IRow**) override { return E_NOTIMPL; }
+    HRESULT GetRows(VARIANT, ICursor**) override { return E_NOTIMPL; }
+    HRESULT RowCount(IQueryFilter*, int64_t*) override { return E_NOTIMPL; }
+    HRESULT Update(IQueryFilter*, ICursor**) override { return E_NOTIMPL; }
+    HRESULT Insert(ICursor**) override { return E_NOTIMPL; }
+    HRESULT UpdateSearchedRows(IQueryFilter*, IRow*) override { return E_NOTIMPL; }
+    HRESULT DeleteSearchedRows(IQueryFilter*) override { return E_NOTIMPL; }
+    HRESULT Select(IQueryFilter*, ISelectionSet**) override { return E_NOTIMPL; }
+    HRESULT get_ShapeType(vexaGeometryType*) override { return E_NOTIMPL; }
+    HRESULT get_ShapeFieldName(BSTR*) override { return E_NOTIMPL; }
+
+private:
+    const Ref<ITable> rows_;
+    const int32_t good_;
+};
+
+TEST_F(Export, FailsWithItsTableOrIsComplete) {
+    set("MetaDataFormat", "KITTI_rectangles");
+    set("StrideX", size), set("StrideY", size);
+    for (const int32_t good : {0, 1, 59, 60})
+        EXPECT_EQ(run("broken", 0, Ref<IFeatureClass>(make<Broken>(features_, good)).get()), STG_E_READFAULT) << good;
+    EXPECT_FALSE(fileExists(path("broken/map.txt")));
+    ASSERT_EQ(run("broken", 0, Ref<IFeatureClass>(make<Broken>(features_, 61)).get()), S_OK);
+    EXPECT_EQ(chipsIn("broken").size(), 12u);
+}
+
 TEST_F(Export, WhatCantBeRightIsRefused) {
     const std::pair<const char*, Variant> wrong[] = {
         {"TileSizeX", 0},

@@ -147,7 +147,9 @@ public:
                 Variant value(table);
                 try {
                     Ref<IName> full;
-                    check(table.query<IDataset>()->get_FullName(full.out()));
+                    const auto dataset = table.query<IDataset>();
+                    if (!dataset) fail(E_NOINTERFACE, "A table of the host has no name.");
+                    check(dataset->get_FullName(full.out()));
                     value = PackObject(full.get());
                 } catch (const Failure&) {
                     stays = true;
