@@ -145,6 +145,27 @@ public:
 };
 REGISTER_CLASS(MainClass);
 
+// Tells of a window how sure it is of each of two classes.
+class TwoClasses final : public Object<TwoClasses, ITableFunction> {
+public:
+    HRESULT get_OutputFields(IFields** fields) override { return give(fields, newFields(MainClass::schema())); }
+    HRESULT get_Properties(IPropertySet**) override { return E_NOTIMPL; }
+    HRESULT Classify(IRect* where, IRaster*, IUnknown** rows) override {
+        return guarded([&] {
+            TableSchema schema;
+            schema.fields = {{"Confidence"}};
+            const auto found = create<IRecordSetInit>(classes::RecordSet);
+            Ref<ITable> table;
+            double left = 0;
+            check(where->get_XMin(&left));
+            check(found->CreateTable(newFields(schema).get()));
+            check(found.query<IRecordSet>()->get_Table(table.out()));
+            tableBehind(table.get()).insert({0, {std::string(left == 0 ? "0.8;0.3" : "0.8;0.6")}, {}});
+            return give(rows, found.query<IUnknown>());
+        });
+    }
+};
+
 class Stop final : public Object<Stop, ITrackCancel> {
 public:
     HRESULT Cancel() override { return S_OK; }
@@ -323,6 +344,31 @@ TEST_F(RowsFromImages, FeaturesAreWhatTheImageShowsInThem) {
         }
         EXPECT_EQ(found, expected);
     }
+}
+
+TEST_F(RowsFromImages, WindowsMayHaveSeveralClasses) {
+    const Ref<IUnknown> raster = finderOver("a.tif", {}, Ref<ITableFunction>(make<TwoClasses>()));
+    TableSchema schema;
+    schema.fields = {{"Class"},
+                     {"MultiLabel_Wood", FieldType::integer},
+                     {"MultiLabel_Lake", FieldType::integer},
+                     {"Confidence_Wood", FieldType::real},
+                     {"Confidence_Lake", FieldType::real}};
+    const Table table = Database::inMemory().createTable("Classes", schema);
+    Ref<IPropertySet> options;
+    check(helper_->get_Properties(options.out()));
+    setProperty(options.get(), "Classify", Variant(true));
+    setProperty(options.get(), "ClassLabelFieldName", Variant("Class"));
+    Ref<IRasterFunctionArguments> arguments;
+    check(raster.query<IFunctionRasterDataset>()->get_FunctionArguments(arguments.out()));
+    check(arguments->PutValue(Bstr("threshold"), Variant(0.5)));
+    check(helper_->Generate(raster.get(), nullptr, newTable(table).get(), nullptr));
+    std::vector<std::vector<Value>> found;
+    Cursor cursor = table.search();
+    for (Row row; cursor.next(row);) found.push_back(row.values);
+    const std::vector<Value> first{"Wood", int64_t{1}, int64_t{0}, 0.8, 0.3},
+        second{"Wood,Lake", int64_t{1}, int64_t{1}, 0.8, 0.6};
+    EXPECT_EQ(found, (std::vector{first, second, first, second}));
 }
 
 }  // namespace
