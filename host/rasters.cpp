@@ -32,6 +32,7 @@ struct Facts {
     std::string placedBy;  // empty: its cells lie in the map
     double extent[4] = {}, cell[2] = {};
     std::vector<std::optional<double>> noData;  // one for each band
+    std::vector<bool> masked;
     std::vector<std::optional<Statistics>> statistics;
     std::vector<std::vector<Color>> colors;
     std::vector<std::vector<std::string>> tableFields;
@@ -64,6 +65,10 @@ Facts factsOf(const Ref<IRasterDataset>& dataset) {
         }
         check(shape->get_NoDataValue(&noData), "reading the NoData value");
         facts.noData.push_back(noData.vt == VT_R8 ? std::optional(noData.r8) : std::nullopt);
+        vexaBandValidity validity = AllCellsValid;
+        if (const auto file = band.query<IRasterBandValidity>())
+            check(file->get_Validity(&validity), "looking for a mask");
+        facts.masked.push_back(validity == ValidByMask);
         facts.statistics.push_back(statisticsOf(band));
         facts.colors.push_back(colorsOf(band));
         facts.tableFields.push_back(tableFieldsOf(band));
@@ -172,6 +177,9 @@ void rasterInfo(const Arguments& arguments) {
             host::quoted(facts.format).c_str(), host::quoted(facts.compression).c_str());
         for (size_t i = 0; i < facts.statistics.size(); ++i)
             std::printf("%s%s", i > 0 ? ", " : "", json(facts.statistics[i]).c_str());
+        std::printf("], \"masks\": [");
+        for (size_t i = 0; i < facts.masked.size(); ++i)
+            std::printf("%s%s", i > 0 ? ", " : "", facts.masked[i] ? "true" : "false");
         std::printf("], \"colors\": [");
         for (size_t i = 0; i < facts.colors.size(); ++i) {
             std::printf(i > 0 ? ", " : "");
@@ -204,6 +212,7 @@ void rasterInfo(const Arguments& arguments) {
     for (size_t i = 0; i < facts.statistics.size(); ++i) {
         std::printf("  band %-6zu ", i + 1);
         if (facts.noData[i]) std::printf(" NoData %s", number(*facts.noData[i]).c_str());
+        if (facts.masked[i]) std::printf(" a mask");
         if (const auto& s = facts.statistics[i]) std::printf(" %s", text(*s).c_str());
         std::printf("\n");
         if (const auto& colors = facts.colors[i]; !colors.empty()) {

@@ -14,12 +14,14 @@
 
 #include <dlfcn.h>
 
+#include <algorithm>
 #include <atomic>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
 #include <functional>
 #include <map>
+#include <regex>
 #include <set>
 #include <sstream>
 #include <thread>
@@ -142,6 +144,64 @@ TEST(AllClasses, KeepTheLawsOfObjectsAndLetTheLibraryGo) {
     }
 }
 
+std::string idOf(const Guid& id) {
+    char text[37];
+    const auto& d = id.data4;
+    std::snprintf(text, sizeof text, "%08X-%04X-%04X-%02X%02X-%02X%02X%02X%02X%02X%02X", id.data1, id.data2, id.data3,
+                  d[0], d[1], d[2], d[3], d[4], d[5], d[6], d[7]);
+    return text;
+}
+
+// Above the id of each class, its header tells which interfaces it answers.
+TEST(AllClasses, AnswerWhatTheirHeadersTell) {
+    std::string text;
+    for (const auto& file : std::filesystem::directory_iterator(HEADERS)) {
+        std::ifstream header(file.path());
+        text += std::string(std::istreambuf_iterator<char>(header), {});
+    }
+    const auto each = [&](const char* pattern, const auto& take) {
+        const std::regex expression(pattern);
+        for (std::sregex_iterator found(text.begin(), text.end(), expression), end; found != end; ++found) take(*found);
+    };
+    std::map<std::string, std::string> interfaces, answers;  // ids by names; names by the ids of classes
+    each(R"(struct (\w+)[^;{]*\{\s*(?:using Base = \w+;\s*)?static constexpr Guid iid\{"([-0-9A-Fa-f]+)\")",
+         [&](const std::smatch& found) { interfaces[found[1]] = found[2]; });
+    each(R"(// Answers ([\w,\s/]+)\.\ninline constexpr Guid \w+\{"([-0-9A-Fa-f]+)\")",
+         [&](const std::smatch& found) { answers[found[2]] = found[1]; });
+    EXPECT_GT(answers.size(), 200u);
+
+    ASSERT_EQ(LoadServer(RASTER_LIBRARY), S_OK);
+    std::map<std::string, Guid> ids;
+    for (const Guid& id : interfaceIds) ids[idOf(id)] = id;
+    for (const Class& one : allClasses()) {
+        Ref<IUnknown> object;
+        ASSERT_EQ(JxCreateInstance(one.id, nullptr, 23, IUnknown::iid, reinterpret_cast<void**>(object.out())), S_OK);
+        std::string names = answers[idOf(one.id)];
+        std::ranges::replace_if(
+            names, [](char c) { return c == ',' || c == '/'; }, ' ');
+        std::istringstream words(names);
+        for (std::string name; words >> name;) {
+            std::string id = interfaces[name];
+            std::ranges::transform(id, id.begin(), [](char c) { return static_cast<char>(std::toupper(c)); });
+            void* answer = nullptr;
+            EXPECT_EQ(object->QueryInterface(ids[id], &answer), S_OK) << one.name << " doesn't answer " << name;
+            if (answer) static_cast<IUnknown*>(answer)->Release();
+        }
+    }
+    shutDownShared();
+    EXPECT_EQ(FreeUnusedServers(), S_OK);
+}
+
+// To ask an empty reference is a mistake of the host's, and nothing to end it for.
+TEST(References, ThatAreEmptyRaiseWhatWasAskedFor) {
+    try {
+        Ref<IPersist>()->GetClassID(nullptr);
+        FAIL() << "nothing was raised";
+    } catch (const std::logic_error& problem) {
+        EXPECT_STREQ(problem.what(), "There is no object, or it has no interface vexa::IPersist.");
+    }
+}
+
 // The oldest document that an object can be stored in; -1 when it doesn't say.
 vexaQuorinVersion firstDocumentOf(IUnknown* object) {
     const auto versions = queryAs<IDocumentVersionSupport>(object);
@@ -183,11 +243,7 @@ TEST(AllClasses, AreThoseThatHostsKnow) {
         if (one.program != "vexaDataSourcesRaster") continue;
         SCOPED_TRACE(one.name);
         ASSERT_TRUE(known.count(one.name));
-        char id[39];
-        const auto& d = one.id.data4;
-        std::snprintf(id, sizeof id, "{%08X-%04X-%04X-%02X%02X-%02X%02X%02X%02X%02X%02X}", one.id.data1, one.id.data2,
-                      one.id.data3, d[0], d[1], d[2], d[3], d[4], d[5], d[6], d[7]);
-        EXPECT_EQ(id, known[one.name].id);
+        EXPECT_EQ("{" + idOf(one.id) + "}", known[one.name].id);
         Guid named;
         EXPECT_EQ(CLSIDFromProgID(toUtf16(one.program + "." + one.name + ".1").c_str(), &named), S_OK);
         EXPECT_EQ(named, one.id);

@@ -200,6 +200,8 @@ head -c 3000 ramp.tif > cut.tif
 expect "copy of a damaged raster" 1 "x.img can't be written from .*cut.tif: .*[Rr]ead" "$vexa" copy cut.tif x.img
 expect "a raster inside of a file" 0 '40 x 30 cells' "$vexa" info GTIFF_DIR:1:ramp.tif
 gdal_translate -q -a_nodata nan ramp.tif nan.tif
+gdal_translate -q -b 1 -mask 1 --config GDAL_TIFF_INTERNAL_MASK YES ramp.tif masked.tif
+expect "a mask" 0 'band 1 .* a mask' "$vexa" info masked.tif
 expect "holes that are no number" 0 '"noData": "nan"' "$vexa" info nan.tif --json
 gdal_translate -q -of VRT ramp.tif tilted.vrt
 sed -i 's|<GeoTransform>.*</GeoTransform>|<GeoTransform>500000, 10, 2, 5500000, 2, -10</GeoTransform>|' tilted.vrt

@@ -26,7 +26,8 @@ struct IRasterAttributeTableManagerImpl : IUnknown {
 };
 
 namespace classes {
+// Answers IRasterAttributeTableManager, IRasterAttributeTableManagerImpl.
 inline constexpr Guid RasterAttributeTableManager{"FE143BF3-8D4E-415A-A7E9-A3AC29AB65A7"};
-}
+}  // namespace classes
 
 }  // namespace vexa

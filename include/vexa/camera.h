@@ -304,13 +304,22 @@ struct IPictometryXform : IGeodataXform {
 };
 
 namespace classes {
+// Answers ICameraXform, ITransformation, IGeodataXform2, IRasterXform3, ISensorXform2, IGeodataXformInfo.
 inline constexpr Guid CameraXform{"DF0B7F97-40FE-4BF1-9153-799C348DD841"};
+// Answers ICameraXform2, IGeodataXform2, IRasterXform, ISensorXform2.
 inline constexpr Guid CameraXform2{"B7B20B5B-3ECC-40E2-9069-BA25833134D1"};
+// Answers ICameraManager.
 inline constexpr Guid CameraManager{"A9C358B0-D07A-464D-9A46-5C8FCD568241"};
+// Answers IFrameInfo.
 inline constexpr Guid FrameInfo{"273C8A80-AE5B-4371-8C1C-F9F13F650449"};
+// Answers IFrameInfos, IXMLObjectArrayImpl, IJSONArraySerialize.
 inline constexpr Guid FrameInfos{"5C8DCDB1-F506-485D-9E36-E0FCC687E8A7"};
+// Answers IDistortionXform, ITransformation, IGeodataXformInfo.
 inline constexpr Guid DistortionXform{"C738D503-4340-470F-9D59-F71068A46EB0"};
+// Answers IPictometryXform, ITransformation, ICustomXform.
 inline constexpr Guid PictometryXform{"3ED1BB30-ECAB-4CF2-BE54-DE2BD8D71357"};
+// Answers IFrameXform5, ITransformation, IPersistProperties, IGeodataXform2, IRasterXform3, ISensorXform2,
+// IGeodataXformInfo, ICustomXform.
 inline constexpr Guid FrameXform{"D3E347AC-80E5-4A75-B4A8-1E7AC5D50710"};
 }  // namespace classes
 

@@ -28,7 +28,8 @@ struct IRasterCatalogTable : IUnknown {
 };
 
 namespace classes {
+// Answers IRasterCatalogTable, IGeoDataset.
 inline constexpr Guid RasterCatalogTable{"358E55F5-8A1A-487D-884A-8226147B6499"};
-}
+}  // namespace classes
 
 }  // namespace vexa

@@ -132,11 +132,17 @@ struct IClassDefinitions : IUnknown {
 };
 
 namespace classes {
+// Answers IRasterColormap4, IRasterColormapImpl, ICIMPersistStream.
 inline constexpr Guid RasterColormap{"92195722-5732-11D2-AAAD-00C04FA375FB"};
+// Answers IRasterClassNames.
 inline constexpr Guid RasterClassNames{"EBFE248E-1409-4DA9-B1B1-6434D0F47149"};
+// Answers IColormapFilter, IPixelFilter.
 inline constexpr Guid ColormapFilter{"F4F73571-4B44-47F3-94FC-E0C81F8BAC8B"};
+// Answers IRasterColormapToRGBConversion.
 inline constexpr Guid RasterColormapToRGBConverter{"D0A4F887-3497-45E9-925D-C417B7EB6690"};
+// Answers IClassDefinition.
 inline constexpr Guid ClassDefinition{"F82570BD-F716-4A91-94CE-382E27741BC4"};
+// Answers IClassDefinitions.
 inline constexpr Guid ClassDefinitions{"C99800B2-4200-4AFF-AD69-A1D3AEAA4469"};
 }  // namespace classes
 

@@ -47,10 +47,15 @@ struct IFileCommands : IRasterCommands {
 };
 
 namespace classes {
+// Answers IArgumentBuilderEntry.
 inline constexpr Guid ArgumentBuilderEntry{"E27B94D1-0A6F-4C58-93E6-7B15C8D2F0A4"};
+// Answers ISimpleRasterCommands.
 inline constexpr Guid SimpleRasterCommands{"60D47937-25B6-4DA7-B085-C6A968DE3976"};
+// Answers IGenericPropertySetCommands.
 inline constexpr Guid GenericPropertySetCommands{"A29365F6-1E77-4892-8987-FD12534288F6"};
+// Answers IFIDSetCommands.
 inline constexpr Guid FIDSetCommands{"0D93651A-28CF-4009-A7A6-1964B8C23109"};
+// Answers IFileCommands.
 inline constexpr Guid FileCommands{"B3C9442C-92CD-40DE-80B1-C0BC74E8F5B2"};
 }  // namespace classes
 

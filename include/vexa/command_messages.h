@@ -42,6 +42,7 @@ struct IInferenceFunction : Unused<3, InferenceModel> {
 
 namespace classes {
 inline constexpr Guid InferenceFunction{"870ADD49-13D7-4FD9-8DEE-1D144A20161E"};
+// Answers IDCMessageHandler.
 inline constexpr Guid RasterCommanderHandler{"0F197690-DA69-4F22-B9D6-87499BE44070"};
 }  // namespace classes
 

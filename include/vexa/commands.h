@@ -175,11 +175,17 @@ inline constexpr HRESULT E_COPY_FAILED = static_cast<HRESULT>(0x80048005);
 inline constexpr HRESULT E_NO_PYRAMIDS_NEEDED = static_cast<HRESULT>(0x80048070);  // the raster is too small for them
 
 namespace classes {
+// Answers IDataStoreInfos, IRasterStoreHelper.
 inline constexpr Guid RasterStoreHelper{"3AA17A49-B95F-4FD0-AF9A-C66BD4D225FF"};
+// Answers ICommandExecutor.
 inline constexpr Guid CommandExecutor{"2656E528-9246-44E7-9FD4-C2AE1BC748D4"};
+// Answers IRasterCommand.
 inline constexpr Guid RasterCommand{"069189E3-29F5-4F06-B1DB-89FC4A56C731"};
+// Answers IRasterCommandResult.
 inline constexpr Guid RasterCommandResult{"80432F64-DC41-4A7D-9C49-1AEBE9266229"};
+// Answers IRasterCommander, IRasterCommandList.
 inline constexpr Guid RasterCommander{"E77B003B-0196-4F95-83E9-58E5188663AC"};
+// Answers IRasterCommand3, IRasterCommands, IMultithreadedCommand.
 inline constexpr Guid MultithreadedCommand{"08DF8EE0-CFCC-4A7C-AEEC-95AD78A33ECF"};
 }  // namespace classes
 

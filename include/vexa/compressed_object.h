@@ -12,6 +12,7 @@ struct ICompressedObject : IUnknown {
 };
 
 namespace classes {
+// Answers ICompressedObject.
 inline constexpr Guid CompressedObject{"1F244B3F-D913-43F2-91E0-45A1C706FDD1"};
 }  // namespace classes
 

@@ -59,14 +59,23 @@ struct IUID : IUnknown {
 };
 
 namespace classes {
+// Answers IPropertySet2.
 inline constexpr Guid PropertySet{"588E5A11-D09B-11D1-AA7C-00C04FA33A15"};
+// Answers IArray.
 inline constexpr Guid Array{"8F2B6061-AB00-11D2-87F4-0000F8751720"};
+// Answers IArray.
 inline constexpr Guid ArgumentArray{"926DCB90-DA33-45A2-8A24-907B66367AA9"};
+// Answers IUnknownArray.
 inline constexpr Guid UnknownArray{"C94BBD8A-EC33-4921-8EC3-6AD4B33232C3"};
+// Answers IStringArray.
 inline constexpr Guid StringArray{"A7F92065-36CE-47B6-A463-4763DA947CC2"};
+// Answers ILongArray.
 inline constexpr Guid LongArray{"98BFB808-E91F-11D2-9F81-00C04F8ECE27"};
+// Answers IDoubleArray.
 inline constexpr Guid DoubleArray{"60C06CA7-E09E-11D2-9F7B-00C04F8ECE27"};
+// Answers IVariantArray.
 inline constexpr Guid VariantArray{"762F0474-ECA2-475B-99F4-26678D79436E"};
+// Answers IUID.
 inline constexpr Guid UID{"78FF7FA1-FB2F-11D1-94A2-080009EEBECB"};
 }  // namespace classes
 

@@ -398,28 +398,55 @@ struct IWorkspaceDataElements2 : IWorkspaceDataElements {
 };
 
 namespace classes {
+// Answers IGPValue, IGPDescribe, IDataElement, IDataElementImpl, IDEDataset4, IDEGeoDataset, IDERasterDataset2,
+// IDERasterStorage, IMetadata.
 inline constexpr Guid DERasterDataset{"8295BB68-F200-4CA6-803F-979952D732BD"};
+// Answers IGPValue, IGPDescribe, IDataElement, IDataElementImpl, IDEDataset4, IDEGeoDataset, IDETable,
+// IDERasterBand, IMetadata.
 inline constexpr Guid DERasterBand{"37C63B33-C7D6-4311-91D5-9E98A2A0E39A"};
+// Answers IGPValue, IGPDescribe, IDataElement, IDEDataset4, IDEGeoDataset, IDERasterDataset, IDEMosaicDataset3,
+// IDEMosaicDatasetImpl, IDEMosaicDatasetGDBImpl, IGeodatabaseVersionSupportImpl, IItemPaths2, IMetadata.
 inline constexpr Guid DEMosaicDataset{"F5B0862D-3E81-45F7-9C79-52236743C95D"};
+// Answers IGPValue, IGPDescribe, IDataElement, IDEDataset4, IDEGeoDataset, IDETable, IDERasterCatalog, IMetadata.
 inline constexpr Guid DERasterCatalog{"5E2C1F0A-93D4-4B7C-8A16-0F6B4D2E7C31"};
+// Answers IGPValue, IGPDescribe, IDataElement, IDETable, IMetadata.
 inline constexpr Guid DETable{"5E2C1F0B-93D4-4B7C-8A16-0F6B4D2E7C31"};
+// Answers IGPValue, IGPDescribe, IDataElement, IDataElementImpl, IMetadata.
 inline constexpr Guid DEWorkspace{"5E2C1F0C-93D4-4B7C-8A16-0F6B4D2E7C31"};
+// Answers IGPValue, IGPDescribe, IDataElement, IDataElementImpl, IDEServerObject, IDEWMTS, IMetadata.
 inline constexpr Guid DEWMTS{"60E73DCC-592E-4A32-81DE-5F9C7F1F2C3D"};
+// Answers IGPValue, IGPDescribe, IDataElement, IDataElementImpl, IDEServerObject, IDEWCSCoverage, IMetadata.
 inline constexpr Guid DEWCSCoverage{"54E1883E-3F44-4FC7-B588-A299B68CA9D4"};
+// Answers IGPValue, IGPDescribe, IDataElement, IDataElementImpl, IDEServerObject, IDEWMSMap, IMetadata.
 inline constexpr Guid DEWMSMap{"0957B24F-209D-4372-B29B-61A708249CA7"};
+// Answers IGPValue, IGPDescribe, IDataElement, IDataElementImpl, IDEServerObject, IDEImageServer2, IMetadata.
 inline constexpr Guid DEImageServer{"2DA8815F-1C55-4791-BA69-7856AF60F995"};
+// Answers IGPDataType, IDataElementType, IGxFilterInfo, IDEDatasetType, IDEGeoDatasetType, IDERasterDatasetType.
 inline constexpr Guid DERasterDatasetType{"71414275-578C-466D-B0BE-699747D0D502"};
+// Answers IGPDataType, IDataElementType, IGxFilterInfo, IDEDatasetType, IDEGeoDatasetType.
 inline constexpr Guid DERasterBandType{"14114930-A62A-11D5-931D-0080C71A3226"};
+// Answers IGPDataType, IDataElementType, IGxFilterInfo, IDEDatasetType, IDEGeoDatasetType, IDERasterDatasetType,
+// IDEMosaicDatasetType.
 inline constexpr Guid DEMosaicDatasetType{"704B42CB-266C-4169-BB3E-F4CA3A3256A0"};
+// Answers IGPDataType, IDataElementType, IGxFilterInfo, IDEServerObjectType, IDEWMTSType.
 inline constexpr Guid DEWMTSType{"07587893-F042-4992-A155-86B42B87AEFD"};
+// Answers IGPDataType, IDataElementType, IGxFilterInfo, IDEServerObjectType, IDEWCSCoverageType.
 inline constexpr Guid DEWCSCoverageType{"7D78E744-3499-4124-BD1B-369965EE500C"};
+// Answers IGPDataType, IDataElementType, IGxFilterInfo, IDEServerObjectType, IDEWMSMapType.
 inline constexpr Guid DEWMSMapType{"3B36C081-2A17-4B08-BAB1-B88ACAE72640"};
+// Answers IGPDataType, IDataElementType, IGxFilterInfo, IDEServerObjectType, IDEImageServerType.
 inline constexpr Guid DEImageServerType{"50FECFEB-6E65-4D46-AAD9-66CA5E2D918E"};
+// Answers IGPDataTypeFactory.
 inline constexpr Guid DERasterDataTypeFactory{"F5B8BC0A-7E4A-4AB8-8671-88C43BA03BC7"};
+// Answers IDERasterUtilities, IWorkspaceDataElementsExtension.
 inline constexpr Guid DERasterUtilities{"DF5DAF98-6E9D-4703-81B8-F543AC47FAAF"};
+// Answers IGPName, IName.
 inline constexpr Guid GPName{"960CB02A-8CAF-442B-ACF7-6B6256FC19F9"};
+// Answers IDataElementBuilder.
 inline constexpr Guid DataElementBuilder{"33A0A35C-4DDA-431B-878A-21761C3A353D"};
+// Answers IDEBrowseOptions.
 inline constexpr Guid DEBrowseOptions{"0592F426-4F2C-4016-ADC7-0A84ED2E1BC0"};
+// Answers IItemPathsOptions.
 inline constexpr Guid ItemPathsOptions{"21A197DB-67E1-4F40-88C4-FB8518F9EF6F"};
 }  // namespace classes
 

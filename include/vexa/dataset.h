@@ -204,9 +204,13 @@ struct IWorkspaceNativeTypeInfoImpl : IUnknown {
 };
 
 namespace classes {
+// Answers INativeType, INativeTypeSearch.
 inline constexpr Guid RasterNativeType{"385BA7AE-3491-4AA7-8A5B-83DC6B6BB059"};
+// Answers IName, IWorkspaceName.
 inline constexpr Guid WorkspaceName{"5A350011-E371-11D1-AA82-00C04FA33A15"};
+// Answers IWorkspaceFactory.
 inline constexpr Guid RasterWorkspaceFactory{"4C91D963-3390-11D2-8D25-0000F8780535"};
+// Answers IPropertySet, IMetadataElements.
 inline constexpr Guid MetadataPropertySet{"99F50761-C137-11D2-9F83-00C04F8ED211"};
 }  // namespace classes
 

@@ -28,6 +28,7 @@ struct IRect2 : IRect {
 };
 
 namespace classes {
+// Answers IRect2.
 inline constexpr Guid DblRect{"4EA0BFBF-90CF-4983-9B3E-5C1F367E946B"};
 }  // namespace classes
 

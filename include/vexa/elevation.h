@@ -71,8 +71,11 @@ struct IVolumeCalculator : IUnknown {
 };
 
 namespace classes {
+// Answers IElevation2, IGeoDataset.
 inline constexpr Guid Elevation{"28259ECE-937E-4952-9139-0CE38379C2EB"};
+// Answers IElevationManager.
 inline constexpr Guid ElevationManager{"AAF16E10-B587-4EA4-BEE1-93F67F3F429A"};
+// Answers IVolumeCalculator.
 inline constexpr Guid VolumeCalculator{"269908A5-902D-4A18-8CA8-8D7365D35298"};
 }  // namespace classes
 

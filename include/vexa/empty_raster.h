@@ -104,7 +104,9 @@ struct IEmptyRasterLoaderHelper2 : IEmptyRasterLoaderHelper {
 };
 
 namespace classes {
+// Answers IEmptyRasterDef.
 inline constexpr Guid EmptyRasterDef{"C30E507F-47C1-4105-B4A1-BE517B1FA87E"};
+// Answers IRasterLoaderHelper5, IEmptyRasterLoaderHelper2.
 inline constexpr Guid EmptyRasterLoaderHelper{"52B59EF7-18C9-4DC9-B7E8-BBB4EF830E35"};
 }  // namespace classes
 

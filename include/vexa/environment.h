@@ -30,7 +30,9 @@ struct ISharedRasterProperties : IUnknown {
 };
 
 namespace classes {
+// Answers IRasterEnvironment.
 inline constexpr Guid RasterEnvironment{"FD11A9D1-5E34-4A95-802A-5B9CEC40AF10"};
+// Answers ISharedRasterProperties, IClassFactory.
 inline constexpr Guid SharedRasterProperties{"1BF25F50-33EB-45A2-9C42-C7E26EAC8837"};
 }  // namespace classes
 

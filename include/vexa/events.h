@@ -106,10 +106,15 @@ struct IConnectionHelper : IUnknown {
 };
 
 namespace classes {
+// Answers IConnectionPointContainer, IRasterStatus, IRasterStatus2, IRasterStatus3, IRasterStatusImpl.
 inline constexpr Guid RasterStatus{"83220700-5844-11D4-8D9B-00C04F5B87B2"};
+// Answers IConnectionHelper.
 inline constexpr Guid RasterStatusEventHelper{"7131DAC0-5836-11D4-8D9B-00C04F5B87B2"};
+// Answers IConnectionHelper.
 inline constexpr Guid RasterStatusEvent2Helper{"16C4B0D7-997D-48E1-AB0A-EB5866C4FA37"};
+// Answers IConnectionHelper.
 inline constexpr Guid ERasterStatusHelper{"B6C1BBA8-3055-4A8C-B1FB-38ADFFB5D56D"};
+// Answers IConnectionHelper.
 inline constexpr Guid RasterDataManagementEventsHelper{"0F57D4C3-BD86-4F4D-AC8D-0A0754D87C19"};
 }  // namespace classes
 

@@ -73,10 +73,15 @@ struct IGammaFilter2 : IGammaFilter {
 };
 
 namespace classes {
+// Answers IFocalMeanFilter, IPixelFilter.
 inline constexpr Guid FocalMeanFilter{"5156EEA7-EC14-44AF-B36E-6D1957218AE7"};
+// Answers IFocalStatisticsFilter2, IPixelFilter.
 inline constexpr Guid FocalStatisticsFilter{"AA224ECD-AEC2-4872-8CD2-135AFC7F5E1C"};
+// Answers IBackgroundFilter, IPixelFilter.
 inline constexpr Guid BackgroundFilter{"9CD915D3-B580-4EC3-BBAF-360FAC60F6C3"};
+// Answers IClipFilter2, IPixelFilter, IPixelFilter2.
 inline constexpr Guid ClipFilter{"DE8E0D02-0974-47D3-8A80-38ECB0069BE5"};
+// Answers IGammaFilter2, IPixelFilter.
 inline constexpr Guid GammaFilter{"13158699-C010-45E2-91A8-86F52B785EAD"};
 }  // namespace classes
 

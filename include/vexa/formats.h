@@ -65,7 +65,8 @@ struct IFormatListImpl : IUnknown {
 };
 
 namespace classes {
+// Answers IFormatData, IFormatList, IFormatTest, IRasterFormatControl, IFormatListImpl.
 inline constexpr Guid FormatList{"53B7C0B9-41FB-4B00-B51A-FA5CC5B785FE"};
-}
+}  // namespace classes
 
 }  // namespace vexa

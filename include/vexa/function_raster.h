@@ -7,6 +7,9 @@
 //
 // Wherever a function takes a raster, it takes a dataset, a raster, the name of either, a path, or a template; several come
 // in an IArray. A dataset made this way is read, saved and copied like any other, and may be an argument in turn.
+//
+// A chain that was stored, in a ".qfr" file, opens as every raster does: OpenFromFile of the class FunctionRasterDataset, or
+// a workspace's OpenRasterDataset(Bstr("sum.qfr")). Its text is a JSON of a FunctionTemplate.
 #pragma once
 
 #include <vexa/multidimensional.h>
@@ -320,38 +323,75 @@ struct IRasterDescriptionFunctionArguments : IRasterToChange {
 };
 
 namespace classes {
+// Answers IFunctionRasterDataset, IFunctionRasterFile, IAutoRefresh, IDataset, IMetadata, IMetadataEdit,
+// INativeTypeInfo, IRasterDatasetEdit2, IRasterDatasetImpl, IConnectionPointContainer, IMultidimensionalDataset,
+// IGeoDataset2, IRasterBandCollection, ISaveAs2, ISaveAsImpl, IRawBlocks, IRasterKeyProperties, IRasterDataset2,
+// IRasterDataset4, IRasterDatasetPrivate, IRasterPyramid, IRasterGeometryOps, IGeoDatasetSchemaEdit2,
+// ITemporaryDataset, IWorldFileExport, IWorldFileExport2, IDatasetFileStat3, IDatasetAnalyze, IKestrowRasterDataset,
+// IRasterStorage.
 inline constexpr Guid FunctionRasterDataset{"D0CC7770-AA1A-4FE3-BD82-1D8BB7B3781F"};
+// Answers IFunctionRasterName, IName, IDatasetName.
 inline constexpr Guid FunctionRasterName{"D8E0B7B8-3323-4AAB-A6EB-CB602B7F2340"};
+// Answers IFunctionTemplate.
 inline constexpr Guid FunctionTemplate{"5D7BFD1E-234F-4A15-ADD5-5AF3E1EF4CC9"};
+// Answers IRasterFunctionVariable.
 inline constexpr Guid RasterFunctionVariable{"9944F2E7-C1BE-48FE-BC19-AF4947CCCC07"};
+// Answers IRasterFunctionArguments.
 inline constexpr Guid RasterFunctionArguments{"EA348BDE-6016-4B64-8352-44268773D41E"};  // of any function
+// Answers IRasterInfoEdit, IMultidimensionalRasterInfo, IRasterInfo.
 inline constexpr Guid RasterInfo{"4F1E5FCA-2334-4280-B109-17B3CAF9290E"};
+// Answers IRasterFunction.
 inline constexpr Guid BandExtractionFunction{"F9FE7BB2-8910-4B5A-BCB5-FE990BD3E517"};
+// Answers IRasterFunctionArguments, IBandExtractionFunctionArguments.
 inline constexpr Guid BandExtractionFunctionArguments{"E35F696D-DC8D-4274-B5A6-7A15FB0CF512"};
+// Answers IRasterFunction.
 inline constexpr Guid ArithmeticFunction{"04E0F604-76F5-4A7A-A1C4-57F54B9CC4AF"};
+// Answers IRasterFunctionArguments, IArithmeticFunctionArguments.
 inline constexpr Guid ArithmeticFunctionArguments{"073C8688-949B-4483-9F34-8289ED1D1072"};
+// Answers IRasterFunction.
 inline constexpr Guid ConstantFunction{"1423A723-2865-4B58-98AD-01928DAF4CE8"};
+// Answers IRasterFunctionArguments, IConstantFunctionArguments.
 inline constexpr Guid ConstantFunctionArguments{"4036254E-3CC0-460E-98BE-8E9FB309F0A3"};
+// Answers IRasterFunction.
 inline constexpr Guid ClipFunction{"DFF0D3B8-FD42-4250-BE65-842828DC8E99"};
+// Answers IRasterFunctionArguments, IClipFunctionArguments.
 inline constexpr Guid ClipFunctionArguments{"F72BE5E4-FA3F-4626-95CF-4A78102F5F6E"};
+// Answers IRasterFunction.
 inline constexpr Guid BandCompositeFunction{"B314F443-3D35-4E34-A389-C0822A187395"};
+// Answers IRasterFunctionArguments, IBandCompositeFunctionArguments.
 inline constexpr Guid BandCompositeFunctionArguments{"93FEFAAF-60F4-4AFD-9834-8ED682C67B6B"};
+// Answers IRasterFunction.
 inline constexpr Guid StretchFunction{"E0C3A6D6-8892-4076-B614-255717A5CFDF"};
+// Answers IRasterFunctionArguments, IStretchFunctionArguments.
 inline constexpr Guid StretchFunctionArguments{"D8261E56-178A-4A52-915B-788F9393951C"};
+// Answers IRasterFunction, IImageSpaceFunction, IImageSpaceSwitch, IElevationFunction.
 inline constexpr Guid GeometricFunction{"1013A267-0E0E-428F-8816-5551F450D711"};
+// Answers IRasterFunctionArguments, IGeometricFunctionArguments, IGeometricFunctionArguments2.
 inline constexpr Guid GeometricFunctionArguments{"562F6FF5-2351-42D1-B464-BA03DE92E7EF"};
+// Answers IRasterFunction, IRasterKeyProperties.
 inline constexpr Guid PointSurfaceFunction{"90732E22-9D80-4BCD-9B3C-D7388F40216A"};
+// Answers IRasterFunctionArguments, IPointSurfaceFunctionArguments2.
 inline constexpr Guid PointSurfaceFunctionArguments{"99E2F45A-41CF-42BF-99E0-205922ED5B7D"};
+// Answers IRasterFunction.
 inline constexpr Guid PansharpeningFunction{"09BF8DB7-1A82-4AD2-A366-AEE762487F75"};
+// Answers IRasterFunctionArguments, IPansharpeningFunctionArguments.
 inline constexpr Guid PansharpeningFunctionArguments{"2954AA42-7EBE-4C9E-BFE7-F2A70F0BD086"};
+// Answers IRasterFunction.
 inline constexpr Guid RasterDescriptionFunction{"6727E1FB-3B5D-4CD5-8161-5F6D4DE08EF6"};
+// Answers IRasterFunctionArguments, IRasterDescriptionFunctionArguments.
 inline constexpr Guid RasterDescriptionFunctionArguments{"0358B9D2-E8F9-4DCC-BDDB-6AA74D718336"};
+// Answers IRasterFunction.
 inline constexpr Guid SliceFilterFunction{"8D3EF0D2-9D09-4CED-97DB-62342C38A330"};
+// Answers IRasterFunctionArguments, ISliceFilterFunctionArguments.
 inline constexpr Guid SliceFilterFunctionArguments{"31ACADFA-B5B8-4BE1-A58A-72F76CDC1FD7"};
+// Answers IRasterFunction.
 inline constexpr Guid SliceOrderFunction{"321DD21D-C671-49EA-9B6E-5AA86317BC1D"};
+// Answers IRasterFunctionArguments, ISliceOrderFunctionArguments.
 inline constexpr Guid SliceOrderFunctionArguments{"F435A96E-AA08-4E8B-B765-4D1AC8A00BB5"};
 // Both take the raster itself for an argument: one band with at most 256 colours out of red, green and blue, and back.
+// Answers IRasterFunction.
 inline constexpr Guid RGBToColormapFunction{"465187C5-C8D4-462B-AF85-2B375DD7D7E6"};
+// Answers IRasterFunction.
 inline constexpr Guid ColormapToRGBFunction{"6A8D5AAE-8C8E-4B67-89B2-25E1E393557F"};
 }  // namespace classes
 

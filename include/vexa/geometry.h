@@ -265,16 +265,35 @@ struct IGeometryJSONConverter : IUnknown {
 };
 
 namespace classes {
+// Answers IGeometryJSONConverter.
 inline constexpr Guid GeometryJSONConverter{"AD041A31-21A7-4FB7-9309-3836A7333E6C"};
+// Answers IGeometryEx, IPoint, IZAware, IRelationalOperator, ITopologicalOperator, ITransform2D, ITransform3D.
 inline constexpr Guid Point{"00A5CB41-52DA-11D0-A8F2-00608C85EDE5"};
+// Answers IGeometry, IGeometryEx, IPointCollection, IPointCollectionZ, IZAware, IGeometryCollection, IAreaCentre,
+// IRelationalOperator, ITopologicalOperator, ITransform2D, ITransform3D.
 inline constexpr Guid Multipoint{"00A5CB40-52DA-11D0-A8F2-00608C85EDE5"};
+// Answers IGeometry, IGeometryEx, IPointCollection, IPointCollectionZ, IZAware, IGeometryCollection,
+// ISegmentCollection, ICurve, IPolycurve, IAreaCentre, IRelationalOperator, ITopologicalOperator, ITransform2D,
+// ITransform3D.
 inline constexpr Guid Polyline{"30707210-52D5-11D0-A8F2-00608C85EDE5"};
+// Answers IGeometryEx, IPointCollection, IPointCollectionZ, IZAware, IGeometryCollection, ISegmentCollection,
+// ICurve, IPolycurve, IPolygon, IAreaCentre, IRelationalOperator, ITopologicalOperator, ITransform2D, ITransform3D.
 inline constexpr Guid Polygon{"00A5CB42-52DA-11D0-A8F2-00608C85EDE5"};
+// Answers IGeometryEx, IEnvelope, IAreaCentre, IRelationalOperator, ITopologicalOperator, ITransform2D,
+// ITransform3D.
 inline constexpr Guid Envelope{"30707212-52D5-11D0-A8F2-00608C85EDE5"};
+// Answers IGeometry, IGeometryEx, IGeometryCollection, IRelationalOperator, ITopologicalOperator, ITransform2D,
+// ITransform3D.
 inline constexpr Guid GeometryBag{"10B5F5C0-3781-11D2-BCC5-0000F875BCCE"};
+// Answers IGeometryArray, IXMLObjectArrayImpl, IJSONArraySerialize.
 inline constexpr Guid GeometryArray{"664ABF52-70E1-469F-AAD3-5A7C2505528E"};
+// Answers IGeometry, IGeometryEx, IPointCollection, IPointCollectionZ, IZAware, IGeometryCollection,
+// ISegmentCollection, ICurve, IPolycurve, IRing, IAreaCentre, IRelationalOperator, ITopologicalOperator,
+// ITransform2D, ITransform3D.
 inline constexpr Guid Ring{"7B0D5C1E-52F4-4C0B-9E36-8A1F6D2E4B93"};
+// Answers IPlanarAffine.
 inline constexpr Guid PlanarAffine{"6FA1A8D6-D264-11D2-9F29-00C04F6BDD7F"};
+// Answers IPlanarProjective.
 inline constexpr Guid PlanarProjective{"F82EB04A-4E5A-43C7-9A54-457439AA8E9E"};
 }  // namespace classes
 

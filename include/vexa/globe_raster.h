@@ -20,6 +20,7 @@ struct IGlobeRasterDef : IUnknown {
 };
 
 namespace classes {
+// Answers IGlobeRasterDef.
 inline constexpr Guid GlobeRasterDef{"A6A5E261-9597-4E50-95CE-5E497386A5B3"};  // each thread has one
 }  // namespace classes
 

@@ -19,6 +19,9 @@
 //     Ref<IDataset> saved;  // in the format that the name's extension tells, or in one of formats.h
 //     check(raster.query<ISaveAs>()->SaveAs(Bstr("b.tif"), folder.get(), nullptr, saved.out()));
 //
+// Above the id of each class its header tells which interfaces it answers, `query` leads from one to the others. What can
+// be stored answers IPersistStream, IXMLSerialize and their kin, too (persist.h, text_forms.h).
+//
 // For hosts alone. Their operations that a library calls must let no exception out.
 //
 // Threads may share a dataset; each makes a raster of its own of it, as it does with all other objects.

@@ -73,7 +73,9 @@ struct IImageCoordinateSystemHelper : IUnknown {
 };
 
 namespace classes {
+// Answers IImageCoordinateSystem, IVEXASpatialReference.
 inline constexpr Guid ImageCoordinateSystem{"F9D34AFC-654E-4632-8EF7-D9DC8E6A492D"};
+// Answers IImageCoordinateSystemHelper.
 inline constexpr Guid ImageCoordinateSystemHelper{"359173CC-4E8A-4335-A2BD-32335577AFAE"};
 }  // namespace classes
 

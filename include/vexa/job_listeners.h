@@ -61,9 +61,13 @@ struct IRasterMessagesCallback : IUnknown {
 };
 
 namespace classes {
+// Answers ICancelListener, IRasterStatusEvent, IRasterStatusEvent2.
 inline constexpr Guid CancelListener{"2585D67E-609B-4F43-B2F2-ABBA6CB27A6F"};
+// Answers ISocketListener, IRasterStatusEvent, IRasterStatusEvent2.
 inline constexpr Guid SocketListener{"D1324C1E-6E9B-47AB-BEBB-15C8B1856FDE"};
+// Answers IFileTrackCancel, ITrackCancel.
 inline constexpr Guid FileTrackCancel{"2BE588B4-F988-4F5A-B500-EA302E64E93D"};
+// Answers IGPMessagesCallback, IRasterMessagesCallback.
 inline constexpr Guid RasterMessagesCallback{"F1288A2C-D4A3-4AAB-ACB2-91DE05B4CF2A"};
 }  // namespace classes
 

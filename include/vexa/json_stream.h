@@ -50,7 +50,9 @@ struct IJSONReader : IUnknown {
 };
 
 namespace classes {
+// Answers IJSONWriter.
 inline constexpr Guid JSONWriter{"BEC303DC-37AE-4EB3-92F5-397E5B6E7509"};
+// Answers IJSONReader.
 inline constexpr Guid JSONReader{"B4578901-05DE-4BDA-AAEB-849EC52102B1"};
 }  // namespace classes
 

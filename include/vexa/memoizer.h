@@ -17,9 +17,12 @@ struct IMemoizer : IUnknown {
 };
 
 namespace classes {
+// Answers IMemoizer.
 inline constexpr Guid Memoizer{"3A857A42-5EBE-41B0-8AB2-4E6CD573201F"};
 // One for each thread.
+// Answers IMemoizer.
 inline constexpr Guid RasterDatasetMemoizer{"C3AD4010-B5E2-4D43-8CC1-C37F482AA247"};
+// Answers IMemoizer.
 inline constexpr Guid RasterServiceDatasetMemoizer{"0B356383-6954-44DF-803B-952BD7C96584"};
 }  // namespace classes
 

@@ -56,7 +56,9 @@ struct IMetadataSyncAction : IUnknown {
 };
 
 namespace classes {
+// Answers IMetadataSynchronizer.
 inline constexpr Guid MetadataSynchronizer{"7002C8B6-1D00-11D3-A63B-0008C7D3AE50"};
+// Answers IMetadataPropertyWriter, IMetadataSyncAction.
 inline constexpr Guid MetadataPropertyWriter{"C10124EE-3648-445E-A16B-9D2755FBD690"};
 }  // namespace classes
 

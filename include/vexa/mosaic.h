@@ -135,9 +135,23 @@ struct IItemName : IUnknown {
 };
 
 namespace classes {
+// Answers IMemberDatasets, IDatasetFiles, IDataset, IMetadata, IMetadataEdit, INativeTypeInfo, IRasterDatasetEdit2,
+// IRasterDatasetImpl, IConnectionPointContainer, IFunctionRasterDataset, IFunctionRasterFile, IAutoRefresh,
+// IMultidimensionalDataset, IGeoDataset2, IRasterBandCollection, ISaveAs2, ISaveAsImpl, IRawBlocks,
+// IRasterKeyProperties, IRasterDataset2, IRasterDataset4, IRasterDatasetPrivate, IRasterPyramid, IRasterGeometryOps,
+// IGeoDatasetSchemaEdit2, ITemporaryDataset, IWorldFileExport, IWorldFileExport2, IDatasetFileStat3,
+// IDatasetAnalyze, IKestrowRasterDataset, IRasterStorage.
 inline constexpr Guid MosaicItem{"C1E5D0A6-3F7B-4B2E-9D58-7A46E20B8F13"};
+// Answers IItemName, IName, IDatasetName.
 inline constexpr Guid MosaicItemName{"D6C003C5-A050-438E-BBD4-97294C3FDDC1"};
+// Answers IMosaicDataset, IMosaicDefinition, IMosaicTables, IMosaicDatasetEdit, IMemberDatasets, IDataset,
+// IMetadata, IMetadataEdit, INativeTypeInfo, IRasterDatasetEdit2, IRasterDatasetImpl, IConnectionPointContainer,
+// IFunctionRasterDataset, IGeoDataset2, IRasterBandCollection, ISaveAs2, ISaveAsImpl, IRawBlocks,
+// IRasterKeyProperties, IRasterDataset2, IRasterDataset4, IRasterDatasetPrivate, IRasterPyramid, IRasterGeometryOps,
+// IGeoDatasetSchemaEdit2, ITemporaryDataset, IWorldFileExport, IWorldFileExport2, IDatasetFileStat3,
+// IDatasetAnalyze, IKestrowRasterDataset, IRasterStorage.
 inline constexpr Guid MosaicDataset{"018EA77B-8F1B-4FF9-91C1-9E590D6FC0D6"};
+// Answers IRasterValue, IRasterValueLoading.
 inline constexpr Guid RasterValue{"93D0B191-6BF1-418F-AB89-6F290278C245"};
 }  // namespace classes
 

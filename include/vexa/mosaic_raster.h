@@ -168,8 +168,13 @@ struct IImageCatalog : IUnknown {
 };
 
 namespace classes {
+// Answers IRasterCollection, IMosaicRaster, IMosaicRaster2, IMosaicRasterImpl, IImageCatalog,
+// IMultidimensionalRaster2, IRaster, IRaster2, IRasterProps, IRasterImpl, IGeoDataset2, ISaveAs2, ISaveAsImpl,
+// IPixelOperation.
 inline constexpr Guid MosaicRaster{"1375C45E-1F1E-4687-A62F-13EA270772C5"};
+// Answers IMosaicOperator, IMosaicOperator2.
 inline constexpr Guid MeanMosaicker{"8B65A2E0-EFB3-4E14-8B82-7499331B691A"};
+// Answers IMosaicOperator, IMosaicOperator2, IMosaicOperator3, IBlendMosaicker.
 inline constexpr Guid BlendMosaicker{"E94B7EFB-45F9-4C1E-B9B2-AC31588733BA"};
 }  // namespace classes
 

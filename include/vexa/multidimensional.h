@@ -133,10 +133,15 @@ struct IMultidimensionalGeometry : IUnknown {
 };
 
 namespace classes {
+// Answers IDimensionFilter.
 inline constexpr Guid DimensionFilter{"6877A80A-99A5-4A57-9398-06EB8FCD5A5D"};
+// Answers IMultidimensionalDefinition, ISliceDefinition.
 inline constexpr Guid MultidimensionalDefinition{"27AEBDC9-D676-4015-8F2C-424F54B47B58"};
+// Answers IMultidimensionalInfo, ISliceQuery.
 inline constexpr Guid MultidimensionalInfo{"6CFDCC77-373A-4A99-8E5B-14AC99D71692"};
+// Answers IEnumRaster2.
 inline constexpr Guid EnumRaster{"F6903353-D391-42C7-99C4-7195560249A0"};
+// Answers IMultidimensionalGeometry, IGeometry.
 inline constexpr Guid MultidimensionalGeometry{"ABBE1875-C6B8-4C79-9F24-97BD3842E958"};
 }  // namespace classes
 

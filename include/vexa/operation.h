@@ -144,23 +144,41 @@ struct IBellmanTable : IUnknown {
 namespace classes {
 // A task of an operation as a command that travels: its argument holds "Operation", an IBellmanOperation or one that was
 // packed, and what Operate wants to know. BellmanHandler runs such commands on a site's workers.
+// Answers IRasterCommand3.
 inline constexpr Guid BellmanCommand{"1DEA0A3E-CD7D-46BC-BDC9-164B72F6822F"};
+// Answers IDCMessageHandler.
 inline constexpr Guid BellmanHandler{"54C445D0-6236-472A-84D5-023D0BD56C0E"};
+// Answers IBellmanMessage.
 inline constexpr Guid BellmanMessage{"7F70F6DE-63C6-4497-A7AF-C42CCC060DE4"};
+// Answers IBellmanTable.
 inline constexpr Guid BellmanTable{"2C70EB5B-16EA-4EDB-B917-4E48B3151DB0"};
+// Answers IBellman, ILogSupport.
 inline constexpr Guid Bellman{"33BE37AC-B2B8-46AC-BB04-A8BE0761AC78"};
+// Answers IBellmanOperation, IBellmanOperationMetrics, IBellmanOperationHelp.
 inline constexpr Guid DistanceOperation{"F899E25A-4B16-4799-BEED-29BF243A536C"};
+// Answers IBellmanOperation, IBellmanOperationMetrics, IBellmanOperationHelp.
 inline constexpr Guid ZhaoDistanceOperation{"12F115C2-BB4F-4E98-8D65-E28E7040DADD"};
+// Answers IBellmanOperation, IBellmanOperationMetrics, IBellmanOperationHelp.
 inline constexpr Guid FillOperation{"05A253A5-EAAC-47F8-8EF2-C8138BD4D7D3"};
+// Answers IBellmanOperation, IBellmanOperationMetrics, IBellmanOperationHelp.
 inline constexpr Guid FlowDirectionOperation{"4F6CECF3-14B5-4923-955E-F194D8104894"};
+// Answers IBellmanOperation, IBellmanOperationMetrics, IBellmanOperationHelp.
 inline constexpr Guid FlowAccumulationOperation{"5229EF54-59C9-438A-8656-830E3C34FFE3"};
+// Answers IBellmanOperation, IBellmanOperationMetrics, IBellmanOperationHelp.
 inline constexpr Guid FlowDistanceOperation{"BEC38614-BB7D-4E9F-840F-10A3AAAD6F12"};
+// Answers IBellmanOperation, IBellmanOperationMetrics, IBellmanOperationHelp.
 inline constexpr Guid SinkOperation{"2418E7DC-86FF-41D7-84F7-805C317B7E89"};
+// Answers IBellmanOperation, IBellmanOperationMetrics, IBellmanOperationHelp.
 inline constexpr Guid WatershedOperation{"73954A81-56C2-44BE-A3B7-0424B916B8EA"};
+// Answers IBellmanOperation, IBellmanOperationMetrics, IBellmanOperationHelp.
 inline constexpr Guid StreamLinkOperation{"173AF7DE-93D8-462B-8B65-CF5069562D4E"};
+// Answers IBellmanOperation, IBellmanOperationMetrics, IBellmanOperationHelp.
 inline constexpr Guid LocateDepressionsOperation{"D648CE90-3AA4-40F0-932E-908F262AD4A2"};
+// Answers IBellmanOperation, IBellmanOperationMetrics, IBellmanOperationHelp.
 inline constexpr Guid BoundaryCleanOperation{"0DD670CA-F1CF-427F-88BA-A71DA53A06B4"};
+// Answers IBellmanOperation, IBellmanOperationMetrics, IBellmanOperationHelp.
 inline constexpr Guid ExpandOperation{"5CF4152E-9F5D-45F0-9CC6-7E6447B37C32"};
+// Answers IBellmanOperation, IBellmanOperationMetrics, IBellmanOperationHelp.
 inline constexpr Guid NibbleOperation{"5A0FA9DC-84AE-4F86-A10E-C5AFF8DE8AEA"};
 }  // namespace classes
 

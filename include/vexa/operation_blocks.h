@@ -44,7 +44,9 @@ struct IBellmanBlockWithSharedRaster : IUnknown {
 };
 
 namespace classes {
+// Answers IBellmanBlock.
 inline constexpr Guid BellmanBlock{"770E2A22-B480-4F21-9960-441F69F08B8D"};
+// Answers IBellmanBlock, IBellmanBlockWithSharedRaster.
 inline constexpr Guid BellmanBlockWithSharedRaster{"9AC5E36E-EA9F-406A-8B8A-14BB1AB1FA27"};
 }  // namespace classes
 

@@ -99,8 +99,11 @@ struct IFileStream : IStream {
 };
 
 namespace classes {
+// Answers IDocumentVersion, IBlobStream.
 inline constexpr Guid BlobStream{"BC929960-E736-11D0-9A93-080009EC734B"};
+// Answers IDocumentVersion, IObjectStream.
 inline constexpr Guid ObjectStream{"043731D0-A7CF-11D1-8BD1-080009EE4E41"};
+// Answers IFileStream.
 inline constexpr Guid FileStream{"381D1AA1-C06F-11D2-9F82-00C04F8ED211"};
 }  // namespace classes
 

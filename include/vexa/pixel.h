@@ -127,8 +127,12 @@ struct ICellsizeConversion : IUnknown {
 };
 
 namespace classes {
+// Answers IPixelBlock, IPixelBlock2, IPixelBlock3, IPixelBlock4, IPixelBlock5, IPixelBlockImpl,
+// IDraftPixelBlockImpl.
 inline constexpr Guid PixelBlock{"AB1B6868-B08C-443A-B7EF-F6B2FDEC434C"};
+// Answers IPnt2, ICellsizeConversion.
 inline constexpr Guid Pnt{"064087E4-09B9-4892-A893-FCA89BB171D1"};
+// Answers IPnt, ICellsizeConversion.
 inline constexpr Guid DblPnt{"1F1A2725-6B9D-44A5-B75E-9E4CD9B9F90A"};
 }  // namespace classes
 

@@ -203,16 +203,27 @@ struct IRGB32PixelResampler : IPixelResampler {
 };
 
 namespace classes {
+// Answers IPixelBlockCursor.
 inline constexpr Guid PixelBlockCursor{"A0DC85B9-FB40-4839-B4FB-AA0EA4FB4229"};
+// Answers ITileCursor.
 inline constexpr Guid TileCursor{"400AF419-0108-44C3-955A-C72E988A791C"};
+// Answers IMemoizer.
 inline constexpr Guid RasterObjectCache{"A8805EE5-2694-40D8-8008-01935DF017D9"};
+// Answers ICache.
 inline constexpr Guid TinyCache{"B2A440CB-91E9-40FF-A142-CC46824B4647"};
+// Answers IRasterLODInfos3, IRasterLODInfosImpl.
 inline constexpr Guid RasterLODInfos{"94731FD9-83E6-43A6-908F-AD3592A9A9A0"};
+// Answers IPixelReader2, ISimplePixelReader.
 inline constexpr Guid SimplePixelReader{"E7B8A209-1EA3-426E-83F7-77740A000E24"};
+// Answers IPyramidPixelConverter.
 inline constexpr Guid PyramidPixelConverter{"0753BA49-C44A-4821-B2E9-D5082336AC37"};
+// Answers IRGB32PixelConverter.
 inline constexpr Guid RGB32PixelConverter{"E355A292-5B45-4B06-99C2-4E636423541B"};
+// Answers IRGB32PixelResampler.
 inline constexpr Guid RGB32PixelResampler{"FE5D7778-565C-449E-A194-1A35432CC156"};
+// Answers IPixelResampler2, IRGB32PixelResampler.
 inline constexpr Guid RGB32PixelResampler2{"152B9A5E-9FA8-4C00-A538-82E309E5B48A"};
+// Answers IPixelResampler2, ISimplePixelResampler.
 inline constexpr Guid SimplePixelResampler{"461E899B-F634-4BE1-A45B-DC62A3E71B4B"};
 }  // namespace classes
 

@@ -48,7 +48,9 @@ struct IFilterAccess : IUnknown {
 };
 
 namespace classes {
+// Answers IPixelFilter, IPixelFilter2, IPixelFilter3, IPixelFilterCollection, IMultibandFilter.
 inline constexpr Guid PixelFilterCollection{"E6DB06FB-51BC-4CC4-B328-A3202B743E92"};
+// Answers IPixelFilter, IPixelFilter2, IPixelFilter3, IPixelFilterCollection, IMultibandFilter.
 inline constexpr Guid MultibandFilter{"E09F6D8B-90A8-43FB-857A-9ADC30F9A6E7"};
 }  // namespace classes
 

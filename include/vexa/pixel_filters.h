@@ -211,14 +211,23 @@ struct IStatsHistogramFilter : IUnknown {
 };
 
 namespace classes {
+// Answers ILutFilter, IPixelFilter.
 inline constexpr Guid LutFilter{"E825FC58-151A-4BC6-8AB5-2CC1481FE403"};
+// Answers INoDataFilter, INoDataFilter2, IPixelFilter.
 inline constexpr Guid NoDataFilter{"57E02DB1-85BD-454A-ABB9-D16A7F8AE1D2"};
+// Answers IVEXARasterStretchFilter, IPixelFilter.
 inline constexpr Guid VEXARasterStretchFilter{"AC99C939-FFE2-41EF-A988-7C879D51E9D1"};
+// Answers IHistogramSpecification, IPixelFilter.
 inline constexpr Guid HistogramSpecification{"B66278B0-8352-499B-AD5C-5140C54EC52F"};
+// Answers IPansharpeningFilter2, IPixelFilter, IPixelFilter2, IPixelFilter3.
 inline constexpr Guid PansharpeningFilter{"B58B1271-E6FB-4B27-8417-2B8D62D654B0"};
+// Answers IRasterConvolutionFilter, IStockConvolutionFilter, IRasterConvolutionFilterImpl, IPixelFilter.
 inline constexpr Guid RasterConvolutionFilter{"040C1C88-9399-4990-AD7B-907FB45757BE"};
+// Answers ISpeckleFilter, ISpeckleFilterImpl, IPixelFilter.
 inline constexpr Guid SpeckleFilter{"5FD8DD36-A4B1-484B-8EDA-B3888CB7977D"};
+// Answers IRemapFilter, IRemapFilterImpl, IPixelFilter.
 inline constexpr Guid RemapFilter{"2AA277E1-0772-4941-A322-F07B2B6AE782"};
+// Answers IStatsHistogramFilter, IPixelFilter, IFilterAccess.
 inline constexpr Guid StatsHistogramFilter{"02978113-0DE1-47BC-A75B-8DADC902565C"};
 }  // namespace classes
 

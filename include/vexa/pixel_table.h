@@ -32,7 +32,8 @@ struct ITableCapabilities : IUnknown {
 };
 
 namespace classes {
+// Answers IPixelTable, ITableCapabilities, IDataset, IGeoDataset, IObjectClass, IFeatureClass.
 inline constexpr Guid PixelTable{"AE3830E5-B238-4218-9C45-FAD25D213146"};
-}
+}  // namespace classes
 
 }  // namespace vexa

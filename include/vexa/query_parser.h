@@ -22,7 +22,8 @@ struct IRasterQueryParser2 : IRasterQueryParser {
 };
 
 namespace classes {
+// Answers IRasterQueryParser2.
 inline constexpr Guid RasterQueryParser{"A81C3C08-A647-4667-902C-F990B14034E3"};
-}
+}  // namespace classes
 
 }  // namespace vexa

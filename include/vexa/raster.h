@@ -323,9 +323,17 @@ struct IRasterKeyProperties : IUnknown {
 };
 
 namespace classes {
+// Answers IRaster, IRaster2, IRasterProps, IRasterImpl, IGeoDataset2, IRasterBandCollection, ISaveAs2, ISaveAsImpl,
+// IRasterDefaultProps, IRasterAnalysisProps, IRasterAnalysisPrivate1, IRasterAnalysisPrivate2, IRasterPrivate,
+// IRasterOption, IRasterEdit, IPixelOperation, IRasterResamplingControl.
 inline constexpr Guid Raster{"C0A039BA-5329-11D2-AAAD-00C04FA375FB"};
+// Answers IRaster, IRaster2, IRasterProps, IRasterImpl, IGeoDataset2, IRasterBandCollection, IRasterBandCollection2,
+// IGenericRaster, ISaveAs2, ISaveAsImpl, IRasterDefaultProps, IRasterAnalysisProps, IRasterPrivate, IRasterEdit,
+// IPixelOperation, IRasterResamplingControl, IElevation, IRawBlocks, IRasterKeyProperties, IMultidimensionalRaster2.
 inline constexpr Guid GenericRaster{"EDF73EFF-8ABF-4FFA-9A97-54778281ED3B"};
+// Answers IEnumRasterBand, IRasterBands, IEnumDataset.
 inline constexpr Guid RasterBands{"BC25E124-168B-11D2-8D25-0000F8780535"};
+// Answers IRasterCursor, IRasterCursorImpl.
 inline constexpr Guid RasterCursor{"887501B1-42D0-45D5-8234-E220482803AD"};
 }  // namespace classes
 

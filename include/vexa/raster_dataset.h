@@ -91,6 +91,13 @@ struct IRasterBandImpl : IUnknown {
     virtual HRESULT get_BandIndex(int32_t* index) = 0;  // in its dataset
 };
 
+// How a file tells which cells of a band hold data. Answered by bands of files.
+enum vexaBandValidity : int32_t { AllCellsValid = 0, ValidByNoData = 1, ValidByMask = 2 };
+struct IRasterBandValidity : IUnknown {
+    static constexpr Guid iid{"D4A7E0C1-5B39-4F62-8E1D-70B2C96A3F58"};
+    virtual HRESULT get_Validity(vexaBandValidity* validity) = 0;
+};
+
 // Two areas that callers keep with a band, to clip it by; E_FAIL where none is kept.
 struct IRasterMaskPrivate : IUnknown {
     static constexpr Guid iid{"72AE6640-C0B7-43A1-A4C2-443BCD36F612"};
@@ -399,16 +406,38 @@ struct ITIFFIOPostProcessor : IUnknown {
 };
 
 namespace classes {
+// Answers ITIFFIOPostProcessor.
 inline constexpr Guid TIFFIOPostProcessor{"A48661B2-C677-4477-840B-88F84C37BD5E"};
+// Answers IEnumRasterDatasetImpl, IEnumDataset, IEnumDatasetName.
 inline constexpr Guid EnumRasterDataset{"D32864BE-1FC2-4E9F-82F8-F01589697999"};
+// Answers IRasterDataset2, IRasterDataset4, IRasterDatasetPrivate, IRasterPyramid, IRasterGeometryOps,
+// IGeoDatasetSchemaEdit2, ITemporaryDataset, IWorldFileExport, IWorldFileExport2, IDatasetFileStat3,
+// IDatasetAnalyze, IKestrowRasterDataset, IRasterStorage, IDataset, IMetadata, IMetadataEdit, INativeTypeInfo,
+// IRasterDatasetEdit2, IRasterDatasetImpl, IConnectionPointContainer, IGeoDataset2, IRasterBandCollection, ISaveAs2,
+// ISaveAsImpl, IRawBlocks, IRasterKeyProperties.
 inline constexpr Guid RasterDataset{"7ACA3D07-0629-11D2-8D24-0000F8780535"};
+// Answers IRasterDataset, IRasterBand, IRasterBandEdit, IRasterBandImpl, IRasterMaskPrivate, IRawPixels,
+// IRasterPyramid, IRasterGeometryOps, IKestrowRasterBand, IRasterPrjString, IRasterBandValidity, IRasterBandColormap, IDataset,
+// IMetadata, IMetadataEdit, INativeTypeInfo, IRasterProps, IGeoDataset2, IRasterTransaction2.
 inline constexpr Guid RasterBand{"7ACA3D08-0629-11D2-8D24-0000F8780535"};
+// Answers IRasterDatasetName, IRasterDatasetNameImpl, IDatasetNameFileStat3, IDatasetNameFileSize, IName,
+// IDatasetName, IMetadata, IMetadataEdit, INativeTypeInfo.
 inline constexpr Guid RasterDatasetName{"75BCE6E2-8AF5-478E-8892-FA45CA50AF4D"};
+// Answers IRasterDatasetName, IRasterDatasetNameImpl, IRasterDatasetName83Impl, IDatasetNameFileStat3,
+// IDatasetNameFileSize, IName, IDatasetName, IMetadata, IMetadataEdit, INativeTypeInfo.
 inline constexpr Guid RasterDatasetName83{"76360E01-EC46-11D1-8D21-0000F8780535"};
+// Answers IRasterBandCollectionName, IName, IDatasetName.
 inline constexpr Guid RasterBandCollectionName{"710FC1B5-A118-445B-98D4-EF7D56E18A88"};
+// Answers IRasterBandName, IName, IDatasetName, IMetadata, IMetadataEdit, INativeTypeInfo.
 inline constexpr Guid RasterBandName{"BC25E113-168B-11D2-8D25-0000F8780535"};
+// Answers IRasterBandNames, IEnumDatasetName.
 inline constexpr Guid RasterBandNames{"92C9131C-DBD1-4A0C-B7A1-D2985E958C06"};
+// Answers IRasterWorkspace, IRasterWorkspace2, IRasterWorkspace3, IRasterWorkspace4, IRasterWorkspaceImpl,
+// IWorkspaceImpl2, IWorkspaceNameImpl2, IRasterWorkspaceNameEnum, IWorkspaceDataElements2, IDataset, IWorkspace,
+// IWorkspaceProperties, IWorkspaceEventsImpl, IWorkspaceConnection, IWorkspaceMetadataImpl,
+// IWorkspaceMetadataEditImpl, IWorkspaceNativeTypeInfoImpl, IConnectionPointContainer.
 inline constexpr Guid RasterWorkspace{"AAE25032-35FB-11D2-B1F2-00C04F8EDEFF"};
+// Answers IRasterStorageDef, IRasterCellSizeDef.
 inline constexpr Guid RasterStorageDef{"82ABC602-67F9-4042-BEE1-645B0139FD70"};
 }  // namespace classes
 

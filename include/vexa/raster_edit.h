@@ -44,7 +44,8 @@ struct IStash : IUnknown {
 };
 
 namespace classes {
+// Answers IRasterTransaction2, IStash.
 inline constexpr Guid RasterTransaction{"6678CF73-6A0C-418E-8903-A34B21A4A382"};
-}
+}  // namespace classes
 
 }  // namespace vexa

@@ -83,6 +83,7 @@ struct IDatasetXformOps : IUnknown {
 };
 
 namespace classes {
+// Answers IRasterGeometryProc3, IRasterGeometryProc4, IDatasetXformOps.
 inline constexpr Guid RasterGeometryProc{"2B473C40-B18E-11D3-A650-0008C7DF88A8"};
 }  // namespace classes
 

@@ -42,6 +42,7 @@ struct IRasterLoaderImpl : IUnknown {
 };
 
 namespace classes {
+// Answers IRasterLoader, IRasterLoaderImpl.
 inline constexpr Guid RasterLoader{"4A8E08B2-A38C-4CBE-8278-85B313A63FA7"};
 }  // namespace classes
 

@@ -34,6 +34,7 @@ struct IRasterXformer2 : IRasterXformer {
 };
 
 namespace classes {
+// Answers IRasterXformer2.
 inline constexpr Guid RasterXformer{"779BCAAD-7557-4AAE-A2A9-1A4B19573AD4"};
 }  // namespace classes
 

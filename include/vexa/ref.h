@@ -1,10 +1,13 @@
 // Ref<I> holds one reference on an object and gives it back. `out()` is for out-arguments, `query<J>()` asks for
-// another interface of the same object and answers an empty Ref when there is none.
+// another interface of the same object and answers an empty Ref when there is none. To call an operation of an empty one
+// raises std::logic_error, which names the interface.
 #pragma once
 
 #include <vexa/unknown.h>
 
 #include <concepts>
+#include <stdexcept>
+#include <string>
 #include <utility>
 
 namespace vexa {
@@ -40,8 +43,8 @@ public:
     I* detach() noexcept { return std::exchange(object_, nullptr); }
 
     I* get() const { return object_; }
-    I* operator->() const { return object_; }
-    I& operator*() const { return *object_; }
+    I* operator->() const { return object_ ? object_ : missing(); }
+    I& operator*() const { return *operator->(); }
     explicit operator bool() const { return object_ != nullptr; }
     bool operator==(const Ref& other) const { return object_ == other.object_; }
 
@@ -57,6 +60,12 @@ public:
     }
 
 private:
+    [[noreturn, gnu::cold]] static I* missing() {
+        const std::string here = __PRETTY_FUNCTION__;  // "... [with I = vexa::IRaster]"
+        throw std::logic_error("There is no object, or it has no interface " +
+                               here.substr(here.rfind(' ') + 1, here.rfind(']') - here.rfind(' ') - 1) + ".");
+    }
+
     I* object_ = nullptr;
 };
 

@@ -258,16 +258,29 @@ struct IPushbroomUtilities : IUnknown {
 };
 
 namespace classes {
+// Answers IADSXform2, IItemPaths2, ITransformation, IGeodataXform2, IRasterXform3, ISensorXform2, IGeodataXformInfo.
 inline constexpr Guid ADSXform{"20097FF5-7C91-4F48-93C5-42816BC0B45D"};
+// Answers IEpipolarXform3, ITransformation, IPersistProperties, IGeodataXform2, IRasterXform3, ISensorXform2.
 inline constexpr Guid EpipolarXform{"77839EF0-FA5D-4337-AD6E-7D862427B049"};
+// Answers IPushbroomXform, ITransformation, IGeodataXform2, IRasterXform3, ISensorXform2, IGeodataXformInfo.
 inline constexpr Guid PushbroomXform{"10A9C6EF-1B9C-4F41-9882-6F7291C39AB5"};
+// Answers IPushbroomUtilities.
 inline constexpr Guid PushbroomUtilities{"7612154F-6EE3-4F71-ADA0-04B070FCBD03"};
+// Answers ISPOT5Xform, ITransformation, IGeodataXform, IGeodataXform2, IRasterXform3, ISensorXform2, ICustomXform.
 inline constexpr Guid SPOT5Xform{"BBC93AE5-459D-4D82-A95F-2FA49E9AE0C7"};
+// Answers IFormosat2Xform, ITransformation, IGeodataXform, IGeodataXform2, IRasterXform3, ISensorXform2,
+// ICustomXform.
 inline constexpr Guid Formosat2Xform{"A334516D-DE73-43BD-9CC5-1CC324705EF8"};
+// Answers IRPCXform2, ITransformation, IPersistProperties, IGeodataXform2, IRasterXform3, ISensorXform2,
+// IGeodataXformInit.
 inline constexpr Guid RPCXform{"7485F1C6-398F-465A-910E-50F69C6F6F79"};
+// Answers IRDXform, ITransformation, IGeodataXform2, IRasterXform3, ISensorXform2.
 inline constexpr Guid RDXform{"7D8C6766-4BA8-46D2-A874-7466CCBC436C"};
+// Answers ISARXform, ITransformation, IGeodataXform2, IRasterXform3, ISensorXform2, IGeodataXformInit, ICustomXform.
 inline constexpr Guid SARXform{"109616B1-8DF0-45E1-9F71-782602978635"};
+// Answers ISARXform, ITransformation, IGeodataXform2, IRasterXform3, ISensorXform2, IGeodataXformInit, ICustomXform.
 inline constexpr Guid SICDXform{"45A6CE62-2E78-4378-BFF2-D0E1A23BA0E5"};
+// Answers ISARPixelConverter.
 inline constexpr Guid SARPixelConverter{"0BFEE195-FB5D-4939-804E-BC1C96BF3965"};
 }  // namespace classes
 

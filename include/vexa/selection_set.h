@@ -19,7 +19,8 @@ struct IRasterSelectionSet : IUnknown {
 };
 
 namespace classes {
+// Answers IRasterSelectionSet, ISaveAs2, ISaveAsImpl, ISelectionSet2.
 inline constexpr Guid RasterSelectionSet{"8D9B6DB8-1C61-4A9B-825E-7BB515C0D816"};
-}
+}  // namespace classes
 
 }  // namespace vexa

@@ -120,10 +120,15 @@ struct IDistanceCalculator : IUnknown {
 };
 
 namespace classes {
+// Answers ISpatialReferenceFactory.
 inline constexpr Guid SpatialReferenceFactory{"7B5B7020-C4F6-11D1-BC92-0000F875BCCE"};
+// Answers ISpatialReference, IUnknownCoordinateSystem, ISpatialReferenceRange.
 inline constexpr Guid SpatialReference{"B286C06B-0879-11D2-AACA-00C04FA33C20"};  // made bare it is unknown
+// Answers IDatumTransformation, ICompositeDatumTransformation, ITransformation3D.
 inline constexpr Guid DatumTransformation{"5847FB82-DBAE-11D3-9F60-00C04F6BDD7F"};
+// Answers IGeoTransformationOperationSet.
 inline constexpr Guid TransformationSet{"38AC4B99-A4C9-41E8-88E0-CEEA37888932"};
+// Answers IDistanceCalculator.
 inline constexpr Guid DistanceCalculator{"167C8C43-D0DD-4DBB-95B6-B01777AB8AF6"};
 }  // namespace classes
 

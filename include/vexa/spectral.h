@@ -121,8 +121,11 @@ struct ISpectralLibrary : IUnknown {
 };
 
 namespace classes {
+// Answers ISpectralSample.
 inline constexpr Guid SpectralSample{"ABC0708F-2D62-41DB-87B6-E8B4A17E1BA2"};
+// Answers ISpectralSensor.
 inline constexpr Guid SpectralSensor{"AD70963A-01CC-4A2E-8234-81B4338680AE"};
+// Answers ISpectralLibrary.
 inline constexpr Guid SpectralLibrary{"D5BF1B30-F559-40E9-87C1-1339888FB46B"};
 }  // namespace classes
 

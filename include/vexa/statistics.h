@@ -320,15 +320,25 @@ struct IRasterCalcUniqueValues3 : IRasterCalcUniqueValues2 {
 };
 
 namespace classes {
+// Answers IRasterCalcStatsHistogram3, IRasterCalcStatsHistogramImpl.
 inline constexpr Guid RasterCalcStatsHistogram{"B6195CBE-DFC1-4797-A4E2-E9DDD408D323"};
+// Answers IRasterCalcUniqueValues3.
 inline constexpr Guid RasterCalcUniqueValues{"E218975B-E6A0-4EEC-9716-06C10ED2359F"};
+// Answers IStatsHistogram4, IStatsHistogramImpl, ICIMPersistStream.
 inline constexpr Guid StatsHistogram{"BA3027C1-49CA-4788-8B5A-3A6B387DE78C"};
+// Answers IUniqueValues4, IUniqueStringValues2, IUniqueMutliStringValues, IUniqueDoubleValues3.
 inline constexpr Guid UniqueValues{"9C81F1C7-792B-467E-AC80-069E4FDF4DEF"};
+// Answers IRasterStatistics3, IPersistProperties.
 inline constexpr Guid RasterStatistics{"8446EB83-3251-4F20-8B79-1D5421E39D4A"};
+// Answers IRasterStatisticsArray, IXMLObjectArrayImpl, IJSONArraySerialize.
 inline constexpr Guid RasterStatisticsArray{"2F5E98E2-87B5-4BDC-AA0B-A38E21B70372"};
+// Answers IBinFunction, IRasterHistogram, IRasterHistogramImpl.
 inline constexpr Guid RasterHistogram{"B01293EA-88D0-4E7D-AF82-A0B10BAC9B33"};
+// Answers IRasterHistograms, IRasterHistogramArray, IXMLObjectArrayImpl, IJSONArraySerialize.
 inline constexpr Guid RasterHistograms{"22185FBC-8AAE-43DF-BF15-9A0BD60AB0C4"};
+// Answers IRasterHistogramArray, IXMLObjectArrayImpl, IJSONArraySerialize.
 inline constexpr Guid RasterHistogramArray{"C6173BE6-8C5D-4C9C-97AE-72F337BB3CE4"};
+// Answers IStockFrequencyDistributionHistogram.
 inline constexpr Guid StockFrequencyDistributionHistogram{"766C96DD-1896-442B-85FD-52591C7F28A6"};
 }  // namespace classes
 

@@ -312,19 +312,33 @@ struct ITableSort : IUnknown {
 };
 
 namespace classes {
+// Answers IGeometryDef.
 inline constexpr Guid GeometryDef{"439A0D52-3915-11D1-9CA7-0000F8780619"};
+// Answers IFieldEdit.
 inline constexpr Guid Field{"F94F7534-9FDF-11D0-BEC7-00805F7C4268"};
+// Answers IFieldChecker.
 inline constexpr Guid FieldChecker{"84CF806B-3E95-11D2-AAE0-00C04FA33C20"};
+// Answers IFieldsEdit.
 inline constexpr Guid Fields{"F94F7535-9FDF-11D0-BEC7-00805F7C4268"};
+// Answers IQueryFilter, IQueryFilterDefinition, IIDFilter.
 inline constexpr Guid QueryFilter{"FDFEBD95-ED75-11D0-9A95-080009EC734B"};
+// Answers IQueryFilterDefinition, IIDFilter, ISpatialFilter.
 inline constexpr Guid SpatialFilter{"FDFEBD96-ED75-11D0-9A95-080009EC734B"};
+// Answers IFIDSet, IFIDSetOperations.
 inline constexpr Guid FIDSet{"D79BDAF0-CAA8-11D2-B2BE-0000F878229E"};
+// Answers ISelectionSet2, ISelectionSetInit.
 inline constexpr Guid SelectionSet{"DA8B5B26-8BBD-41E8-A4AC-54C980F56119"};
+// Answers IRecordSet, IRecordSetInit.
 inline constexpr Guid RecordSet{"B517E8C7-6EC0-46E0-80BB-D61ED691C5CE"};
+// Answers ITableSort.
 inline constexpr Guid TableSort{"2D0F935D-32F5-11D2-A06F-0000F8775BF9"};
+// Answers IName, IDatasetName.
 inline constexpr Guid TableName{"1D1D0580-39BB-4ADE-B647-BC33302692AA"};
-inline constexpr Guid TableWorkspaceFactory{"C00E846D-3870-4815-9230-97C7BAAA05AC"};      // of any kind
-inline constexpr Guid PackageWorkspaceFactory{"71FE75F0-EA0C-4406-873E-B7D53748AE7E"};    // GeoPackages
+// Answers ITableWorkspaceFactory, IWorkspaceFactory.
+inline constexpr Guid TableWorkspaceFactory{"C00E846D-3870-4815-9230-97C7BAAA05AC"};  // of any kind
+// Answers IWorkspaceFactory.
+inline constexpr Guid PackageWorkspaceFactory{"71FE75F0-EA0C-4406-873E-B7D53748AE7E"};  // GeoPackages
+// Answers IWorkspaceFactory.
 inline constexpr Guid ShapefileWorkspaceFactory{"A06ADB96-D95C-11D1-AA81-00C04FA33A15"};  // folders
 }  // namespace classes
 

@@ -16,6 +16,7 @@ struct ITextCipherer : IUnknown {
 };
 
 namespace classes {
+// Answers ITextCipherer.
 inline constexpr Guid TextCipherer{"01722EFE-B100-453C-89CF-83008390135F"};
 }  // namespace classes
 

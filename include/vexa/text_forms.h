@@ -99,8 +99,11 @@ HRESULT ToJSON(IUnknown* object, BSTR* text);
 HRESULT FromJSON(BSTR text, IUnknown** object);
 
 namespace classes {
+// Answers IJSONObject.
 inline constexpr Guid JSONObject{"DB25E387-8D9F-4D79-B1DF-8F65694465F0"};
+// Answers IJSONArray.
 inline constexpr Guid JSONArray{"7F763998-814E-45BD-9EBD-28CDA2A10FC6"};
+// Answers IObjectJSONConverter.
 inline constexpr Guid JSONObjectConverter{"AC906933-870D-41BC-A78A-506389AB67BC"};
 }  // namespace classes
 

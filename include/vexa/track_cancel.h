@@ -57,7 +57,9 @@ struct IMessageManager : IUnknown {
 };
 
 namespace classes {
+// Answers ITrackCancel.
 inline constexpr Guid TrackCancel{"EB16E597-B4F7-11D0-865F-0000F8751720"};
+// Answers IMessageManager.
 inline constexpr Guid MessageManager{"E1A80771-862A-494B-8AED-6D9125F5AFAC"};
 }  // namespace classes
 

@@ -70,8 +70,11 @@ struct ICredentialManager2 : ICredentialManager {
 inline constexpr HRESULT E_TARGET_EXISTS = static_cast<HRESULT>(0x80048046);
 
 namespace classes {
+// Answers ITransferFiles, IRasterCommandResults.
 inline constexpr Guid TransferFiles{"C2D240C7-75CA-4530-94D2-5F21A181CD93"};
+// Answers ITransferFilesCommands.
 inline constexpr Guid TransferFilesCommands{"A6A589B9-895F-4791-AAA5-263A54AA3671"};
+// Answers ICredentialManager2.
 inline constexpr Guid CredentialManager{"7BD20F02-7753-4967-9068-7678723791C0"};
 }  // namespace classes
 

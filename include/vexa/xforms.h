@@ -241,20 +241,37 @@ struct IGeoTransformationHelper2 : IGeoTransformationHelper {
 };
 
 namespace classes {
+// Answers IIdentityXform, ITransformation.
 inline constexpr Guid IdentityXform{"C4709A2E-299E-4609-9904-6C595319B30F"};
+// Answers IPolynomialXform, ITransformation, IGeodataXformInfo, IGeodataXformInit.
 inline constexpr Guid PolynomialXform{"B3CAA849-5523-4490-AA2D-780ACA41E1DD"};
+// Answers IGeometricXform, IGeometricXform2, ITransformation, IGeodataXformInfo.
 inline constexpr Guid GeometricXform{"067C3B10-6091-4804-82AB-1E066F3151A6"};
+// Answers IProjectiveXform, ITransformation, IGeodataXformInfo, IGeodataXformInit.
 inline constexpr Guid ProjectiveXform{"CB7DC226-5AD2-4A40-88F4-3CEDB5D63BDE"};
+// Answers IGeodataXform3D, ILSRXform, ITransformation.
 inline constexpr Guid LSRXform{"15446949-7FD6-44B6-8BB2-1A66FF06837E"};
+// Answers IGCSShiftXform2, ITransformation.
 inline constexpr Guid GCSShiftXform{"CF32BE9A-58C6-4F36-AC65-9263FCFEDE88"};
+// Answers ICompositeXform2, ITransformation, IPersistProperties, IGeodataXform2, IRasterXform3, ISensorXform2.
 inline constexpr Guid CompositeXform{"44923EBB-D988-4847-9B29-11AA8E6E132C"};
+// Answers IApproximationXform, ITransformation, IPersistProperties, IGeodataXform2, IRasterXform3, ISensorXform2,
+// IGeodataXformApproximation.
 inline constexpr Guid ApproximationXform{"C072EAE6-F85D-470F-ABB5-7CAD9657D16A"};
+// Answers ICoordinateXform3, IVCSXform, ITransformation, IPersistProperties, IRasterXform3,
+// IGeodataXformApproximation.
 inline constexpr Guid CoordinateXform{"A11AF4AB-9861-4E86-AC25-775668372108"};
+// Answers IAdjustXform, ITransformation, IGeodataXformApproximation.
 inline constexpr Guid AdjustXform{"1610EE70-8D50-41E8-B2F3-9B3002BE7BAA"};
+// Answers ISplineXform, ITransformation.
 inline constexpr Guid SplineXform{"4C777D30-C7AE-45BF-9781-19AF061A62E9"};
+// Answers ITransform3DXform, ITransformation, ITransformation3D, IGeodataXform2, IRasterXform3, ISensorXform2.
 inline constexpr Guid Transform3DXform{"B5BBB85E-92FF-4A47-A880-017A22FDBBB4"};
+// Answers ICustomXformManager.
 inline constexpr Guid CustomXformManager{"9A1BA612-AF75-41F9-AFD8-0E01AEA6CAFF"};
+// Answers IRasterXformHelper2.
 inline constexpr Guid RasterXformHelper{"001A7AAD-3ACF-4D06-86FB-F9F0E7ED2016"};
+// Answers IGeoTransformationHelper2.
 inline constexpr Guid GeoTransformationHelper{"212F1227-8E51-4545-A7B9-18C5C1531E63"};
 }  // namespace classes
 

@@ -104,10 +104,11 @@ struct BandState {
     std::atomic<bool> isCommitting = false;
 };
 
-class RasterBand final : public Object<RasterBand, IRasterBand, IRasterBandEdit, IDataset, IRasterProps, IRasterDataset,
-                                       IGeoDataset2, IRasterPyramid, INativeTypeInfo, IRawPixels, IRasterBandImpl,
-                                       IRasterGeometryOps, IRasterMaskPrivate, IKestrowRasterBand, IRasterBandColormap,
-                                       IMetadata, IMetadataEdit, BandTransaction, IPixelSource, IRasterPrjString> {
+class RasterBand final
+    : public Object<RasterBand, IRasterBand, IRasterBandEdit, IDataset, IRasterProps, IRasterDataset, IGeoDataset2,
+                    IRasterPyramid, INativeTypeInfo, IRawPixels, IRasterBandImpl, IRasterGeometryOps,
+                    IRasterMaskPrivate, IKestrowRasterBand, IRasterBandColormap, IMetadata, IMetadataEdit,
+                    BandTransaction, IPixelSource, IRasterPrjString, IRasterBandValidity> {
 public:
     static constexpr Guid clsid = classes::RasterBand;
     static constexpr auto className = "RasterBand";
@@ -244,6 +245,11 @@ public:
     HRESULT HasUniqueValues(VARIANT_BOOL* has) override { return HasTable(has); }
     HRESULT get_UniqueValues(IUnknown** values) override;
     HRESULT get_BandIndex(int32_t* index) override;
+
+    HRESULT get_Validity(vexaBandValidity* validity) override {
+        if (!validity) return E_POINTER;
+        return guarded([&] { *validity = static_cast<vexaBandValidity>(info().validity); });
+    }
 
     // IMetadata, IMetadataEdit, INativeTypeInfo: the dataset's workspace keeps them.
     HRESULT get_Metadata(IPropertySet** metadata) override;
