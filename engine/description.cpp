@@ -42,8 +42,8 @@ double deviationIn(const Json& object, std::initializer_list<const char*> member
     return INFINITY;
 }
 
-Description::Image imageOf(const Json& json) {
-    Description::Image image;
+BlockDescription::Image imageOf(const Json& json) {
+    BlockDescription::Image image;
     image.id = integerIn(json, "imageId", -1);
     image.name = textIn(json, "name");
     const Json& model = objectIn(json, "XF");
@@ -72,9 +72,9 @@ Description::Image imageOf(const Json& json) {
 }
 
 // All measurements, point by point: a tag, their number, and for each its id and who sees it where.
-void readPoints(const std::string& path, std::vector<Description::Image>& images) {
-    std::map<int32_t, Description::Image*> byID;
-    for (Description::Image& image : images) byID.emplace(image.id, &image);
+void readPoints(const std::string& path, std::vector<BlockDescription::Image>& images) {
+    std::map<int32_t, BlockDescription::Image*> byID;
+    for (BlockDescription::Image& image : images) byID.emplace(image.id, &image);
     const std::string bytes = readFile(path);
     size_t at = 0;
     const auto next = [&]<class Number>(Number) {
@@ -98,8 +98,8 @@ void readPoints(const std::string& path, std::vector<Description::Image>& images
 
 }  // namespace
 
-Description Description::read(const std::string& path) {
-    Description read;
+BlockDescription BlockDescription::read(const std::string& path) {
+    BlockDescription read;
     const auto file = create<IFileStream>(classes::FileStream);
     check(file->Open(Bstr(path), IFileStream::Reading));
     const auto reader = create<IJSONReader>(classes::JSONReader);

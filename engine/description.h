@@ -9,7 +9,7 @@
 
 namespace vexa {
 
-struct Description {
+struct BlockDescription {
     struct Measurement {
         int32_t point = 0;
         Coord place{};  // image coordinates: from the first pixel's centre to the right and up
@@ -53,7 +53,7 @@ struct Description {
     }
 
     // Raises what is wrong with the document.
-    static Description read(const std::string& path);
+    static BlockDescription read(const std::string& path);
 };
 
 }  // namespace vexa

@@ -29,11 +29,11 @@ Rotation forward(const Rotation& film, int32_t polarity) {  // and back
 
 class Frames {
 public:
-    explicit Frames(const Description& asked) : asked_(asked) {
+    explicit Frames(const BlockDescription& asked) : asked_(asked) {
         if (asked.unit.find("egree") != std::string::npos)
             fail(E_INVALIDARG, "Photos are adjusted in a map of metres or feet, and not of degrees.");
-        for (const Description::Image& image : asked.images) addImage(image);
-        for (const Description::ControlPoint& point : asked.controlPoints) {
+        for (const BlockDescription::Image& image : asked.images) addImage(image);
+        for (const BlockDescription::ControlPoint& point : asked.controlPoints) {
             const auto found = places_.find(point.id);
             if (found == places_.end() || !std::isfinite(point.place[0] + point.place[1] + point.place[2])) continue;
             types_[static_cast<size_t>(found->second)] = point.type;
@@ -72,7 +72,7 @@ private:
         double pixel;  // on the film
     };
 
-    void addImage(const Description::Image& image) {
+    void addImage(const BlockDescription::Image& image) {
         const double pixel = image.pixelSize();
         const auto camera = asked_.cameras.find(image.camera);
         if (camera == asked_.cameras.end() || !(pixel > 0) || !(camera->second.focalLength > 0)) {
@@ -94,7 +94,7 @@ private:
             ++at;
         if (at == cameras_.size()) {
             cameras_.push_back({image.camera, image.polarity, pixel});
-            const Description::Camera& told = camera->second;
+            const BlockDescription::Camera& told = camera->second;
             const double f = told.focalLength;
             const auto& k = told.lens;
             block_.cameras.push_back(
@@ -198,7 +198,7 @@ private:
         for (size_t p = 0; p < ids_.size(); ++p)
             solution.points[p] = {ids_[p], types_[p], std::isfinite(block_.points[p][0]), block_.points[p], {}};
         for (const Sight& sight : block_.sights) {
-            const Description::Image& image = *images_[static_cast<size_t>(sight.image)];
+            const BlockDescription::Image& image = *images_[static_cast<size_t>(sight.image)];
             const Camera& camera =
                 cameras_[static_cast<size_t>(block_.images[static_cast<size_t>(sight.image)].camera)];
             Solution::Residual residual{image.id, {NAN, NAN}, sight.used};
@@ -215,7 +215,7 @@ private:
     }
 
     void tellImage(size_t i, std::span<const int32_t> sights, Solution& solution) const {
-        const Description::Image& image = *images_[i];
+        const BlockDescription::Image& image = *images_[i];
         const BlockImage& found = block_.images[i];
         const BlockCamera& lens = block_.cameras[static_cast<size_t>(found.camera)];
         const Camera& camera = cameras_[static_cast<size_t>(found.camera)];
@@ -352,21 +352,21 @@ private:
                                     std::to_string(block_.sights.size()) + " measurements were used.");
     }
 
-    const Description& asked_;
+    const BlockDescription& asked_;
     Block block_;
     BundleTerms terms_;
     CleanFit fit_;
     std::vector<Camera> cameras_;
-    std::vector<const Description::Image*> images_;  // beside those of the block
-    std::unordered_map<int32_t, int32_t> places_;    // of points, by id
+    std::vector<const BlockDescription::Image*> images_;  // beside those of the block
+    std::unordered_map<int32_t, int32_t> places_;         // of points, by id
     std::vector<int32_t> ids_, types_;
-    std::vector<std::pair<int32_t, const Description::ControlPoint*>> controls_;
+    std::vector<std::pair<int32_t, const BlockDescription::ControlPoint*>> controls_;
     std::vector<std::string> warnings_;
     bool rolls_ = false;
 };
 
 }  // namespace
 
-Solution adjustFrames(const Description& asked) { return Frames(asked).solve(); }
+Solution adjustFrames(const BlockDescription& asked) { return Frames(asked).solve(); }
 
 }  // namespace vexa

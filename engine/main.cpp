@@ -13,11 +13,11 @@ int main(int count, char** words) {
         return 255;
     }
     try {
-        const vexa::Description asked = vexa::Description::read(words[1]);
+        const vexa::BlockDescription asked = vexa::BlockDescription::read(words[1]);
         const std::string kind = asked.type.substr(asked.type.rfind('/') + 1);
         const struct {
             const char* name;
-            vexa::Solution (*adjust)(const vexa::Description&);
+            vexa::Solution (*adjust)(const vexa::BlockDescription&);
         } kinds[]{{"Frame", vexa::adjustFrames}, {"RPC", vexa::adjustScenes}, {"POLYORD", vexa::adjustMaps}};
         for (const auto& [name, adjust] : kinds)
             if (kind.starts_with(name)) {

@@ -14,7 +14,7 @@ namespace vexa {
 namespace {
 
 struct Piece {
-    const Description::Image* image;
+    const BlockDescription::Image* image;
     Box2 extent;
     Coord unit(Coord p) const {  // about -1 to 1
         const double size = std::max({extent.width(), extent.height(), 1e-9}) / 2;
@@ -33,7 +33,7 @@ struct Known {
 
 }  // namespace
 
-Solution adjustMaps(const Description& asked) {
+Solution adjustMaps(const BlockDescription& asked) {
     if (asked.unit.find("egree") != std::string::npos)
         fail(E_INVALIDARG, "Images are fitted to one another in a map of metres or feet, and not of degrees.");
     const double metres = asked.unit.find("oot") != std::string::npos ? 0.3048 : 1;
@@ -44,7 +44,7 @@ Solution adjustMaps(const Description& asked) {
     std::vector<Piece> pieces;
     std::vector<Seen> sights;
     std::unordered_map<int32_t, int32_t> places;
-    for (const Description::Image& image : asked.images) {
+    for (const BlockDescription::Image& image : asked.images) {
         Piece piece{&image, {}};
         for (const auto& [point, at] : image.points) {
             if (point < 1 || !std::isfinite(at.x + at.y)) continue;
@@ -58,7 +58,7 @@ Solution adjustMaps(const Description& asked) {
     if (sights.empty()) fail(E_INVALIDARG, "No image has any points.");
     std::vector<Known> known(solution.points.size());
     std::vector<double> heights(solution.points.size());
-    for (const Description::ControlPoint& point : asked.controlPoints)
+    for (const BlockDescription::ControlPoint& point : asked.controlPoints)
         if (const auto found = places.find(point.id); found != places.end()) {
             const auto at = static_cast<size_t>(found->second);
             solution.points[at].type = point.type;

@@ -45,14 +45,14 @@ struct Scene final : OtherSensor {
 
 }  // namespace
 
-Solution adjustScenes(const Description& asked) {
+Solution adjustScenes(const BlockDescription& asked) {
     Solution solution;
     LocalMap map;
     std::deque<Scene> scenes;
-    std::vector<const Description::Image*> images;
+    std::vector<const BlockDescription::Image*> images;
     Block block{.cameras = {{.focalLength = 1}}};
     std::unordered_map<int32_t, int32_t> places;
-    for (const Description::Image& image : asked.images) {
+    for (const BlockDescription::Image& image : asked.images) {
         if (image.rational.size() != 90 || !(image.rational[5] > 0) || !(image.rational[6] > 0)) {
             solution.warnings.push_back("Image " + std::to_string(image.id) +
                                         " has no rational model and takes no part.");
@@ -71,7 +71,7 @@ Solution adjustScenes(const Description& asked) {
     }
     placePoints(block);
     BundleTerms terms;
-    for (const Description::ControlPoint& point : asked.controlPoints) {
+    for (const BlockDescription::ControlPoint& point : asked.controlPoints) {
         const auto found = places.find(point.id);
         if (found == places.end() || !std::isfinite(point.place[0] + point.place[1] + point.place[2])) continue;
         const auto at = static_cast<size_t>(found->second);

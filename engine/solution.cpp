@@ -31,9 +31,9 @@ std::string packed(const std::vector<Solution::Point>& points) {
 
 }  // namespace
 
-void Solution::write(const std::string& path, const Description& asked) const {
+void Solution::write(const std::string& path, const BlockDescription& asked) const {
     Json document = {{"GCPs", Json::array()}, {"adjustments", images}};
-    for (const Description::ControlPoint& point : asked.controlPoints)
+    for (const BlockDescription::ControlPoint& point : asked.controlPoints)
         document["GCPs"].push_back({{"pointId", std::to_string(point.id)},
                                     {"type", point.type},
                                     {"x", point.place[0]},

@@ -28,11 +28,11 @@ struct Solution {
     std::vector<std::string> errors, warnings, messages;
 
     // The document comes last: who finds it finds all.
-    void write(const std::string& path, const Description& asked) const;
+    void write(const std::string& path, const BlockDescription& asked) const;
 };
 
-Solution adjustFrames(const Description& asked);
-Solution adjustScenes(const Description& asked);
-Solution adjustMaps(const Description& asked);
+Solution adjustFrames(const BlockDescription& asked);
+Solution adjustScenes(const BlockDescription& asked);
+Solution adjustMaps(const BlockDescription& asked);
 
 }  // namespace vexa

@@ -5,7 +5,7 @@
 #include <vexa/mosaic.h>
 #include <vexa/statistics.h>
 
-#include "mosaic/mosaic_fixture.h"
+#include "mosaic/test_mosaic.h"
 #include "platform/core/containers.h"
 #include "platform/core/messages.h"
 #include "platform/mosaic/mosaic_store.h"

@@ -1,7 +1,7 @@
 #include <vexa/color_correction.h>
 
 #include "platform/core/containers.h"
-#include "platform/core/persisted_check.h"
+#include "platform/core/test_persisted.h"
 
 #include <cstring>
 

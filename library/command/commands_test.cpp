@@ -11,7 +11,7 @@
 #include "platform/com/give.h"
 #include "platform/com/object.h"
 #include "platform/core/file.h"
-#include "platform/core/persisted_check.h"
+#include "platform/core/test_persisted.h"
 #include "platform/geometry/objects.h"
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_core/owned_plane.h"

@@ -6,7 +6,7 @@
 #include "platform/com/activation.h"
 #include "platform/com/give.h"
 #include "platform/com/object.h"
-#include "platform/core/persisted_check.h"
+#include "platform/core/test_persisted.h"
 #include "command/commander.h"
 #include "command/run_commands.h"
 

@@ -10,7 +10,7 @@
 #include "platform/com/give.h"
 #include "platform/core/file.h"
 #include "platform/core/pack.h"
-#include "platform/core/persisted_check.h"
+#include "platform/core/test_persisted.h"
 #include "platform/core/server_site.h"
 #include "platform/raster_store/test_folder.h"
 

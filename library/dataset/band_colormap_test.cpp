@@ -1,7 +1,7 @@
 #include <vexa/dataset_edit.h>
 #include <vexa/colormap.h>
 
-#include "dataset/ramp_folder.h"
+#include "dataset/test_ramps.h"
 #include "platform/com/variant.h"
 
 #include <gdal_priv.h>

@@ -1,7 +1,7 @@
 #include <vexa/events.h>
 #include <vexa/statistics.h>
 
-#include "dataset/ramp_folder.h"
+#include "dataset/test_ramps.h"
 #include "platform/com/class_entry.h"
 #include "platform/com/variant.h"
 #include "platform/raster_store/raster_source.h"

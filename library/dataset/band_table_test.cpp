@@ -5,7 +5,7 @@
 #include <vexa/statistics.h>
 #include <vexa/table.h>
 
-#include "dataset/ramp_folder.h"
+#include "dataset/test_ramps.h"
 #include "platform/com/variant.h"
 #include "platform/tables/dbf.h"
 #include "platform/tables/objects.h"

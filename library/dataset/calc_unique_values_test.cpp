@@ -1,8 +1,8 @@
 // The values of rasters in files; those of blocks and tables have their test beside the calculator.
 #include <vexa/statistics.h>
 
-#include "dataset/ramp_folder.h"
-#include "platform/core/persisted_check.h"
+#include "dataset/test_ramps.h"
+#include "platform/core/test_persisted.h"
 #include "statistics/unique_values.h"
 
 #include <map>

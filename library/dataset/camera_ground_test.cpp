@@ -2,7 +2,7 @@
 #include <vexa/camera.h>
 #include <vexa/satellite.h>
 
-#include "dataset/ramp_folder.h"
+#include "dataset/test_ramps.h"
 #include "platform/core/containers.h"
 #include "platform/core/stream.h"
 #include "platform/core/xml.h"

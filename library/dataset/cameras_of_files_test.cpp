@@ -1,7 +1,7 @@
 // Images tell which camera took them: for the records of a collection, and for the look-up in the camera database.
 #include <vexa/camera.h>
 
-#include "dataset/ramp_folder.h"
+#include "dataset/test_ramps.h"
 #include "platform/core/containers.h"
 #include "platform/core/json.h"
 

@@ -2,7 +2,7 @@
 #include <vexa/colormap.h>
 #include <vexa/pixel_filter.h>
 
-#include "dataset/ramp_folder.h"
+#include "dataset/test_ramps.h"
 #include "platform/com/variant.h"
 
 namespace vexa {

@@ -1,5 +1,5 @@
 // The ground of a DEM in a file, which may change.
-#include "dataset/ramp_folder.h"
+#include "dataset/test_ramps.h"
 #include "elevation/terrain_cache.h"
 #include "elevation/terrain_service.h"
 

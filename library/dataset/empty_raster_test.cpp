@@ -1,6 +1,6 @@
 #include <vexa/empty_raster.h>
 
-#include "dataset/ramp_folder.h"
+#include "dataset/test_ramps.h"
 #include "platform/com/variant.h"
 
 namespace vexa {

@@ -2,7 +2,7 @@
 #include <vexa/focal_filters.h>
 #include <vexa/pixel_filters.h>
 
-#include "dataset/ramp_folder.h"
+#include "dataset/test_ramps.h"
 #include "filter/test_kernel.h"
 #include "platform/com/variant.h"
 #include "platform/com/safe_array.h"

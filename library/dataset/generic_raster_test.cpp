@@ -1,12 +1,12 @@
 // Rasters that are stored as the names of their datasets, and what becomes of names that can't be opened.
 #include <vexa/pixel_filters.h>
 
-#include "dataset/ramp_folder.h"
+#include "dataset/test_ramps.h"
 #include "platform/core/xml.h"
 #include "platform/raster_core/raster_grid.h"
 #include "platform/core/containers.h"
 #include "platform/core/pack.h"
-#include "platform/core/persisted_check.h"
+#include "platform/core/test_persisted.h"
 #include "platform/tables/objects.h"
 
 namespace vexa {

@@ -1,7 +1,7 @@
 #include <vexa/globe_raster.h>
 #include <vexa/raster_dataset.h>
 
-#include "dataset/ramp_folder.h"
+#include "dataset/test_ramps.h"
 
 namespace vexa {
 namespace {

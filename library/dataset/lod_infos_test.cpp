@@ -1,7 +1,7 @@
 #include <vexa/pixel_access.h>
 
 #include "platform/com/safe_array.h"
-#include "platform/core/persisted_check.h"
+#include "platform/core/test_persisted.h"
 #include "platform/geometry/objects.h"
 
 namespace vexa {

@@ -3,7 +3,7 @@
 #include <vexa/raster_xformer.h>
 #include <vexa/xforms.h>
 
-#include "dataset/ramp_folder.h"
+#include "dataset/test_ramps.h"
 #include "platform/com/numbers.h"
 #include "platform/core/path.h"
 #include "xform/through.h"

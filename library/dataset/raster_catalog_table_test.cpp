@@ -1,6 +1,6 @@
 #include <vexa/catalog_table.h>
 
-#include "dataset/ramp_folder.h"
+#include "dataset/test_ramps.h"
 #include "platform/tables/objects.h"
 
 #include <cstdlib>

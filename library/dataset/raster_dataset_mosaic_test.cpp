@@ -3,7 +3,7 @@
 #include <vexa/dataset_edit.h>
 #include <vexa/mosaic_raster.h>
 
-#include "dataset/ramp_folder.h"
+#include "dataset/test_ramps.h"
 #include "platform/core/file.h"
 #include "platform/com/variant.h"
 

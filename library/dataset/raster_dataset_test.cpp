@@ -3,7 +3,7 @@
 #include <vexa/persist.h>
 #include <vexa/pixel_filter.h>
 
-#include "dataset/ramp_folder.h"
+#include "dataset/test_ramps.h"
 #include "platform/com/class_entry.h"
 #include "platform/com/variant.h"
 #include "platform/core/containers.h"

@@ -6,7 +6,7 @@
 #include <vexa/raster_geometry.h>
 #include <vexa/xforms.h>
 
-#include "dataset/ramp_folder.h"
+#include "dataset/test_ramps.h"
 #include "platform/com/variant.h"
 
 #include <gdal_priv.h>

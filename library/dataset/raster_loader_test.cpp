@@ -3,7 +3,7 @@
 #include <vexa/pixel_filters.h>
 #include <vexa/raster_loader.h>
 
-#include "dataset/ramp_folder.h"
+#include "dataset/test_ramps.h"
 #include "platform/com/variant.h"
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_store/raster_writer.h"

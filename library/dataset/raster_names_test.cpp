@@ -3,7 +3,7 @@
 #include "dataset/basic_raster_name.h"
 #include "platform/core/containers.h"
 #include "platform/core/file.h"
-#include "platform/core/persisted_check.h"
+#include "platform/core/test_persisted.h"
 #include "platform/geometry/objects.h"
 #include "platform/raster_store/test_folder.h"
 

@@ -1,7 +1,7 @@
 // Rasters and datasets saved by their interfaces; GDAL says what came of it.
 #include <vexa/pixel_filter.h>
 
-#include "dataset/ramp_folder.h"
+#include "dataset/test_ramps.h"
 #include "platform/com/class_entry.h"
 #include "platform/com/variant.h"
 

@@ -6,7 +6,7 @@
 #include <vexa/raster_xformer.h>
 #include <vexa/xforms.h>
 
-#include "dataset/ramp_folder.h"
+#include "dataset/test_ramps.h"
 #include "platform/com/object.h"
 #include "platform/core/containers.h"
 #include "platform/geometry/projection.h"

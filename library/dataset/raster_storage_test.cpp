@@ -1,6 +1,6 @@
 #include <vexa/dataset_edit.h>
 
-#include "dataset/ramp_folder.h"
+#include "dataset/test_ramps.h"
 #include "platform/core/containers.h"
 #include "platform/core/json.h"
 #include "platform/raster_store/raster_source.h"

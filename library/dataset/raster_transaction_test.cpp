@@ -2,7 +2,7 @@
 #include <vexa/dataset_edit.h>
 #include <vexa/raster_edit.h>
 
-#include "dataset/ramp_folder.h"
+#include "dataset/test_ramps.h"
 #include "platform/raster_core/pixel_source_object.h"
 
 #include <gdal_priv.h>

@@ -1,7 +1,7 @@
 // Pixels of datasets in their own blocks.
 #include <vexa/persist.h>
 
-#include "dataset/ramp_folder.h"
+#include "dataset/test_ramps.h"
 #include "platform/raster_core/memory_source.h"
 #include "platform/raster_store/gdal.h"
 #include "platform/raster_store/raster_writer.h"

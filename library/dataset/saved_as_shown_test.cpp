@@ -5,7 +5,7 @@
 #include <vexa/mosaic_raster.h>
 #include <vexa/pixel_filters.h>
 
-#include "dataset/ramp_folder.h"
+#include "dataset/test_ramps.h"
 #include "platform/com/variant.h"
 #include "platform/core/containers.h"
 #include "platform/raster_core/raster_grid.h"

@@ -3,7 +3,7 @@
 #include <vexa/pixel_filters.h>
 #include <vexa/selection_set.h>
 
-#include "dataset/ramp_folder.h"
+#include "dataset/test_ramps.h"
 #include "platform/com/variant.h"
 #include "platform/core/file.h"
 #include "platform/tables/objects.h"

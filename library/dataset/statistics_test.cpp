@@ -3,7 +3,7 @@
 #include <vexa/pixel_filters.h>
 #include <vexa/statistics.h>
 
-#include "dataset/ramp_folder.h"
+#include "dataset/test_ramps.h"
 #include "filter/test_block.h"
 #include "filter/test_kernel.h"
 #include "platform/com/safe_array.h"

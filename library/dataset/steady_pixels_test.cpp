@@ -4,7 +4,7 @@
 #include <vexa/function_raster.h>
 #include <vexa/mosaic_raster.h>
 
-#include "dataset/ramp_folder.h"
+#include "dataset/test_ramps.h"
 #include "platform/com/variant.h"
 #include "platform/raster_store/gdal.h"
 

@@ -2,7 +2,7 @@
 
 #include "filter/focal_statistics.h"
 #include "filter/test_block.h"
-#include "platform/core/persisted_check.h"
+#include "platform/core/test_persisted.h"
 #include "platform/core/progress.h"
 #include "platform/com/variant.h"
 #include "platform/geometry/objects.h"

@@ -4,7 +4,7 @@
 #include "platform/com/give.h"
 #include "platform/com/object.h"
 #include "platform/com/variant.h"
-#include "platform/core/persisted_check.h"
+#include "platform/core/test_persisted.h"
 #include "platform/geometry/objects.h"
 
 namespace vexa {

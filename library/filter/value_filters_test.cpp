@@ -3,7 +3,7 @@
 #include "filter/value_map.h"
 
 #include "platform/core/containers.h"
-#include "platform/core/persisted_check.h"
+#include "platform/core/test_persisted.h"
 
 #include <vexa/pixel_filters.h>
 

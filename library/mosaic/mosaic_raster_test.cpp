@@ -4,7 +4,7 @@
 #include <vexa/persist.h>
 #include <vexa/pixel_filters.h>
 
-#include "mosaic/mosaic_fixture.h"
+#include "mosaic/test_mosaic.h"
 #include "platform/com/give.h"
 #include "platform/com/object.h"
 #include "platform/core/containers.h"

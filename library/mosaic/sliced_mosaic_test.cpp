@@ -5,9 +5,9 @@
 #include <vexa/table.h>
 #include <vexa/text_forms.h>
 
-#include "mosaic/mosaic_fixture.h"
+#include "mosaic/test_mosaic.h"
 #include "platform/core/containers.h"
-#include "platform/core/persisted_check.h"
+#include "platform/core/test_persisted.h"
 #include "platform/raster_core/pixel_source_object.h"
 #include "platform/raster_store/slices.h"
 

@@ -1,8 +1,8 @@
 #include <vexa/data_elements.h>
 
-#include "operation/operation_case.h"
+#include "operation/test_operation.h"
 
-#include "platform/core/persisted_check.h"
+#include "platform/core/test_persisted.h"
 #include "platform/geometry/geodesy.h"
 #include "platform/raster_core/nodata.h"
 #include "platform/tables/table.h"

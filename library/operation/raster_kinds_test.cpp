@@ -3,7 +3,7 @@
 #include <vexa/mosaic.h>
 
 #include "command/new_command.h"
-#include "operation/operation_case.h"
+#include "operation/test_operation.h"
 #include "platform/geometry/objects.h"
 #include "platform/raster_store/gdal.h"
 #include "platform/raster_store/raster_input.h"

@@ -1,4 +1,4 @@
-#include "platform/core/persisted_check.h"
+#include "platform/core/test_persisted.h"
 #include "platform/raster_core/block_planes.h"
 
 #include <gtest/gtest.h>

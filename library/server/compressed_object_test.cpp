@@ -1,7 +1,7 @@
 #include <vexa/compressed_object.h>
 
 #include "platform/com/activation.h"
-#include "platform/core/persisted_check.h"
+#include "platform/core/test_persisted.h"
 
 #include <gtest/gtest.h>
 

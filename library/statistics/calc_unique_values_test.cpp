@@ -1,6 +1,6 @@
 #include <vexa/statistics.h>
 
-#include "platform/core/persisted_check.h"
+#include "platform/core/test_persisted.h"
 #include "platform/raster_core/block_planes.h"
 #include "platform/tables/objects.h"
 #include "statistics/unique_values.h"

@@ -2,7 +2,7 @@
 #include "filter/test_block.h"
 
 #include "platform/core/containers.h"
-#include "platform/core/persisted_check.h"
+#include "platform/core/test_persisted.h"
 
 #include <vexa/pixel_filters.h>
 #include <vexa/statistics.h>

@@ -1,7 +1,7 @@
 #include <vexa/colormap.h>
 
 #include "platform/core/containers.h"
-#include "platform/core/persisted_check.h"
+#include "platform/core/test_persisted.h"
 #include "platform/raster_store/files.h"
 #include "statistics/stats_histogram.h"
 

@@ -1,6 +1,6 @@
 #include "statistics/raster_histogram.h"
 
-#include "platform/core/persisted_check.h"
+#include "platform/core/test_persisted.h"
 
 #include <array>
 

@@ -1,6 +1,6 @@
 #include "platform/com/give.h"
 #include "platform/core/containers.h"
-#include "platform/core/persisted_check.h"
+#include "platform/core/test_persisted.h"
 
 #include <vexa/raster_dataset.h>
 #include <vexa/statistics.h>

@@ -3,7 +3,7 @@
 #include <vexa/statistics.h>
 
 #include "platform/com/activation.h"
-#include "platform/core/persisted_check.h"
+#include "platform/core/test_persisted.h"
 
 #include <cmath>
 

@@ -1,7 +1,7 @@
 // Transforms that stand on others: chains, approximations, corrections.
 #include <vexa/xforms.h>
 
-#include "platform/core/persisted_check.h"
+#include "platform/core/test_persisted.h"
 #include "platform/geometry/objects.h"
 #include "xform/control_points.h"
 #include "xform/transform_grid.h"

@@ -1,6 +1,6 @@
 #include <vexa/xforms.h>
 
-#include "platform/core/persisted_check.h"
+#include "platform/core/test_persisted.h"
 #include "platform/geometry/objects.h"
 #include "xform/control_points.h"
 #include "xform/poly2.h"

@@ -1,6 +1,6 @@
 #include "platform/core/collection.h"
 
-#include "platform/core/persisted_check.h"
+#include "platform/core/test_persisted.h"
 
 #include <gtest/gtest.h>
 

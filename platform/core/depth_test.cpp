@@ -3,8 +3,8 @@
 #include "platform/com/activation.h"
 #include "platform/core/containers.h"
 #include "platform/core/json.h"
-#include "platform/core/persisted_check.h"
-#include "platform/core/small_thread.h"
+#include "platform/core/test_persisted.h"
+#include "platform/core/test_thread.h"
 #include "platform/core/xml.h"
 
 #include <gtest/gtest.h>

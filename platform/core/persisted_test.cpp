@@ -2,7 +2,7 @@
 // versions, a filter, and an object that holds others.
 #include "platform/core/persisted.h"
 
-#include "platform/core/persisted_check.h"
+#include "platform/core/test_persisted.h"
 
 #include <gtest/gtest.h>
 #include <nlohmann/json.hpp>

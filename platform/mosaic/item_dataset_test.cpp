@@ -4,7 +4,7 @@
 
 #include "platform/core/containers.h"
 #include "platform/core/pack.h"
-#include "platform/mosaic/mosaic_folder.h"
+#include "platform/mosaic/test_folder.h"
 
 #include <thread>
 

@@ -4,7 +4,7 @@
 #include <vexa/function_raster.h>
 
 #include "platform/core/containers.h"
-#include "platform/mosaic/mosaic_folder.h"
+#include "platform/mosaic/test_folder.h"
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_store/gdal.h"
 #include "platform/tables/raster_field.h"

@@ -5,7 +5,7 @@
 
 #include "color/correction_table.h"
 #include "command/run_commands.h"
-#include "mosaic/mosaic_fixture.h"
+#include "mosaic/test_mosaic.h"
 #include "platform/com/object.h"
 #include "platform/core/containers.h"
 #include "platform/geometry/objects.h"

@@ -2,7 +2,7 @@
 #include <vexa/data_elements.h>
 
 #include "platform/core/containers.h"
-#include "platform/core/persisted_check.h"
+#include "platform/core/test_persisted.h"
 #include "platform/geometry/objects.h"
 #include "platform/raster_store/gdal.h"
 #include "platform/raster_store/raster_writer.h"

@@ -3,7 +3,7 @@
 #include <vexa/mosaic.h>
 
 #include "platform/core/containers.h"
-#include "platform/core/persisted_check.h"
+#include "platform/core/test_persisted.h"
 #include "platform/geometry/objects.h"
 #include "platform/raster_store/raster_writer.h"
 #include "platform/raster_store/test_folder.h"

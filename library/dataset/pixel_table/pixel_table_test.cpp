@@ -1,7 +1,7 @@
 #include <vexa/pixel_table.h>
 #include <vexa/statistics.h>
 
-#include "dataset/ramp_folder.h"
+#include "dataset/test_ramps.h"
 #include "platform/core/containers.h"
 #include "platform/tables/objects.h"
 

@@ -1,4 +1,4 @@
-#include "distance_engine/fastmarch/march_case.h"
+#include "distance_engine/fastmarch/test_march.h"
 #include "distance_engine/frame/factor_builder.h"
 
 #include <gtest/gtest.h>

@@ -1,4 +1,4 @@
-#include "distance_engine/fastmarch/march_case.h"
+#include "distance_engine/fastmarch/test_march.h"
 #include "distance_engine/fastmarch/triangle_rule.h"
 
 #include <gtest/gtest.h>

@@ -1,6 +1,6 @@
 #include "distance_engine/fastmarch/way_search.h"
 
-#include "distance_engine/fastmarch/march_case.h"
+#include "distance_engine/fastmarch/test_march.h"
 #include "distance_engine/frame/factor_builder.h"
 
 #include <gtest/gtest.h>

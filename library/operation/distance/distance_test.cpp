@@ -1,5 +1,5 @@
 #include "operation/distance/wrap_seam.h"
-#include "operation/operation_case.h"
+#include "operation/test_operation.h"
 #include "platform/raster_store/raster_writer.h"
 
 #include <vexa/dataset.h>

@@ -2,9 +2,9 @@
 
 #include "command/new_command.h"
 #include "command/site_message.h"
-#include "operation/operation_case.h"
+#include "operation/test_operation.h"
 #include "platform/core/pack.h"
-#include "platform/core/persisted_check.h"
+#include "platform/core/test_persisted.h"
 #include "platform/core/server_site.h"
 #include "platform/raster_core/block_planes.h"
 

@@ -2,7 +2,7 @@
 #include <vexa/text_forms.h>
 
 #include "matching/feature_set.h"
-#include "platform/core/persisted_check.h"
+#include "platform/core/test_persisted.h"
 #include "platform/geometry/objects.h"
 #include "platform/raster_core/block_planes.h"
 

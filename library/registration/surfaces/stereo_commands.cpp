@@ -22,7 +22,7 @@
 #include "registration/base/catalog_images.h"
 #include "registration/base/overlaps.h"
 #include "registration/surfaces/stereo_pairs.h"
-#include "registration/surfaces/tile_grid.h"
+#include "registration/surfaces/surface_tiles.h"
 
 #include <chrono>
 #include <map>
@@ -118,7 +118,7 @@ protected:
     const Ref<IPropertySet> parameters_, inner_;
     SpatialReference map_;
     Shape area_;
-    TileGrid grid_;
+    SurfaceTiles grid_;
     int32_t tile_ = 0;  // the next one
     RasterStatusHelper status_;
 
@@ -156,8 +156,8 @@ public:
         if (isTilewise_) {
             const double cell = args.number("GSD", 0.0);
             const auto size = [&](const char* key) { return inner(key).value_or(args.number(key, cell * 1000)); };
-            grid_ = TileGrid(extentOf(area_),
-                             {cell, size("tdx"), size("tdy"), inner("tox"), inner("toy"), is("GenerateMesh")});
+            grid_ = SurfaceTiles(extentOf(area_),
+                                 {cell, size("tdx"), size("tdy"), inner("tox"), inner("toy"), is("GenerateMesh")});
         } else if (isPairwise_) {
             chosen_ = pairsIn(extentOf(area_));
         }
@@ -288,11 +288,11 @@ private:
 class TileRun final : public SurfaceRun {
 public:
     TileRun(BSTR name, IUnknown* catalog, IQueryFilter* filter, ITable* stereoPairs, BSTR path,
-            ISpatialReference* reference, const TileGrid::Terms& terms, IPropertySet* parameters)
+            ISpatialReference* reference, const SurfaceTiles::Terms& terms, IPropertySet* parameters)
         : SurfaceRun(name, catalog, filter, stereoPairs, path, parameters), isFiltered_(filter != nullptr) {
         if (!reference) fail(E_INVALIDARG, "The tiles need a map.");
         setArea(systemOf(reference));
-        grid_ = TileGrid(extentOf(area_), {terms.cell, terms.width, terms.height, inner("tox"), inner("toy")});
+        grid_ = SurfaceTiles(extentOf(area_), {terms.cell, terms.width, terms.height, inner("tox"), inner("toy")});
         writeTraceAt(100, "LAS tile count: " + numberText(grid_.count()) + " (" + numberText(grid_.columns) + " x " +
                               numberText(grid_.rows) + ").");
         status_.FireStart(grid_.count(), messageText(is("FuseDSM") ? 735 : is("FilterDSM") ? 734 : 737));
@@ -430,7 +430,7 @@ public:
         run_ = nullptr;
         return guarded([&] {
             run_ = std::make_unique<TileRun>(name, catalog, filter, stereoPairs, path, reference,
-                                             TileGrid::Terms{cell, width, height, {}, {}}, parameters);
+                                             SurfaceTiles::Terms{cell, width, height, {}, {}}, parameters);
         });
     }
 };

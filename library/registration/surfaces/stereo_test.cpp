@@ -9,7 +9,7 @@
 #include "registration/base/test_photos.h"
 #include "registration/surfaces/operations.h"
 #include "registration/surfaces/stereo_pairs.h"
-#include "registration/surfaces/tile_grid.h"
+#include "registration/surfaces/surface_tiles.h"
 
 #include <numbers>
 
@@ -195,13 +195,13 @@ TEST(StereoPairSort, PutsTheBestFirst) {
     EXPECT_EQ(order({pair(NAN, NAN), pair(0.6, 10)}, {.minimumArea = 0.5}), "10");
 }
 
-TEST(TileGrid, StartsAtWholeTiles) {
-    const TileGrid grid({12345, 0, 14100, 900}, {.cell = 1, .width = 1000, .height = 1000});
+TEST(SurfaceTiles, StartsAtWholeTiles) {
+    const SurfaceTiles grid({12345, 0, 14100, 900}, {.cell = 1, .width = 1000, .height = 1000});
     EXPECT_EQ(grid.left, 12000);
     EXPECT_EQ(grid.columns, 3);
     EXPECT_EQ(grid.tile(1), (Box2{13000, 0, 14000, 1000}));
     EXPECT_EQ(grid.fitted({0, 0, 100, 100}, {10.95, 10.85, 50.5, 100}), (Box2{11, 10, 51, 100}));
-    const TileGrid cells({1234.5, 0, 2100, 900}, {.cell = 0.5, .width = 500, .height = 500, .fromCells = true});
+    const SurfaceTiles cells({1234.5, 0, 2100, 900}, {.cell = 0.5, .width = 500, .height = 500, .fromCells = true});
     EXPECT_EQ(cells.left, 1234.5);
     EXPECT_EQ(cells.columns, 2);
 }

@@ -1,7 +1,7 @@
 #include <vexa/image_points.h>
 
 #include "platform/com/attach.h"
-#include "platform/core/persisted_check.h"
+#include "platform/core/test_persisted.h"
 #include "platform/tables/objects.h"
 #include "registration/base/registration_tables.h"
 #include "registration/base/test_photos.h"

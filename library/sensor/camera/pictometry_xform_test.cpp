@@ -1,7 +1,7 @@
 #include <vexa/camera.h>
 
 #include "platform/com/activation.h"
-#include "platform/core/persisted_check.h"
+#include "platform/core/test_persisted.h"
 #include "platform/core/settings.h"
 
 #include <gtest/gtest.h>

@@ -3,11 +3,11 @@
 #include <vexa/xforms.h>
 
 #include "platform/com/variant.h"
-#include "platform/core/persisted_check.h"
+#include "platform/core/test_persisted.h"
 #include "platform/geometry/objects.h"
 #include "platform/geometry/projection.h"
 #include "sensor/satellite/frame_matrix.h"
-#include "sensor/satellite/sample_flight.h"
+#include "sensor/satellite/test_flight.h"
 
 #include <gtest/gtest.h>
 

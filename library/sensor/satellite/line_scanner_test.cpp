@@ -4,7 +4,7 @@
 
 #include "platform/com/activation.h"
 #include "platform/raster_store/files.h"
-#include "platform/core/persisted_check.h"
+#include "platform/core/test_persisted.h"
 #include "platform/geometry/geodesy.h"
 #include "platform/geometry/objects.h"
 

@@ -1,5 +1,5 @@
-#include "platform/core/persisted_check.h"
-#include "sensor/satellite/sample_flight.h"
+#include "platform/core/test_persisted.h"
+#include "sensor/satellite/test_flight.h"
 
 #include <gtest/gtest.h>
 

@@ -3,7 +3,7 @@
 
 #include <vexa/mosaic_raster.h>
 
-#include "dataset/ramp_folder.h"
+#include "dataset/test_ramps.h"
 #include "platform/com/variant.h"
 #include "platform/raster_store/gdal.h"
 

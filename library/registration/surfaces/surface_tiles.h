@@ -10,7 +10,7 @@
 
 namespace vexa {
 
-struct TileGrid {
+struct SurfaceTiles {
     double left = 0, top = 0;      // of the first tile; they go right and down
     double width = 0, height = 0;  // of a tile
     double cell = 0;
@@ -21,8 +21,8 @@ struct TileGrid {
         std::optional<double> x, y;  // a place that the tiles' edges pass through
         bool fromCells = false;      // else from the nearest edge of a cell, where no other stage follows
     };
-    TileGrid() = default;
-    TileGrid(const Box2& area, const Terms& terms) : width(terms.width), height(terms.height), cell(terms.cell) {
+    SurfaceTiles() = default;
+    SurfaceTiles(const Box2& area, const Terms& terms) : width(terms.width), height(terms.height), cell(terms.cell) {
         for (const double size : {width, height, cell})
             if (!(size > 0 && std::isfinite(size))) fail(E_INVALIDARG, "Cells and tiles need a size above 0.");
         if (area.isEmpty()) return;
