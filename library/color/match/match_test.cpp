@@ -3,7 +3,7 @@
 #include <vexa/mosaic.h>
 
 #include "color/correction_table.h"
-#include "mosaic/mosaic_fixture.h"
+#include "mosaic/test_mosaic.h"
 #include "platform/core/containers.h"
 #include "platform/geometry/objects.h"
 #include "platform/mosaic/mosaic_store.h"
