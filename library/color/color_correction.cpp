@@ -498,7 +498,7 @@ private:
                                matchTerms(std::max(ColorSettingsPart::reference_, 0))));
         showCorrected();
     }
-    MatchTerms matchTerms(int64_t first) const {
+    ColorMatchTerms matchTerms(int64_t first) const {
         return {.threads = threads_,
                 .showsProgress = showsProgress_ != VARIANT_FALSE,
                 .isKept = !input_.catalog,

@@ -65,7 +65,7 @@ SharedPixels shared(const Plane& image, const Plane& neighbour, const LevelMap& 
 }  // namespace
 
 std::vector<int64_t> matchImages(const Table& catalog, const SurveyedColors& survey, const ColorSettings& settings,
-                                 const MatchTerms& terms) {
+                                 const ColorMatchTerms& terms) {
     const auto& [images, mosaic] = survey;
     const Neighbours neighbours = neighboursOf(images, mosaic.cellSize);
     const auto chosen = std::ranges::find(images, terms.first, &ImageColors::id);

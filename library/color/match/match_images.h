@@ -10,7 +10,7 @@
 
 namespace vexa {
 
-struct MatchTerms {
+struct ColorMatchTerms {
     int32_t threads = 1;
     bool showsProgress = false;
     bool isKept = true;  // false: it is only tried whether it works
@@ -20,7 +20,7 @@ struct MatchTerms {
 // `catalog` has the images that were surveyed. Answers those that stay as they are, since no pixel of theirs is seen by a
 // matched neighbour, too. Raises NotCorrected where not all images hang together.
 std::vector<int64_t> matchImages(const Table& catalog, const SurveyedColors& survey, const ColorSettings& settings,
-                                 const MatchTerms& terms);
+                                 const ColorMatchTerms& terms);
 
 // All at once, in place of those that the mosaic dataset has.
 void exchangeCorrections(const Table& catalog, const CorrectionRow& settings, std::span<const CorrectionRow> images);

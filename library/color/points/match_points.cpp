@@ -152,7 +152,7 @@ private:
     }
     int32_t nodes(int32_t cells) const { return cells / step_ + 1; }
 
-    Sight sightOf(const Sample& sample, size_t band, double highest) const {
+    ColorSight sightOf(const Sample& sample, size_t band, double highest) const {
         const GridGeometry& cells = cells_[static_cast<size_t>(sample.image)];
         const int32_t x = cells.columns / 2, y = cells.rows / 2;
         return {sample.image, (sample.column - x) / std::max<double>(x, 1), (sample.row - y) / std::max<double>(y, 1),
@@ -179,7 +179,8 @@ private:
             c[ColorModel::residualColumns] = nodes(cells.columns), c[ColorModel::residualRows] = nodes(cells.rows);
             c[ColorModel::left] = cells.left, c[ColorModel::top] = cells.top;
             // Models count in cells and pixels: what each term is there for one of both.
-            const Sight one{0, 1.0 / std::max(cells.columns / 2, 1), 1.0 / std::max(cells.rows / 2, 1), 1 / highest};
+            const ColorSight one{0, 1.0 / std::max(cells.columns / 2, 1), 1.0 / std::max(cells.rows / 2, 1),
+                                 1 / highest};
             const PointColors stored = highest * colors[image].cwiseProduct(termsOf(one, terms));
             std::ranges::copy(stored, c + ColorModel::firstTerm);
         }
@@ -234,7 +235,7 @@ private:
 }  // namespace
 
 std::vector<int64_t> matchAtPoints(const Table& catalog, const SurveyedColors& survey, const PointChoice& choice,
-                                   const MatchTerms& terms) {
+                                   const ColorMatchTerms& terms) {
     const auto& images = survey.images;
     PointRun run(survey, choice, terms.first);
     const auto pixels = pixelsIn(catalog);

@@ -15,6 +15,6 @@ struct PointChoice {
 // Answers the images that share too few places with others, and stay as they are. Raises NotCorrected where half of them
 // do. `terms.first` is the image that keeps its colours; 0: there is none.
 std::vector<int64_t> matchAtPoints(const Table& catalog, const SurveyedColors& survey, const PointChoice& choice,
-                                   const MatchTerms& terms);
+                                   const ColorMatchTerms& terms);
 
 }  // namespace vexa

@@ -10,14 +10,14 @@
 namespace vexa {
 namespace {
 
-const Sight* sightOf(const SharedPlace& point, int32_t image) {
-    const auto found = std::ranges::find(point, image, &Sight::image);
+const ColorSight* sightOf(const SharedPlace& point, int32_t image) {
+    const auto found = std::ranges::find(point, image, &ColorSight::image);
     return found == point.end() ? nullptr : &*found;
 }
 
 }  // namespace
 
-PointColors termsOf(const Sight& sight, Eigen::Index count) {
+PointColors termsOf(const ColorSight& sight, Eigen::Index count) {
     const double x = sight.x, y = sight.y;
     PointColors terms(11);
     terms << 1, x, y, x * x, y * y, x * y, x * x * x, y * y * y, x * x * y, x * y * y, 0;
@@ -35,17 +35,17 @@ std::vector<PointColors> adjustColors(const std::vector<SharedPlace>& points, si
     for (int32_t image = 0; image < count; ++image)
         blocks[{image, image}] = leastWeight * Block::Identity(terms, terms);
     for (const SharedPlace& point : points) {
-        const Sight* known = sightOf(point, reference);
+        const ColorSight* known = sightOf(point, reference);
         double wished = known ? known->value : 0;
-        for (const Sight& sight : point) wished += known ? 0 : sight.value / static_cast<double>(point.size());
+        for (const ColorSight& sight : point) wished += known ? 0 : sight.value / static_cast<double>(point.size());
         // The place may show something else than the average, at a price; its own unknown is eliminated here.
         const double shared = known ? 0 : 1 / (static_cast<double>(point.size()) + 1);
-        for (const Sight& sight : point) {
+        for (const ColorSight& sight : point) {
             if (sight.image == reference) continue;
             const PointColors own = termsOf(sight, terms);
             sums.segment(terms * sight.image, terms) += (sight.value - wished) * own;
             blocks[{sight.image, sight.image}] += own * own.transpose();
-            for (const Sight& other : point)
+            for (const ColorSight& other : point)
                 if (shared > 0 && other.image <= sight.image && other.image != reference)
                     blocks.try_emplace({sight.image, other.image}, Block::Zero(terms, terms)).first->second -=
                         shared * own * termsOf(other, terms).transpose();
@@ -66,15 +66,15 @@ std::vector<PointColors> adjustColors(const std::vector<SharedPlace>& points, si
     return colors;
 }
 
-double correctedValue(const Sight& sight, const std::vector<PointColors>& colors) {
+double correctedValue(const ColorSight& sight, const std::vector<PointColors>& colors) {
     const PointColors& own = colors[static_cast<size_t>(sight.image)];
     return sight.value - own.dot(termsOf(sight, own.size()));
 }
 
 double targetOf(const SharedPlace& point, const std::vector<PointColors>& colors, int32_t reference) {
-    if (const Sight* known = sightOf(point, reference)) return known->value;
+    if (const ColorSight* known = sightOf(point, reference)) return known->value;
     double sum = 0;
-    for (const Sight& sight : point) sum += correctedValue(sight, colors);
+    for (const ColorSight& sight : point) sum += correctedValue(sight, colors);
     return sum / static_cast<double>(point.size());
 }
 

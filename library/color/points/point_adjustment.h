@@ -10,24 +10,24 @@
 
 namespace vexa {
 
-struct Sight {
+struct ColorSight {
     int32_t image = 0;
     double x = 0, y = 0;  // from the image's middle, in parts of half its side
     double value = 0;     // in parts of the largest one
 };
-using SharedPlace = std::vector<Sight>;  // one for each image that sees it
+using SharedPlace = std::vector<ColorSight>;  // one for each image that sees it
 
 // By how much an image is too bright at a sight: the sum of its terms times these. Their number, 1 to 11, tells which terms:
 // a polynomial of the place, and for 2, 4, 7, 9 and 11 the value as the last one.
 using PointColors = Eigen::Matrix<double, Eigen::Dynamic, 1, 0, 11, 1>;
-PointColors termsOf(const Sight& sight, Eigen::Index count);
+PointColors termsOf(const ColorSight& sight, Eigen::Index count);
 
 // `reference` stays as it is; -1: there is none.
 std::vector<PointColors> adjustColors(const std::vector<SharedPlace>& points, size_t images, int32_t reference,
                                       Eigen::Index terms);
 
 // What an image shows there when it is corrected, and what all of them shall show.
-double correctedValue(const Sight& sight, const std::vector<PointColors>& colors);
+double correctedValue(const ColorSight& sight, const std::vector<PointColors>& colors);
 double targetOf(const SharedPlace& point, const std::vector<PointColors>& colors, int32_t reference);
 
 }  // namespace vexa

@@ -15,7 +15,7 @@ TEST(PointAdjustment, TwoImagesMeetInTheMiddleUnlessOneIsTheReference) {
             const auto colors = adjustColors(points, 2, reference, terms);
             for (const SharedPlace& point : points) {
                 EXPECT_NEAR(targetOf(point, colors, reference) * 255, wished, 0.01);
-                for (const Sight& sight : point)
+                for (const ColorSight& sight : point)
                     EXPECT_NEAR(correctedValue(sight, colors) * 255, wished, 0.01) << terms;
             }
         }

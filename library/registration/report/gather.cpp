@@ -98,7 +98,7 @@ private:
             }
             if (isPlace(reported.before) && isPlace(reported.after)) moves.push_back(reported.after - reported.before);
         }
-        data_.resolution = Spread::of(std::move(sizes)).mean;
+        data_.resolution = ErrorSpread::of(std::move(sizes)).mean;
         data_.moves = spreadOf(moves);
     }
 

@@ -41,14 +41,14 @@ public:
         out_.put("m_strVCS", data_.verticalName());
         number("m_dMettersPerUnit_SRS", data_.metresPerUnit());
         out_.put("ReportTime", reportTime());
-        const auto moves = [&](const char* name, double Spread::*part, double otherwise) {
+        const auto moves = [&](const char* name, double ErrorSpread::*part, double otherwise) {
             for (size_t axis = 0; axis < 3; ++axis)
                 number(std::string(name) + "_d" + "XYZ"[axis], data_.moves[axis].*part, otherwise);
         };
-        moves("Max", &Spread::most, -highest);
-        moves("Min", &Spread::least, highest);
-        moves("Average", &Spread::mean, NAN);
-        moves("Median", &Spread::median, NAN);
+        moves("Max", &ErrorSpread::most, -highest);
+        moves("Min", &ErrorSpread::least, highest);
+        moves("Average", &ErrorSpread::mean, NAN);
+        moves("Median", &ErrorSpread::median, NAN);
         tiePoints();
         folds();
         out_.put("nCameras", data_.cameras.size());
@@ -68,7 +68,7 @@ public:
         const auto id = [&](const ReportedPoint& point) { out_.put("ID", point.id); };
         list("ControlPointsIDs", control.points, id);
         list("CheckPointsIDs", checks.points, id);
-        const Spread seen = control.observations();
+        const ErrorSpread seen = control.observations();
         out_.put("MaxControlObservations", seen.count ? static_cast<int64_t>(seen.most) : 0);
         out_.put("MinControlObservations", seen.count ? static_cast<int64_t>(seen.least) : 0);
         number("AverageControlObservations", seen.mean);
@@ -112,14 +112,14 @@ public:
         tiePoints();
         number("m_dMettersPerUnit_SRS", data_.metresPerUnit());
         folds();
-        const auto moves = [&](const char* name, double Spread::*part, double otherwise) {
+        const auto moves = [&](const char* name, double ErrorSpread::*part, double otherwise) {
             for (size_t axis = 0; axis < 3; ++axis)
                 number(std::string(name) + "D" + "XYZ"[axis], data_.moves[axis].*part, otherwise);
         };
-        moves("min", &Spread::least, highest);
-        moves("max", &Spread::most, -highest);
-        moves("median", &Spread::median, NAN);
-        moves("average", &Spread::mean, NAN);
+        moves("min", &ErrorSpread::least, highest);
+        moves("max", &ErrorSpread::most, -highest);
+        moves("median", &ErrorSpread::median, NAN);
+        moves("average", &ErrorSpread::mean, NAN);
         differences(data_.control, "GCP");
         residuals(data_.control, "Control");
         errors(data_.control, "Control", "ControlID_ReprojectionError");
@@ -159,7 +159,7 @@ private:
         out_.put("nTiePoints", data_.tieObservations);
     }
     void tiePoints() {
-        const Spread each = data_.observationsPerImage();
+        const ErrorSpread each = data_.observationsPerImage();
         const auto whole = [](double value) { return static_cast<int64_t>(value); };
         out_.put("nMaxNumTiePoints", whole(each.most));
         out_.put("nMinNumTiePoints", whole(each.least));
@@ -207,10 +207,10 @@ private:
 
     void differences(const ReportedPoints& all, const char* kind) {
         if (std::ranges::none_of(all.points, [](const auto& p) { return isPlace(p.adjusted); })) return;
-        const std::pair<const char*, double Spread::*> parts[]{{"RMSE", &Spread::rms},
-                                                               {"Std", &Spread::deviation},
-                                                               {"Average", &Spread::mean},
-                                                               {"Median", &Spread::median}};
+        const std::pair<const char*, double ErrorSpread::*> parts[]{{"RMSE", &ErrorSpread::rms},
+                                                                    {"Std", &ErrorSpread::deviation},
+                                                                    {"Average", &ErrorSpread::mean},
+                                                                    {"Median", &ErrorSpread::median}};
         for (const auto& [name, part] : parts)
             for (size_t axis = 0; axis < 3; ++axis)
                 number("m_" + std::string(kind) + name + "XYZ"[axis], all.differences[axis].*part);

@@ -191,11 +191,11 @@ private:
         return {fixedText(d[0], 3), fixedText(d[1], 3), fixedText(d[2], 3)};
     }
     // A row of one value for each direction.
-    void spreadRow(int32_t label, const std::array<Spread, 3>& spread, double Spread::*part, size_t before,
+    void spreadRow(int32_t label, const std::array<ErrorSpread, 3>& spread, double ErrorSpread::*part, size_t before,
                    size_t after, bool bold = false) {
         Cells cells{text(label)};
         cells.insert(cells.end(), before, " ");
-        for (const Spread& one : spread) cells.push_back(fixedText(one.*part, 3));
+        for (const ErrorSpread& one : spread) cells.push_back(fixedText(one.*part, 3));
         cells.insert(cells.end(), after, " ");
         page_.row(cells, bold);
     }
@@ -278,7 +278,7 @@ private:
     }
 
     void tiePoints() {
-        const Spread each = data_.observationsPerImage();
+        const ErrorSpread each = data_.observationsPerImage();
         const auto whole = [](double value) { return count(static_cast<int64_t>(value)); };
         page_.startTable(text(1035), "Adjustment_TiePoint", "Tie_Point");
         page_.row({text(1031), whole(each.least)});
@@ -336,7 +336,7 @@ private:
                 page_.row({label(1031), named(*std::ranges::min_element(adjusted, {}, rms))});
                 page_.row({label(1032), named(*std::ranges::max_element(adjusted, {}, rms))});
             }
-            page_.row({label(1033), fixedText(Spread::of(std::move(values)).median, 2)});
+            page_.row({label(1033), fixedText(ErrorSpread::of(std::move(values)).median, 2)});
             page_.row({label(1034), fixedText(data_.overallRMS, 2)});
         }
         page_.endTable();
@@ -394,10 +394,10 @@ private:
                 cells.insert(cells.begin(), count(image.id));
                 page_.row(cells);
             }
-        spreadRow(1031, data_.moves, &Spread::least, 0, 0, isSmall());
-        spreadRow(1032, data_.moves, &Spread::most, 0, 0, isSmall());
-        spreadRow(1033, data_.moves, &Spread::median, 0, 0, isSmall());
-        spreadRow(1034, data_.moves, &Spread::mean, 0, 0, isSmall());
+        spreadRow(1031, data_.moves, &ErrorSpread::least, 0, 0, isSmall());
+        spreadRow(1032, data_.moves, &ErrorSpread::most, 0, 0, isSmall());
+        spreadRow(1033, data_.moves, &ErrorSpread::median, 0, 0, isSmall());
+        spreadRow(1034, data_.moves, &ErrorSpread::mean, 0, 0, isSmall());
         page_.endTable(text(1051));
     }
 
@@ -453,7 +453,7 @@ private:
                     names += (names.empty() ? "" : ", ") + nameOf(point, control.areLabelled(), false);
             page_.row({text(1013), names});
         }
-        const Spread seen = control.observations();
+        const ErrorSpread seen = control.observations();
         page_.row({text(1014), fixedText(seen.least, 0)});
         page_.row({text(1015), fixedText(seen.most, 0)});
         page_.row({text(1016), fixedText(seen.mean, 1)});
@@ -501,11 +501,11 @@ private:
                 page_.row(cells, point->isFarOff(data_.resolution));
             }
         }
-        const std::pair<int32_t, double Spread::*> rows[]{{1031, &Spread::least},
-                                                          {1032, &Spread::most},
-                                                          {1034, &Spread::mean},
-                                                          {1114, &Spread::deviation},
-                                                          {1059, &Spread::rms}};
+        const std::pair<int32_t, double ErrorSpread::*> rows[]{{1031, &ErrorSpread::least},
+                                                               {1032, &ErrorSpread::most},
+                                                               {1034, &ErrorSpread::mean},
+                                                               {1114, &ErrorSpread::deviation},
+                                                               {1059, &ErrorSpread::rms}};
         for (const auto& [label, part] : rows)
             spreadRow(label, control.differences, part, isDetailed ? 1 : 0, isDetailed ? 2 : 0);
         page_.endTable(text(1115));
@@ -540,9 +540,9 @@ private:
         detailedHeader();
         detailedRows(data_.checks);
         if (std::ranges::any_of(data_.checks.points, &ReportedPoint::isCompared)) {
-            spreadRow(1034, data_.checks.differences, &Spread::mean, 1, 2);
-            spreadRow(1114, data_.checks.differences, &Spread::deviation, 1, 2);
-            spreadRow(1059, data_.checks.differences, &Spread::rms, 1, 2);
+            spreadRow(1034, data_.checks.differences, &ErrorSpread::mean, 1, 2);
+            spreadRow(1114, data_.checks.differences, &ErrorSpread::deviation, 1, 2);
+            spreadRow(1059, data_.checks.differences, &ErrorSpread::rms, 1, 2);
         }
         page_.endTable(text(1116));
     }

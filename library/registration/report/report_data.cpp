@@ -6,9 +6,9 @@
 
 namespace vexa {
 
-Spread Spread::of(std::vector<double> values) {
+ErrorSpread ErrorSpread::of(std::vector<double> values) {
     std::erase_if(values, [](double v) { return !std::isfinite(v); });
-    Spread s{.count = values.size()};
+    ErrorSpread s{.count = values.size()};
     if (values.empty()) return s;
     std::ranges::sort(values);
     const auto count = static_cast<double>(s.count);
@@ -23,12 +23,12 @@ Spread Spread::of(std::vector<double> values) {
     return s;
 }
 
-std::array<Spread, 3> spreadOf(const std::vector<Vector3>& differences) {
-    std::array<Spread, 3> result;
+std::array<ErrorSpread, 3> spreadOf(const std::vector<Vector3>& differences) {
+    std::array<ErrorSpread, 3> result;
     for (size_t axis = 0; axis < 3; ++axis) {
         std::vector<double> values;
         for (const Vector3& d : differences) values.push_back(d[axis]);
-        result[axis] = Spread::of(std::move(values));
+        result[axis] = ErrorSpread::of(std::move(values));
     }
     return result;
 }
@@ -54,18 +54,18 @@ size_t ReportedPoints::observed() const {
     return static_cast<size_t>(std::ranges::count_if(points, [](const auto& p) { return !p.observations.empty(); }));
 }
 
-Spread ReportedPoints::observations() const {
+ErrorSpread ReportedPoints::observations() const {
     std::vector<double> counts;
     for (const ReportedPoint& p : points)
         if (!p.observations.empty()) counts.push_back(static_cast<double>(p.observations.size()));
-    return Spread::of(std::move(counts));
+    return ErrorSpread::of(std::move(counts));
 }
 
 std::array<double, 2> ReportedPoints::residuals() const {
     std::vector<double> x, y;
     for (const ReportedPoint& p : points)
         for (const auto& o : p.observations) x.push_back(o.x), y.push_back(o.y);
-    return {Spread::of(std::move(x)).rms, Spread::of(std::move(y)).rms};
+    return {ErrorSpread::of(std::move(x)).rms, ErrorSpread::of(std::move(y)).rms};
 }
 
 bool ReportedPoints::areLabelled() const {
@@ -81,10 +81,10 @@ std::string AdjustmentReportData::verticalName() const {
     return text.substr(from, text.find('"', from) - from);
 }
 
-Spread AdjustmentReportData::observationsPerImage() const {
+ErrorSpread AdjustmentReportData::observationsPerImage() const {
     std::vector<double> counts;
     for (const size_t image : adjusted) counts.push_back(images[image].observations);
-    return Spread::of(std::move(counts));
+    return ErrorSpread::of(std::move(counts));
 }
 
 const ReportedCamera* AdjustmentReportData::mainCamera() const {
@@ -119,8 +119,8 @@ CheckResult AdjustmentReportData::observationCheck() const {
 }
 
 namespace {
-CheckResult within(const std::array<Spread, 3>& differences, double limit) {
-    const bool all = std::ranges::all_of(differences, [&](const Spread& s) { return s.rms < limit; });
+CheckResult within(const std::array<ErrorSpread, 3>& differences, double limit) {
+    const bool all = std::ranges::all_of(differences, [&](const ErrorSpread& s) { return s.rms < limit; });
     return all ? CheckResult::pass : CheckResult::warning;
 }
 }  // namespace

@@ -18,12 +18,12 @@ constexpr Vector3 nowhere{NAN, NAN, NAN};
 inline Vector3 operator-(const Vector3& a, const Vector3& b) { return {a[0] - b[0], a[1] - b[1], a[2] - b[2]}; }
 inline bool isPlace(const Vector3& v) { return std::isfinite(v[0] + v[1] + v[2]); }
 
-struct Spread {
+struct ErrorSpread {
     size_t count = 0;
     double least = NAN, most = NAN, median = NAN, mean = NAN, deviation = NAN, rms = NAN;
-    static Spread of(std::vector<double> values);  // those that are numbers
+    static ErrorSpread of(std::vector<double> values);  // those that are numbers
 };
-std::array<Spread, 3> spreadOf(const std::vector<Vector3>& differences);
+std::array<ErrorSpread, 3> spreadOf(const std::vector<Vector3>& differences);
 
 struct ReportedImage {
     int32_t id = 0;
@@ -61,11 +61,11 @@ struct ReportedPoint {
 };
 
 struct ReportedPoints {
-    std::vector<ReportedPoint> points;  // those that the adjustment has seen, as they came
-    std::array<Spread, 3> differences;  // of those that can be compared
+    std::vector<ReportedPoint> points;       // those that the adjustment has seen, as they came
+    std::array<ErrorSpread, 3> differences;  // of those that can be compared
 
     size_t observed() const;
-    Spread observations() const;              // how many each observed point has
+    ErrorSpread observations() const;         // how many each observed point has
     std::array<double, 2> residuals() const;  // root mean squares over all observations
     bool areLabelled() const;                 // all of them
 };
@@ -83,7 +83,7 @@ struct AdjustmentReportData {
     std::vector<size_t> adjusted;       // places of those that were, as the solution has them
     int32_t adjustedCount = 0;          // of cameras, those whose places are known
     bool isOblique = false;
-    std::array<Spread, 3> moves;                      // of cameras
+    std::array<ErrorSpread, 3> moves;                 // of cameras
     std::array<std::array<double, 2>, 6> deviations;  // least and most of x, y, z, omega, phi and kappa
     std::vector<std::string> cameraNames;             // as the files tell them
     std::vector<ReportedCamera> cameras;
@@ -104,7 +104,7 @@ struct AdjustmentReportData {
     double controlScale = 1, positionScale = 1;
 
     std::string verticalName() const;  // of what heights count from; empty where nobody says
-    Spread observationsPerImage() const;
+    ErrorSpread observationsPerImage() const;
     double metresPerUnit() const { return map.isProjected() ? map.unitFactor() : 0; }
     bool hasControl() const { return control.observed() > 0; }
     const ReportedCamera* mainCamera() const;  // that took most of the images; null without one
