@@ -164,8 +164,9 @@ TEST(AllClasses, AnswerWhatTheirHeadersTell) {
         for (std::sregex_iterator found(text.begin(), text.end(), expression), end; found != end; ++found) take(*found);
     };
     std::map<std::string, std::string> interfaces, answers;  // ids by names; names by the ids of classes
-    each(R"(struct (\w+)[^;{]*\{\s*(?:using Base = \w+;\s*)?static constexpr Guid iid\{"([-0-9A-Fa-f]+)\")",
-         [&](const std::smatch& found) { interfaces[found[1]] = found[2]; });
+    each(
+        R"(struct (\w+)[^;{]*\{\s*(?://[^\n]*\s*)?(?:using Base = \w+;\s*)?static constexpr Guid iid\{"([-0-9A-Fa-f]+)\")",
+        [&](const std::smatch& found) { interfaces[found[1]] = found[2]; });
     each(R"(// Answers ([\w,\s/]+)\.\ninline constexpr Guid \w+\{"([-0-9A-Fa-f]+)\")",
          [&](const std::smatch& found) { answers[found[2]] = found[1]; });
     EXPECT_GT(answers.size(), 200u);
