@@ -233,11 +233,7 @@ TEST(AllClasses, AreThoseThatHostsKnow) {
     // Nobody has written these yet; who writes one takes it out here.
     std::set<std::string> missing;
     for (const auto& [name, one] : known) missing.insert(name);
-    for (const char* awaited :
-         {"AdjustmentReport", "BlockAdjustmentEngineManager", "ColorBMCommands", "ColorCorrectionFilter",
-          "ControlPointCommands", "RasterColorCorrection", "StereoPairCommands", "StereoPairTileCommands",
-          "TiePointCollection", "TiePointCommands"})
-        missing.erase(awaited);
+    missing.erase("ColorBMCommands");  // awaited
     for (const Class& one : allClasses()) missing.erase(one.name);
     EXPECT_EQ(missing, std::set<std::string>());
     for (const Class& one : allClasses()) {

@@ -19,7 +19,7 @@
 // Images that can't be read are left out: ReturnValues has the reason of each by its id afterwards.
 //
 // Catalogs are mosaic datasets, their tables of images, or names of either; a null filter means all images. What else an
-// operation goes by are named parameters (SetParameter). Operations whose turn hasn't come answer E_NOTIMPL.
+// operation goes by are named parameters (SetParameter).
 #pragma once
 
 #include <vexa/commands.h>

@@ -153,7 +153,12 @@ public:
         });
     }
 
-    HRESULT ComputeControlPoints(ITable*, IUnknown*, IUnknown*, BSTR, BSTR, IUnknown*) override { return E_NOTIMPL; }
+    HRESULT ComputeControlPoints(ITable* tiePoints, IUnknown* controlPoints, IUnknown* filter, BSTR heightField,
+                                 BSTR tagField, IUnknown* elevation) override {
+        return guarded([&] {
+            computeControlPoints(job(), tiePoints, {controlPoints, filter, heightField, tagField, elevation});
+        });
+    }
     HRESULT ComputeCoverage(IUnknown* source, IQueryFilter* filter, ITable* tiePoints, ITable* coverage,
                             ITrackCancel* cancel) override {
         return guarded([&] { findCoverage(job(cancel), source, filter, tiePoints, coverage); });

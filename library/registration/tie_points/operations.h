@@ -39,5 +39,14 @@ Ref<IPropertySet> computeAllTiePoints(Job& job, IUnknown* catalog, IQueryFilter*
                                       IQueryFilter* maskFilter, ITable* featurePoints, ITable* tiePoints);
 Ref<IPropertySet> computeControlPointMatches(const Job& job, IUnknown* catalog, IQueryFilter* filter,
                                              IUnknown* reference, ITable* featurePoints, ITable* tiePoints);
+// Points of another table into that of the tie points: heights and tags from the fields that are named, or heights from
+// elevations.
+struct ControlPointSource {
+    IUnknown* table = nullptr;
+    IUnknown* filter = nullptr;
+    BSTR heightField = nullptr, tagField = nullptr;
+    IUnknown* elevation = nullptr;
+};
+void computeControlPoints(const Job& job, ITable* tiePoints, const ControlPointSource& source);
 
 }  // namespace vexa

@@ -6,6 +6,7 @@
 #include "registration/base/registration_tables.h"
 #include "registration/base/test_photos.h"
 #include "registration/tie_points/matched_image.h"
+#include "registration/tie_points/operations.h"
 
 namespace vexa {
 namespace {
@@ -109,6 +110,14 @@ TEST_F(TiePointCollectionTest, LoadsPointsWithTheirGround) {
     EXPECT_EQ(ground[0].place.z, 120.5);  // the height that the field tells, in place of none
     EXPECT_EQ(ground[0].type, controlPoint);
     EXPECT_EQ(ground[0].tag, "mark");
+
+    const auto target = newPoints();
+    computeControlPoints(Job({}, newPropertySet(), nullptr), target.get(),
+                         {source.get(), newQueryFilter("PointID = 7").get(), Bstr("Scale"), Bstr("Tag")});
+    const std::vector<PointRow> copied = PointTable(target.get()).all({});
+    ASSERT_EQ(copied.size(), 4u);
+    EXPECT_EQ(copied[0].place.z, 120.5);
+    EXPECT_EQ(copied[0].tag, "mark");
 }
 
 }  // namespace
