@@ -2,6 +2,8 @@
 // City_SolutionPoints and City_PairQuality. All commands find them here, and so what one has made.
 #pragma once
 
+#include "host/rows.h"
+
 #include <vexa/host.h>
 #include <vexa/image_registration.h>
 #include <vexa/mosaic.h>
@@ -39,6 +41,12 @@ public:
                        vexa::S_OK
                    ? table
                    : nullptr;
+    }
+    // Null, too, when the adjustment was undone: its tables stay, but the images lie elsewhere.
+    vexa::Ref<vexa::ITable> findInForce(Kind kind) const {
+        int32_t field = -1;
+        check(catalog_->FindField(vexa::Bstr("Alignment"), &field), "reading the catalog");
+        return field >= 0 && countOf(catalog_.get(), "Alignment = 2") > 0 ? find(kind) : nullptr;
     }
     vexa::Ref<vexa::ITable> open(Kind kind) const {  // makes it when it isn't there
         using namespace vexa;

@@ -43,8 +43,8 @@ void reportAdjustment(const Arguments& arguments) {
                       ->OutputEOIOParameters(tables.catalog().get(), nullptr, Bstr(out), &interrupt, {}, {}, {}, {}),
                   "writing the orientations");
         } else {
-            const Ref<ITable> solution = tables.find(RegistrationTables::solution),
-                              solutionPoints = tables.find(RegistrationTables::solutionPoints),
+            const Ref<ITable> solution = tables.findInForce(RegistrationTables::solution),
+                              solutionPoints = tables.findInForce(RegistrationTables::solutionPoints),
                               points = tables.find(RegistrationTables::tiePoints);
             if (!solution || !solutionPoints)
                 throw std::runtime_error("there is no adjustment yet: `vexa adjust` computes it");

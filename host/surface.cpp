@@ -57,7 +57,7 @@ void makeSurface(const Arguments& arguments) {
 
     Ref<IUnknown> points;
     if (source.ends_with(".qmd")) {
-        points = RegistrationTables(source).find(RegistrationTables::solutionPoints);
+        points = RegistrationTables(source).findInForce(RegistrationTables::solutionPoints);
         if (!points) throw std::runtime_error("there are no adjusted points yet: `vexa adjust` makes them");
     } else {
         const auto place = create<IPropertySet>(classes::PropertySet);

@@ -220,7 +220,10 @@ expect "images before an adjustment" 1 'there are no tie points yet' "$vexa" adj
 expect "an adjustment" 0 '24 of 24 images lie where the ground is' "$vexa" adjust flight/City.qmd
 expect "the same again, for scripts" 0 '"adjusted": 24, "images": 24, ' "$vexa" adjust flight/City.qmd --json
 expect "one solution an image" 0 'Feature Count: 24' ogrinfo -so flight/City.qmd City_Solution
+expect "a report of it" 0 'is written' "$vexa" report flight/City.qmd flight.html
 expect "an adjustment undone" 0 'back in their first places' "$vexa" adjust flight/City.qmd --undo
+expect "a report of what was undone" 1 'no adjustment' "$vexa" report flight/City.qmd x.html
+expect "a surface of what was undone" 1 'no adjusted points' "$vexa" surface flight/City.qmd x.tif cellsize=2
 gdal_translate -q -of VRT -outsize 60000 60000 ramp.tif huge.vrt
 timeout -s INT 1 "$vexa" copy huge.vrt huge.tif 2>/dev/null
 start=$SECONDS
