@@ -198,7 +198,7 @@ TEST(Engine, AdjustsSatelliteImages) {
 TEST(Engine, FitsMapsToOneAnother) {
     std::mt19937 random(4);
     const auto some = [&](double most) { return (random() / 4294967296.0 * 2 - 1) * most; };
-    Json all = {{"options", Json::object()},
+    Json all = {{"options", {{"verbose", "true"}}},
                 {"adjustmentType", "POLYORD"},
                 {"GCPs", Json::array()},
                 {"srs", {{"unit", "Meter"}}}};
@@ -231,6 +231,8 @@ TEST(Engine, FitsMapsToOneAnother) {
         EXPECT_NEAR(way(6, {x, 5200100}), at.x, 0.2);
     }
     EXPECT_LT(solution["adjustments"][1]["RMS"].get<double>(), 0.2);
+    EXPECT_EQ(solution["gps"].size(), 200u) << "who reads flat blocks looks for points nowhere else";
+    EXPECT_TRUE(points.empty());
 }
 
 TEST(Engine, ReadsAndWritesPointsBesideItsDocuments) {

@@ -40,7 +40,7 @@ Solution adjustMaps(const BlockDescription& asked) {
     const int order = asked.type.back() >= '0' && asked.type.back() <= '3' ? asked.type.back() - '0' : 1;
     const int terms = polynomialTerms(order);
 
-    Solution solution;
+    Solution solution{.isFlat = true};
     std::vector<Piece> pieces;
     std::vector<Seen> sights;
     std::unordered_map<int32_t, int32_t> places;

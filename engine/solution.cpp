@@ -39,7 +39,7 @@ void Solution::write(const std::string& path, const BlockDescription& asked) con
                                     {"x", point.place[0]},
                                     {"y", point.place[1]},
                                     {"z", point.place[2]}});
-    if (asked.asks("verbose", "true") && !points.empty()) {
+    if (!isFlat && asked.asks("verbose", "true") && !points.empty()) {
         replaceFile(path.substr(0, path.rfind('.')) + ".brf", packed(points));
     } else {
         std::map<int32_t, Json> ofImage;

@@ -26,6 +26,7 @@ struct Solution {
     Json images = Json::array(), pairs = Json::array(), quality = Json::object();
     std::vector<Point> points;
     std::vector<std::string> errors, warnings, messages;
+    bool isFlat = false;  // without sensors: then the document tells of all points, wanted beside it or not
 
     // The document comes last: who finds it finds all.
     void write(const std::string& path, const BlockDescription& asked) const;
