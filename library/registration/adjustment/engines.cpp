@@ -49,7 +49,8 @@ void pack(const std::string& from, const std::string& to) {
     PackedFile packed(to, "wbe");
     std::vector<char> block(1 << 16);
     while (plain.read(block.data(), static_cast<std::streamsize>(block.size())), plain.gcount() > 0)
-        if (gzwrite(packed.get(), block.data(), static_cast<unsigned>(plain.gcount())) != plain.gcount()) break;
+        if (gzwrite(packed.get(), block.data(), static_cast<unsigned>(plain.gcount())) != plain.gcount())
+            fail(E_FAIL, to + " can't be written.");
     if (!plain.eof()) fail(E_FAIL, from + " can't be packed into " + to + ".");
     packed.close();
 }

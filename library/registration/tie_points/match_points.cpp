@@ -17,8 +17,6 @@
 #include "registration/tie_points/operations.h"
 #include "registration/tie_points/stored_features.h"
 
-#include <map>
-
 namespace vexa {
 namespace {
 
@@ -68,23 +66,7 @@ Ref<IPropertySet> extractNativeFeatures(const Job& job, IUnknown* dataset, int32
 
 Ref<IImageMatchPoints> matchFeaturePoints(const Job& job, IImageFeaturePoints* first, IImageFeaturePoints* second) {
     if (!first || !second) fail(E_INVALIDARG, "Two sets of features are matched.");
-    const auto places = [](IImageFeaturePoints* points) {
-        std::map<int32_t, Ref<IImageFeaturePoint>> byID;
-        int32_t count = 0;
-        check(points->get_Count(&count));
-        for (int32_t i = 0; i < count; ++i) {
-            Ref<IImageFeaturePoint> point;
-            int32_t id = 0;
-            check(points->get_Element(i, point.out()));
-            const auto whole = point.query<IImageFeaturePoint2>();
-            if (!whole) continue;
-            check(whole->get_FeaturePointID(&id));
-            byID.try_emplace(id, point);
-        }
-        return byID;
-    };
     const std::vector<FeatureMatch> found = matchedFeatures(featuresOf(first), featuresOf(second), job.args());
-    const auto from = places(first), to = places(second);
     const auto matches = create<IImageMatchPoints>(classes::ImageMatchPoints);
     int32_t id = -1;
     check(first->get_ImageID(&id));
@@ -92,11 +74,12 @@ Ref<IImageMatchPoints> matchFeaturePoints(const Job& job, IImageFeaturePoints* f
     check(second->get_ImageID(&id));
     check(matches->put_ToImageID(id));
     for (const FeatureMatch& one : found) {
-        const auto a = from.find(one.from.id), b = to.find(one.to.id);
-        if (a == from.end() || b == to.end()) continue;
+        Ref<IImageFeaturePoint> from, to;
+        check(first->get_Element(one.from.id, from.out()));
+        check(second->get_Element(one.to.id, to.out()));
         const auto match = create<IImageMatchPoint>(classes::ImageMatchPoint);
-        check(match->putref_From(a->second.get()));
-        check(match->putref_To(b->second.get()));
+        check(match->putref_From(from.get()));
+        check(match->putref_To(to.get()));
         check(match->put_Score(one.distance));
         check(matches->Add(match.get()));
     }

@@ -233,8 +233,10 @@ PointRow rowOf(IImageFeaturePoint* point, int32_t image) {
     if (failed(location->get_Z(&row.place.z))) row.place.z = NAN;
     if (const auto whole = queryAs<IImageFeaturePoint2>(point)) {
         check(whole->QueryImageCoords(&row.v1, &row.v2));
-        check(whole->get_FeaturePointID(&row.feature.emplace()));
+        int32_t feature = -1;
+        check(whole->get_FeaturePointID(&feature));
         check(whole->get_Scale(&row.scale));
+        if (feature >= 0) row.feature = feature;
         if (!(row.v1 < DBL_MAX && row.v2 < DBL_MAX)) row.v1 = row.v2 = NAN;
     }
     return row;
@@ -271,9 +273,13 @@ FeatureSet featuresOf(IImageFeaturePoints* points) {
     const auto whole = queryAs<IImageFeatures>(points);
     void* native = nullptr;
     if (whole) check(whole->get_NativeFeatures(&native));
-    if (native) return *static_cast<const FeatureSet*>(native);
-    FeatureSet set{siftCorrelator, {}, 0, {}};
     int32_t count = 0;
+    if (native) {
+        FeatureSet set = *static_cast<const FeatureSet*>(native);
+        for (Feature& feature : set.features) feature.id = count++;
+        return set;
+    }
+    FeatureSet set{siftCorrelator, {}, 0, {}};
     check(points->get_Count(&count));
     for (int32_t i = 0; i < count; ++i) {
         Ref<IImageFeaturePoint> point;
@@ -284,7 +290,7 @@ FeatureSet featuresOf(IImageFeaturePoints* points) {
         const std::vector<uint8_t> descriptor = signature.list<uint8_t>();
         if (descriptor.empty() || (set.descriptorLength > 0 && descriptor.size() != set.descriptorLength)) continue;
         const PointRow row = rowOf(point.get(), -1);
-        Feature feature{row.feature.value_or(i), row.v1, -row.v2, 0, static_cast<float>(row.scale)};
+        Feature feature{i, row.v1, -row.v2, 0, static_cast<float>(row.scale)};
         if (std::isnan(row.v1)) check(points->ToPixel(point.get(), &feature.column, &feature.row));
         set.descriptorLength = descriptor.size();
         set.features.push_back(feature);

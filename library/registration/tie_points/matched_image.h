@@ -66,7 +66,7 @@ struct PairMatches {
     std::vector<Match> matches;
 };
 
-// The features of a set that an extraction left, or that was stored; places count in pixels of its image.
+// The features of a set that an extraction left, or that was stored; places count in pixels of its image, and ids are indices.
 FeatureSet featuresOf(IImageFeaturePoints* points);
 
 // None where what matched makes no sense as a whole.

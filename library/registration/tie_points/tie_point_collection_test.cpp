@@ -81,6 +81,8 @@ TEST_F(TiePointCollectionTest, WritesAllTracksOrNone) {
     add(1, {1, 10}, 2, {1, 11});  // a second run goes on behind the first
     check(points->Finish());
     EXPECT_EQ(PointTable(table.get()).all(ofPoint(607)).size(), 2u);
+    const PairMatches nameless{1, 2, {{{.place = {1, 1, 5}}, {.place = {1, 2, 5}}}}};
+    EXPECT_EQ(points->AddMatchPoints(newMatchPoints(nameless, testMap()).get()), E_INVALIDARG) << "all would be one";
 }
 
 TEST_F(TiePointCollectionTest, LoadsPointsWithTheirGround) {

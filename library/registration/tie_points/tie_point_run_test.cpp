@@ -4,7 +4,9 @@
 #include "platform/tables/objects.h"
 #include "registration/base/registration_tables.h"
 #include "registration/base/test_photos.h"
+#include "registration/tie_points/matched_image.h"
 #include "registration/tie_points/operations.h"
+#include "registration/tie_points/stored_features.h"
 
 #include <algorithm>
 #include <filesystem>
@@ -202,6 +204,24 @@ TEST_F(TiePointRun, MatchesFeaturesThatATableKeeps) {
         for (const PointRow& row : those) ++seen, close += missOf(those[0], row) < 1.5;
     EXPECT_GT(points.size(), 100u);
     EXPECT_GT(close, seen * 95 / 100) << seen;
+
+    StoredFeatures stored(features.get(), nullptr);
+    StoredFeatures::Pair pair;
+    std::set<double> places;
+    while (places.size() < 10 && stored.next(pair)) {
+        for (const auto& set : {pair.from, pair.to}) {
+            int32_t count = 0;
+            check(set->get_Count(&count));
+            for (int32_t i = 0; i < count; ++i) {
+                Ref<IImageFeaturePoint> point;
+                check(set->get_Element(i, point.out()));
+                check(point.query<IImageFeaturePoint2>()->put_FeaturePointID(0));
+            }
+        }
+        for (const auto& match : matchesOf(matchFeaturePoints(own, pair.from.get(), pair.to.get()).get()).matches)
+            places.insert(match.from.place.x);
+    }
+    EXPECT_GE(places.size(), 10u) << "features without ids are matched, too";
 }
 
 TEST_F(TiePointRun, TiesImagesToAReference) {
