@@ -30,7 +30,7 @@ std::optional<std::vector<double>> sixOf(const Json& model, const char* name) {
 
 Ref<IGeodataXform> polynomial(const Json& model, ISpatialReference* map) {
     const std::vector<double> values = numbersIn(model, "parameters");
-    const int32_t order = integerIn(model, "order").value_or(1);
+    const int64_t order = integerIn(model, "order").value_or(1);  // wide: a file may say anything
     const size_t terms = order == 0 ? 3 : static_cast<size_t>((order + 1) * (order + 2) / 2);
     if (order < 0 || order > 3 || (values.size() != 2 * terms && values.size() != 4 * terms))
         fail(E_INVALIDARG, "An adjusted polynomial has another number of coefficients than its order asks for.");
@@ -41,7 +41,7 @@ Ref<IGeodataXform> polynomial(const Json& model, ISpatialReference* map) {
     const Variant forward = way(0), reverse = values.size() > 2 * terms ? way(2 * terms) : Variant();
     const auto xform = create<IPolynomialXform>(classes::PolynomialXform);
     check(xform->putref_SpatialReference(map));
-    check(xform->DefineFromCoefficients(&forward.get(), &reverse.get(), order));
+    check(xform->DefineFromCoefficients(&forward.get(), &reverse.get(), static_cast<int32_t>(order)));
     return xform;
 }
 
