@@ -306,6 +306,9 @@ TEST_F(Export, FailsWithItsTableOrIsComplete) {
     EXPECT_FALSE(fileExists(path("broken/map.txt")));
     ASSERT_EQ(run("broken", 0, Ref<IFeatureClass>(make<Broken>(features_, 61)).get()), S_OK);
     EXPECT_EQ(chipsIn("broken").size(), 12u);
+    replaceFile(path("broken/map.txt"), "images/older.tif labels/old");  // an export that was broken off
+    ASSERT_EQ(run("broken", 0, features_.get()), S_OK);
+    EXPECT_EQ(chipsIn("broken").size(), 13u);
 }
 
 TEST_F(Export, WhatCantBeRightIsRefused) {

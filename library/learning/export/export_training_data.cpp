@@ -29,7 +29,10 @@ namespace {
 // Lines are added as chips get done. Those of an earlier export stay, but for chips that were written anew.
 class MapFile {
 public:
-    explicit MapFile(std::string path) : path_(std::move(path)) { readFileIfThere(path_, old_); }
+    explicit MapFile(std::string path) : path_(std::move(path)) {
+        readFileIfThere(path_, old_);
+        if (!old_.empty() && !old_.ends_with('\n')) replaceFile(path_, old_ += '\n');  // a run was broken off
+    }
     void add(const std::vector<std::string>& lines) {
         std::ofstream file(path_, std::ios::app | std::ios::binary);
         for (const std::string& line : lines) {

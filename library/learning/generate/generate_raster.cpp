@@ -335,6 +335,12 @@ private:
         CommandTerms how = terms(source, 738, cancel);
         if (file) setProperty(how.finish.get(), "OutputURI", file->path());
         how.failuresToo = isLogged;
+        const auto forgetLog = [&] {
+            Variant old;
+            if (properties && !failed(properties->GetProperty(Bstr(logName), old.out())))
+                check(properties->RemoveProperty(Bstr(logName)));
+        };
+        if (isWhole && !fills) forgetLog();  // should this run end early, the few tiles of an older one aren't all
         for (int32_t pass = 0; pass <= retries && !run.places.empty(); ++pass) {
             log.passes.emplace_back();
             const auto tolerated = std::max<size_t>(2, static_cast<size_t>(run.places.size() * 0.05 + 0.5));
@@ -360,9 +366,7 @@ private:
             if (properties) check(properties->SetProperty(Bstr(logName), Variant(newJsonObject(log.toJson()))));
             fail(someFailed, numberText(run.places.size()) + " failed bundles");
         }
-        Variant old;  // of a run that this one has made up for
-        if ((fills || isWhole) && properties && !failed(properties->GetProperty(Bstr(logName), old.out())))
-            check(properties->RemoveProperty(Bstr(logName)));
+        if (fills) forgetLog();  // of the run that this one has made up for
         if (!statistics_) return;
         if (isWhole && file) statistics.keepWith(output, 1, 1, {});
         else measure(output, nullptr, 1, 1, {}, cancel, true);  // also of what was there

@@ -286,6 +286,15 @@ TEST_F(Generation, WhatFailedIsMadeLater) {
     EXPECT_EQ(generate(), S_OK);  // all of it, so that nothing is left of the log
     set("_Fill_", 1);
     EXPECT_EQ(generate(), static_cast<HRESULT>(0x80048059));
+
+    set("_Fill_", 0);
+    executor->broken = {{0, 0}};
+    EXPECT_EQ(generate(), static_cast<HRESULT>(0x80048058));
+    executor->broken = {{0, 0}, {256, 0}, {512, 0}};
+    EXPECT_EQ(generate(), static_cast<HRESULT>(0x8004805A));
+    executor->broken.clear();
+    set("_Fill_", 1);
+    EXPECT_EQ(generate(), static_cast<HRESULT>(0x80048059)) << "one tile was taken for all that is missing";
 }
 
 TEST_F(Generation, ARasterIsMergedWhereItLies) {
