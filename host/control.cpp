@@ -3,6 +3,7 @@
 
 #include "host/bar.h"
 #include "host/registration_tables.h"
+#include "host/rows.h"
 
 #include <cstdio>
 #include <filesystem>
@@ -11,6 +12,44 @@
 namespace host {
 
 using namespace vexa;
+
+namespace {
+
+struct Given {
+    int32_t id = 0;
+    std::vector<int32_t> images;  // that it was measured in
+};
+
+std::vector<Given> givenIn(IGCPSets* points) {
+    int32_t count = 0;
+    check(points->get_Count(&count), "reading the points");
+    std::vector<Given> all(static_cast<size_t>(count));
+    for (int32_t i = 0; i < count; ++i) {
+        Given& one = all[static_cast<size_t>(i)];
+        Ref<IGCPSet> point;
+        Ref<IArray> photos;
+        int32_t seen = 0;
+        check(points->get_Element(i, point.out()), "reading the points");
+        check(point->get_PointID(&one.id), "reading the points");
+        check(point->get_ImagePoints(photos.out()), "reading the points");
+        if (photos) check(photos->get_Count(&seen), "reading the points");
+        for (int32_t k = 0; k < seen; ++k) {
+            Ref<IUnknown> photo;
+            check(photos->get_Element(k, photo.out()), "reading the points");
+            check(photo.query<ITiePoint>()->get_ImageID(&one.images.emplace_back()), "reading the points");
+        }
+    }
+    return all;
+}
+
+bool has(ITable* catalog, int32_t image) {
+    Bstr id;
+    check(catalog->get_OIDFieldName(id.out()), "reading the catalog");
+    return countOf(catalog, (id.str() + " = " + std::to_string(image)).c_str()) > 0;
+}
+
+}  // namespace
+
 void findControlPoints(const Arguments& arguments) {
     if (arguments.words.size() != 2) throw Usage("a mosaic dataset and the points are needed");
     // What names no file would be read as the points themselves.
@@ -19,6 +58,12 @@ void findControlPoints(const Arguments& arguments) {
     const RegistrationTables tables(arguments.words[0]);
     const auto points = create<IGCPSets>(classes::GCPSets);
     check(points->FromJSON(Bstr(arguments.words[1])), "reading " + arguments.words[1]);
+    const std::vector<Given> given = givenIn(points.get());
+    for (const Given& point : given)
+        for (const int32_t image : point.images)
+            if (!has(tables.catalog().get(), image))
+                throw std::runtime_error("point " + std::to_string(point.id) + " was measured in image " +
+                                         std::to_string(image) + ", which " + arguments.words[0] + " doesn't have");
     const Ref<ITable> table = tables.open(RegistrationTables::tiePoints);
     const auto registration = create<IImageOperation>(classes::ImageRegistration);
     check(registration->put_ThreadCount(static_cast<int32_t>(std::thread::hardware_concurrency())), "choosing threads");
@@ -28,20 +73,22 @@ void findControlPoints(const Arguments& arguments) {
               "finding the points");
     }
     const auto known = create<IGCPSets>(classes::GCPSets);
-    int32_t count = 0;
     check(known->LoadFromTable(table.get(), nullptr), "reading the points");
-    check(known->get_Count(&count), "reading the points");
+    // The table counts points in its own way, but has the new ones last and in their order.
+    const std::vector<Given> stored = givenIn(known.get());
+    if (stored.size() < given.size()) throw std::runtime_error("not all points were kept");
+    const Given* found = stored.data() + (stored.size() - given.size());
     if (arguments.json) std::printf("[");
-    for (int32_t i = 0; i < count; ++i) {
-        Ref<IGCPSet> point;
-        Ref<IArray> images;
-        int32_t id = 0, seen = 0;
-        check(known->get_Element(i, point.out()), "reading the points");
-        check(point->get_PointID(&id), "reading the points");
-        check(point->get_ImagePoints(images.out()), "reading the points");
-        check(images->get_Count(&seen), "reading the points");
-        if (arguments.json) std::printf("%s{\"pointID\": %d, \"images\": %d}", i ? ", " : "", id, seen);
-        else std::printf("point %d: in %d images\n", id, seen);
+    for (size_t i = 0; i < given.size(); ++i) {
+        const int32_t id = given[i].id;
+        const size_t seen = found[i].images.size();
+        if (arguments.json)
+            std::printf("%s{\"pointID\": %d, \"images\": %zu, \"storedAs\": %d}", i ? ", " : "", id, seen, found[i].id);
+        else if (given[i].images.empty())
+            std::printf("point %d: in no image; it has to be measured in one (imagePoints)\n", id);
+        else
+            std::printf("point %d: in %zu image%s (in reports it is point %d)\n", id, seen, seen == 1 ? "" : "s",
+                        found[i].id);
     }
     if (arguments.json) std::printf("]\n");
 }

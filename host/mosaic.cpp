@@ -2,10 +2,12 @@
 #include "host/bands.h"
 #include "host/bar.h"
 #include "host/interrupt.h"
+#include "host/rows.h"
 
 #include <vexa/camera.h>
 #include <vexa/mosaic.h>
 
+#include <algorithm>
 #include <cstdio>
 #include <filesystem>
 
@@ -26,6 +28,21 @@ std::vector<std::string> textsOf(IStringArray* array) {
     return texts;
 }
 
+// Some folders are rasters; others are taken for one by mistake.
+std::string hintOn(const std::string& image) {
+    return std::filesystem::is_directory(image)
+               ? " (a folder; name the files in it: " + (std::filesystem::path(image) / "*.jpg").string() + ")"
+               : "";
+}
+
+int64_t imagesIn(const std::string& path) {
+    const auto mosaic = create<IMosaicDataset>(classes::MosaicDataset);
+    Ref<IFeatureClass> catalog;
+    check(mosaic->Open(Bstr(path)), "opening " + path);
+    check(mosaic->get_Catalog(catalog.out()), "opening the catalog");
+    return countOf(catalog.get(), "");
+}
+
 // A new catalog gets the reference of the first image that has one, or else of the first photo that tells where it was taken.
 Ref<ISpatialReference> referenceFor(const std::vector<std::string>& images, std::string& source) {
     Ref<ISpatialReference> reference;
@@ -41,7 +58,7 @@ Ref<ISpatialReference> referenceFor(const std::vector<std::string>& images, std:
         if (reference) check(reference->ExportToText(text.out()), "reading a reference");
         if (!text.str().empty()) return source = image, reference;
     }
-    if (unreadable == images.size()) throw std::runtime_error("none of the images can be opened");
+    if (unreadable == images.size()) throw std::runtime_error("none of the images can be opened" + hintOn(images[0]));
     for (const std::string& image : images)
         if (const auto camera = create<ICustomXform>(classes::FrameXform);
             camera->Initialize(Bstr(image), nullptr) == S_OK) {
@@ -78,6 +95,7 @@ void fillMosaic(const Arguments& arguments) {
     if (!source.empty())
         std::fprintf(stderr, "%s gets the reference of %s, %s; reference=... chooses another.\n", path.c_str(),
                      source.c_str(), referenceText(reference.get()).c_str());
+    const int64_t before = isNew ? 0 : imagesIn(path);
     {
         const Bar bar;
         Interrupt interrupt;
@@ -85,16 +103,21 @@ void fillMosaic(const Arguments& arguments) {
               "adding the images");
     }
     const std::vector<std::string> which = textsOf(refused.get()), why = textsOf(reasons.get());
-    const size_t added = images.size() - which.size();
+    const auto taken = static_cast<int64_t>(images.size() - which.size());
+    // Others may add theirs meanwhile.
+    const int64_t added = std::clamp<int64_t>(imagesIn(path) - before, 0, taken), known = taken - added;
     if (arguments.json) {
-        std::printf("{\"added\": %zu, \"refused\": [", added);
+        std::printf("{\"added\": %lld, \"refused\": [", static_cast<long long>(added));
         for (size_t i = 0; i < which.size(); ++i)
             std::printf("%s{\"image\": %s, \"reason\": %s}", i > 0 ? ", " : "", host::quoted(which[i]).c_str(),
                         host::quoted(why[i]).c_str());
-        std::printf("]}\n");
+        std::printf("], \"known\": %lld}\n", static_cast<long long>(known));
     } else {
-        for (size_t i = 0; i < which.size(); ++i) std::fprintf(stderr, "%s: %s\n", which[i].c_str(), why[i].c_str());
-        std::printf("%zu added\n", added);
+        for (size_t i = 0; i < which.size(); ++i)
+            std::fprintf(stderr, "%s: %s%s\n", which[i].c_str(), why[i].c_str(), hintOn(which[i]).c_str());
+        std::printf("%lld added", static_cast<long long>(added));
+        if (known > 0) std::printf(", %lld were there already", static_cast<long long>(known));
+        std::printf("\n");
     }
     if (!which.empty())
         throw Answered(std::to_string(which.size()) + " of " + std::to_string(images.size()) +

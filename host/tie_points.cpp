@@ -4,10 +4,62 @@
 #include "host/registration_tables.h"
 #include "host/rows.h"
 
+#include <strings.h>
+
+#include <algorithm>
 #include <cstdio>
 #include <thread>
 
 namespace host {
+namespace {
+
+// What the search for tie points goes by; the library keeps any other name without a word.
+constexpr const char* known[] = {"BidirectionalMatching",
+                                 "CacheNativeFeatures",
+                                 "CorrelatorName",
+                                 "CrossDistanceFactor",
+                                 "DistanceRatioThreshold",
+                                 "EstimatorModel",
+                                 "EstimatorThreshold",
+                                 "ExtractNativeFeatures",
+                                 "ExtraKeypoints",
+                                 "GPSAccuracy",
+                                 "ImageType",
+                                 "InputNativeFeatureTable",
+                                 "IPSLimit",
+                                 "MatchPointBinCount",
+                                 "MatchPointDensity",
+                                 "MinimumMatchBlocks",
+                                 "MTCBatchSize",
+                                 "MTCConcurrency",
+                                 "MTCMemoryPerInstance",
+                                 "OutputNativeFeatureTable",
+                                 "ParallelProcessingWorker",
+                                 "PeakThreshold",
+                                 "ReduceLimit",
+                                 "ReduceMethod",
+                                 "Refine",
+                                 "ResolutionFactor",
+                                 "SampleBlockCount",
+                                 "SampleBlockSize",
+                                 "ScaleRatioThreshold",
+                                 "ScaleThreshold",
+                                 "SearchRadius",
+                                 "Similarity",
+                                 "SkipLevels",
+                                 "ThinRadius",
+                                 "ThinScale",
+                                 "UseSurfacePoint"};
+
+void checkName(const std::string& name) {
+    if (std::ranges::any_of(known, [&](const char* one) { return strcasecmp(one, name.c_str()) == 0; })) return;
+    std::string all;
+    for (const char* one : known) all += (all.empty() ? "" : ", ") + std::string(one);
+    throw Usage("\"" + name + "\" is none of the options. Known are " + all);
+}
+
+}  // namespace
+
 using namespace vexa;
 
 void findTiePoints(const Arguments& arguments) {
@@ -22,6 +74,7 @@ void findTiePoints(const Arguments& arguments) {
     for (const std::string& term : terms) {
         const size_t equals = term.find('=');
         if (equals == std::string::npos || equals == 0) throw Usage("\"" + term + "\" is no KEY=VALUE");
+        checkName(term.substr(0, equals));
         const Bstr text(term.substr(equals + 1));
         VARIANT value{};
         value.vt = VT_BSTR, value.text = text;

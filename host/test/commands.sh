@@ -136,7 +136,7 @@ expect "a mosaic dataset, with an image that isn't there" 1 '1 of 3 images can.t
 expect "another program sees its images" 0 'Feature Count: 2' ogrinfo -so City.qmd QMD_City_CAT
 expect "more images" 0 '"added": 1, "refused": \[\]' "$vexa" mosaic City.qmd degrees.tif --json
 expect "a mosaic dataset as one raster" 0 '"reference": "EPSG:32633"' "$vexa" info City.qmd --json
-expect "an image again" 0 '1 added' "$vexa" mosaic City.qmd half.img
+expect "an image again" 0 '^0 added, 1 were there already' "$vexa" mosaic City.qmd half.img
 expect "it is there once" 0 'Feature Count: 3' ogrinfo -so City.qmd QMD_City_CAT
 mkdir -p before/images && gdal_translate -q ramp.tif before/images/a.tif && "$vexa" mosaic before/Moved.qmd before/images/a.tif reference=32632 >/dev/null
 mv before after
@@ -149,6 +149,7 @@ expect "an image that it doesn't have" 1 'no image in .*OBJECTID=9' "$vexa" info
 expect "a method of balancing that there isn't" 2 'a method is' "$vexa" balance City.qmd --method none
 expect "colours of an image that isn't there" 1 'is none of the images' "$vexa" match after/Moved.qmd --like half.img
 expect "one that moved with them is found, but has too many levels" 1 'support this pixel type' "$vexa" match after/Moved.qmd --like after/images/a.tif
+expect "a folder in place of its images" 1 'name the files in it: after/images/\*.jpg' "$vexa" mosaic Town.qmd after/images
 expect "no mosaic dataset without images" 1 'none of the images' "$vexa" mosaic Town.qmd none.tif
 [ ! -e Town.qmd ] || { echo "a mosaic dataset without images was made"; wrong=1; }
 # Several make one at once, and one of them is stopped.
@@ -216,6 +217,15 @@ expect "a tilted raster in other cells" 0 '' "$vexa" copy tilted.vrt upright.tif
 expect "its place" 0 'Origin = \(500000.0*,5500080.0*\)' gdalinfo upright.tif
 expect "a tilted raster projected" 0 '' "$vexa" copy tilted.vrt projected.tif reference=EPSG:4326
 "$block" flight 40 displaced
+expect "a misspelt option of tie points" 2 '"ReduceLimt" is none .* ReduceLimit,' "$vexa" tiepoints flight/City.qmd ReduceLimt=10
+control() { # IMAGE: a point that was measured there, and one that wasn't
+  echo '[{"pointID": 1, "x": 500300, "y": 5000300, "z": 100, "spatialReference": {"code": 32633}, "imagePoints": [{"imageID": '$1', "u": 100, "v": -100}]},
+    {"pointID": 2, "x": 500350, "y": 5000350, "z": 100, "spatialReference": {"code": 32633}}]' > control.json
+}
+cp -r flight measured
+control 99; expect "a point in an image that isn't there" 1 'point 1 was measured in image 99' "$vexa" control measured/City.qmd control.json
+control 3; expect "a control point has the surveyor's number" 0 '^point 1: in [1-9]' "$vexa" control measured/City.qmd control.json
+expect "one that was measured nowhere" 0 '^point 2: in no image; it has to be measured' "$vexa" control measured/City.qmd control.json
 expect "images before an adjustment" 1 'there are no tie points yet' "$vexa" adjust City.qmd
 expect "an adjustment" 0 '24 of 24 images lie where the ground is' "$vexa" adjust flight/City.qmd
 expect "the same again, for scripts" 0 '"adjusted": 24, "images": 24, ' "$vexa" adjust flight/City.qmd --json
