@@ -391,19 +391,22 @@ TEST_F(AdjustmentTest, BearsBadEngines) {
 }
 
 TEST_F(AdjustmentTest, PacksWhatEnginesReadAndWrite) {
-    engine("tr a-z A-Z < \"$1\" > \"$2\"; printf %s \"$3\" >> \"$2\"; printf x > \"${2%.bao}.brf\"");
+    engine("tr a-z A-Z < \"$1\" > \"$2\"; printf %s \"$3\" >> \"$2\"; cat \"${1%.bai}.bpf\" > \"${2%.bao}.brf\"");
     const auto run = [&](const char* from, const char* to) {
         return engines_->Execute(Bstr("frame"), Bstr(path(from)), Bstr(path(to)), Bstr("a=\"b c\""), nullptr);
     };
     replaceFile(path("a b.bai"), "text ");
+    replaceFile(path("a b.bpf"), "x");
     ASSERT_EQ(run("a b.bai", "plain.bao"), S_OK);
     EXPECT_EQ(readFile(path("plain.bao")), "TEXT a= b c ");
     ASSERT_EQ(run("a b.bai", "packed.boz"), S_OK);
     EXPECT_EQ(readFile(path("packed.boz")).substr(0, 2), "\x1F\x8B");
     EXPECT_EQ(readFile(path("packed.brf")), "x");
     renameFile(path("packed.boz"), path("in.biz"));
+    replaceFile(path("in.bpf"), "y");
     ASSERT_EQ(run("in.biz", "again.bao"), S_OK);
     EXPECT_EQ(readFile(path("again.bao")), "TEXT A= B C a= b c ");
+    EXPECT_EQ(readFile(path("again.brf")), "y");
     replaceFile(path("cut.biz"), readFile(path("in.biz")).substr(0, 20));
     EXPECT_EQ(run("cut.biz", "again.bao"), E_FAIL);
     EXPECT_EQ(readFile(path("again.bao")), "TEXT A= B C a= b c ");

@@ -90,7 +90,12 @@ void run(const AdjustmentEngine& engine, const std::string& description, const s
         unpack(own + packedSolution, own + ".bao");  // what can't be unpacked is no solution
     } else {
         std::string given = description;
-        if (isPacked) unpack(description, given = own + ".bai");
+        if (isPacked) {
+            unpack(description, given = own + ".bai");
+            // The measurements lie beside it where they aren't in it.
+            if (const std::string beside = withExtension(description, ".bpf"); fileExists(beside))
+                copyFile(beside, own + ".bpf");
+        }
         std::vector<std::string> arguments{given, own + ".bao"};
         if (options) {
             arguments.push_back(*options);

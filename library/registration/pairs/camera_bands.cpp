@@ -109,7 +109,7 @@ HRESULT computeByCommand(const Args& args, Variant& result) {
     try {
         result = Variant(computeBandAlignment(dataset, args.text(referenceBandProperty)));
     } catch (const Failure& failure) {
-        if (failure.code() == E_CANCELLED) throw;
+        if (failure.code() == E_CANCELLED || failure.code() == E_ABORT) throw;
         return S_FALSE;
     }
     return S_OK;
