@@ -49,21 +49,39 @@ public:
         return field >= 0 && countOf(catalog_.get(), "Alignment = 2") > 0 ? find(kind) : nullptr;
     }
     vexa::Ref<vexa::ITable> open(Kind kind) const {  // makes it when it isn't there
+        const vexa::Ref<vexa::ITable> table = find(kind);
+        if (!table) return make(kind, nameOf(kind));
+        // Whoever can't write here shall know it before the work, not after it.
+        const Trial trial(workspace_.query<vexa::IFeatureWorkspace>());
+        make(kind, nameOf(kind) + "_Trial");
+        return table;
+    }
+
+private:
+    class Trial {  // leaves nothing
+    public:
+        explicit Trial(vexa::Ref<vexa::IFeatureWorkspace> workspace) : workspace_(std::move(workspace)) {
+            check(workspace_->StartTransaction(), "writing into the mosaic dataset");
+        }
+        ~Trial() { workspace_->AbortTransaction(); }
+        Trial(const Trial&) = delete;
+
+    private:
+        vexa::Ref<vexa::IFeatureWorkspace> workspace_;
+    };
+
+    vexa::Ref<vexa::ITable> make(Kind kind, const std::string& name) const {
         using namespace vexa;
-        if (Ref<ITable> table = find(kind)) return table;
         constexpr decltype(&IImageOperation::CreateTiePointTable) makers[]{
             &IImageOperation::CreateTiePointTable, &IImageOperation::CreateOrientationTable,
             &IImageOperation::CreateSolutionTable, &IImageOperation::CreateSolutionPointTable,
             &IImageOperation::CreatePairQualityTable};
         const auto registration = create<IImageOperation>(classes::ImageRegistration);
         Ref<ITable> table;
-        check((registration.get()->*makers[kind])(workspace_.get(), Bstr(nameOf(kind)), reference_.get(), nullptr,
-                                                  table.out()),
-              "making " + nameOf(kind));
+        check((registration.get()->*makers[kind])(workspace_.get(), Bstr(name), reference_.get(), nullptr, table.out()),
+              "making " + name);
         return table;
     }
-
-private:
     std::string nameOf(Kind kind) const {
         constexpr const char* names[]{"_TiePoints", "_Orientation", "_Solution", "_SolutionPoints", "_PairQuality"};
         return name_ + names[kind];

@@ -226,6 +226,9 @@ cp -r flight measured
 control 99; expect "a point in an image that isn't there" 1 'point 1 was measured in image 99' "$vexa" control measured/City.qmd control.json
 control 3; expect "a control point has the surveyor's number" 0 '^point 1: in [1-9]' "$vexa" control measured/City.qmd control.json
 expect "one that was measured nowhere" 0 '^point 2: in no image; it has to be measured' "$vexa" control measured/City.qmd control.json
+chmod a-w measured measured/City.qmd
+[ "$(id -u)" = 0 ] || expect "tie points where nothing can be written" 1 'readonly' timeout 5 "$vexa" tiepoints measured/City.qmd
+chmod u+w measured measured/City.qmd
 expect "images before an adjustment" 1 'there are no tie points yet' "$vexa" adjust City.qmd
 expect "an adjustment" 0 '24 of 24 images lie where the ground is' "$vexa" adjust flight/City.qmd
 expect "the same again, for scripts" 0 '"adjusted": 24, "images": 24, ' "$vexa" adjust flight/City.qmd --json
