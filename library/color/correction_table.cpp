@@ -30,6 +30,7 @@ LocalSurface unpacked(const Blob& bytes) {
     const auto shape = source->shape();
     LocalSurface planes{shape->grid, shape->reference, static_cast<int32_t>(shape->bands.size()), {}, {}};
     const auto count = static_cast<size_t>(planes.grid.cellCount());
+    if (shape->bands.empty() || count == 0) fail(E_INVALIDARG, "A stored surface is empty.");
     if (count > (size_t{1} << 24) / shape->bands.size()) fail(E_INVALIDARG, "A stored surface is too large.");
     const OwnedPlane one(planes.grid.columns, planes.grid.rows, PT_F64);
     for (int32_t band = 1; band <= planes.bands; ++band) {
