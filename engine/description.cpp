@@ -84,10 +84,15 @@ void readPoints(const std::string& path, std::vector<BlockDescription::Image>& i
         at += sizeof value;
         return value;
     };
+    const auto count = [&] {
+        const auto told = next(int32_t());
+        if (told < 0) fail(E_FAIL, path + " is damaged.");
+        return told;
+    };
     if (next(int32_t()) != 6177) fail(E_FAIL, path + " holds no measurements.");
-    for (int32_t left = next(int32_t()); left > 0; --left) {
+    for (int32_t left = count(); left > 0; --left) {
         const auto point = next(int32_t());
-        for (int32_t rays = next(int32_t()); rays > 0; --rays) {
+        for (int32_t rays = count(); rays > 0; --rays) {
             const auto image = byID.find(next(int32_t()));
             const double x = next(double()), y = next(double());
             next(int32_t());  // its type, which the document tells of control points

@@ -148,6 +148,8 @@ expect "one of its images" 0 '"columns": 10, "rows": 15' "$vexa" info "City.qmd/
 expect "an image that it doesn't have" 1 'no image in .*OBJECTID=9' "$vexa" info City.qmd/Raster.OBJECTID=9
 expect "a method of balancing that there isn't" 2 'a method is' "$vexa" balance City.qmd --method none
 expect "colours of an image that isn't there" 1 'is none of the images' "$vexa" match after/Moved.qmd --like half.img
+expect "an image of another mosaic dataset, whose rows have other numbers" 1 'is none of the images' \
+    "$vexa" match after/Moved.qmd --like City.qmd/Raster.OBJECTID=1
 expect "one that moved with them is found, but has too many levels" 1 'support this pixel type' "$vexa" match after/Moved.qmd --like after/images/a.tif
 expect "a folder in place of its images" 1 'name the files in it: after/images/\*.jpg' "$vexa" mosaic Town.qmd after/images
 expect "no mosaic dataset without images" 1 'none of the images' "$vexa" mosaic Town.qmd none.tif

@@ -27,6 +27,9 @@
 
 #include <algorithm>
 
+#include <filesystem>
+#include <mutex>
+
 namespace vexa {
 namespace {
 
@@ -398,7 +401,15 @@ private:
 
     // An image of a catalog has its row in its path; of others the rows know the paths. 0: it is in none.
     int64_t rowOf(const std::string& path) {
-        if (const auto item = mosaicItemPath(path)) return ItemPlace::find(item->catalog, item->condition).id;
+        const std::lock_guard lock(rowsLock_);  // rasters that share this correction are read by several threads
+        if (const auto known = rows_.find(path); known != rows_.end()) return known->second;
+        if (const auto item = mosaicItemPath(path)) {
+            std::error_code missing;  // rows of other catalogs have numbers of their own
+            if (input_.table &&
+                !std::filesystem::equivalent(item->catalog, tableBehind(input_.table.get()).database().path(), missing))
+                return 0;
+            return ItemPlace::find(item->catalog, item->condition).id;
+        }
         if (rows_.empty() && input_.table) {
             const Table table = tableBehind(input_.table.get());
             const auto raster = static_cast<size_t>(table.schema().findRaster());
@@ -587,6 +598,7 @@ private:
     std::optional<ColorSettings> before_;  // of the last run
     std::shared_ptr<StoredCorrections> stored_;
     std::map<std::string, int64_t> rows_;  // by the paths of their images
+    std::mutex rowsLock_;
     std::string message_;
     std::optional<ColorWorker> worker_;
 };

@@ -226,9 +226,11 @@ private:
         if (id.empty()) fail(E_INVALIDARG, "A control point of the solution has no id.");
         const auto type = integerIn(json, "type");
         if (!type) fail(E_FAIL, "A control point of the solution has no type.");
+        if (*type != controlPoint) return;
+        const double number = numberOf(Value(std::move(id)));
+        if (!(std::abs(number) <= INT32_MAX)) fail(E_INVALIDARG, "A control point of the solution has a wrong id.");
         const auto at = [&](const char* name) { return numberIn(json, name).value_or(0); };
-        if (*type == controlPoint)
-            controlPoints_[static_cast<int32_t>(numberOf(Value(std::move(id))))] = {at("x"), at("y"), at("z")};
+        controlPoints_[static_cast<int32_t>(number)] = {at("x"), at("y"), at("z")};
     }
 
     void readFilmCorrection(const Json& json) {

@@ -61,42 +61,22 @@ public:
         return result ? *result = nullptr, S_FALSE : E_POINTER;
     }
 
-    HRESULT CreateFeaturePointTable(IWorkspace* workspace, BSTR name, ISpatialReference* reference, BSTR,
-                                    ITable** table) override {
-        return createTable(RegistrationTable::featurePoints, workspace, name, reference, table);
-    }
-    HRESULT CreateTiePointTable(IWorkspace* workspace, BSTR name, ISpatialReference* reference, BSTR,
-                                ITable** table) override {
-        return createTable(RegistrationTable::tiePoints, workspace, name, reference, table);
-    }
-    HRESULT CreateSolutionTable(IWorkspace* workspace, BSTR name, ISpatialReference* reference, BSTR,
-                                ITable** table) override {
-        return createTable(RegistrationTable::solution, workspace, name, reference, table);
-    }
-    HRESULT CreateSolutionPointTable(IWorkspace* workspace, BSTR name, ISpatialReference* reference, BSTR,
-                                     ITable** table) override {
-        return createTable(RegistrationTable::solutionPoints, workspace, name, reference, table);
-    }
-    HRESULT CreateLinkTable(IWorkspace* workspace, BSTR name, ISpatialReference* reference, BSTR,
-                            ITable** table) override {
-        return createTable(RegistrationTable::links, workspace, name, reference, table);
-    }
-    HRESULT CreatePairCoverageTable(IWorkspace* workspace, BSTR name, ISpatialReference* reference, BSTR,
-                                    ITable** table) override {
-        return createTable(RegistrationTable::pairCoverage, workspace, name, reference, table);
-    }
-    HRESULT CreateCoverageTable(IWorkspace* workspace, BSTR name, ISpatialReference* reference, BSTR,
-                                ITable** table) override {
-        return createTable(RegistrationTable::coverage, workspace, name, reference, table);
-    }
-    HRESULT CreateOrientationTable(IWorkspace* workspace, BSTR name, ISpatialReference* reference, BSTR,
-                                   ITable** table) override {
-        return createTable(RegistrationTable::orientation, workspace, name, reference, table);
-    }
-    HRESULT CreatePairQualityTable(IWorkspace* workspace, BSTR name, ISpatialReference* reference, BSTR,
-                                   ITable** table) override {
-        return createTable(RegistrationTable::pairQuality, workspace, name, reference, table);
-    }
+#define TABLE(Name, kind)                                                                                             \
+    HRESULT Create##Name##Table(IWorkspace* workspace, BSTR name, ISpatialReference* reference, BSTR, ITable** table) \
+        override {                                                                                                    \
+        return createTable(RegistrationTable::kind, workspace, name, reference, table);                               \
+    }                                                                                                                 \
+    static_assert(true)
+    TABLE(FeaturePoint, featurePoints);
+    TABLE(TiePoint, tiePoints);
+    TABLE(Solution, solution);
+    TABLE(SolutionPoint, solutionPoints);
+    TABLE(Link, links);
+    TABLE(PairCoverage, pairCoverage);
+    TABLE(Coverage, coverage);
+    TABLE(Orientation, orientation);
+    TABLE(PairQuality, pairQuality);
+#undef TABLE
 
     // Features, matches and tie points
     HRESULT ExtractFeaturePoints(IRaster* raster, IImageFeaturePoints** points) override {
