@@ -1,8 +1,8 @@
 #include "color/measure_image.h"
 
 #include "color/balance/grid_holes.h"
+#include "color/image_pixels.h"
 #include "pixel/viewed_bands.h"
-#include "platform/raster_core/owned_plane.h"
 
 #include <algorithm>
 #include <cmath>
@@ -113,7 +113,7 @@ void addToMosaic(const View& view, const GridGeometry& cells, const GridGeometry
 
 // What lies beyond the mask stays.
 void leaveOut(const SourceBands& mask, const GridGeometry& cells, const SpatialReference& reference,
-              std::span<const Plane> planes) {
+              std::span<const OwnedPlane> planes) {
     const SourceShape shape = mask.shape();
     const Box2 covered = MapWay(shape.reference, nullptr, reference).toMap(shape.grid.extent());
     const CellWindow part = cells.window(covered).common({0, 0, cells.columns, cells.rows});
@@ -130,8 +130,8 @@ void leaveOut(const SourceBands& mask, const GridGeometry& cells, const SpatialR
         const size_t first = static_cast<size_t>(row) * width,
                      to = static_cast<size_t>((part.row + row) * cells.columns + part.column);
         own.plane().valid.forEachRun(false, first, first + width, [&](size_t begin, size_t end) {
-            for (const Plane& plane : planes)
-                for (size_t i = begin - first; i < end - first; ++i) plane.valid.clear(to + i);
+            for (const OwnedPlane& plane : planes)
+                for (size_t i = begin - first; i < end - first; ++i) plane.plane().valid.clear(to + i);
         });
     }
 }
@@ -186,12 +186,7 @@ std::optional<LevelMap> preStretchOf(const ImageColors& image, const MosaicColor
 ImageMeasures measureImage(const SourceBands& pixels, const ImageColors& image, const MosaicColors& mosaic,
                            const GridGeometry& grid, const ColorSettings& settings, const SourceBands& mask) {
     const GridGeometry cells = GridGeometry::fitted(image.extent, mosaic.cellSize, mosaic.cellSize);
-    std::vector<OwnedPlane> owned;
-    std::vector<Plane> planes;
-    for (int32_t band = 0; band < mosaic.bands(); ++band)
-        planes.push_back(owned.emplace_back(cells.columns, cells.rows, mosaic.type).plane());
-    ViewedBands(pixels, {.grid = cells, .reference = mosaic.reference, .xform = {}, .transformations = {}})
-        .read(1, {0, 0, static_cast<double>(cells.columns), static_cast<double>(cells.rows)}, planes);
+    const std::vector<OwnedPlane> planes = readOnto(cells, pixels, mosaic);
     if (mask.source) leaveOut(mask, cells, mosaic.reference, planes);
 
     ImageMeasures measures{
@@ -216,8 +211,8 @@ ImageMeasures measureImage(const SourceBands& pixels, const ImageColors& image, 
     for (int32_t band = 0; band < mosaic.bands(); ++band) {
         const auto place = static_cast<size_t>(band);
         if (mosaic.tellsOpacity[place]) continue;
-        if (measures.preStretch) measures.preStretch->apply(band, planes[place], {});
-        visitPlane(planes[place], [&](auto view) {
+        if (measures.preStretch) measures.preStretch->apply(band, planes[place].plane(), {});
+        visitPlane(planes[place].plane(), [&](auto view) {
             measureAround(view, band, width, height, image.bands[place].mean, local);
             if (touched > 0)
                 addToMosaic(view, cells, grid, mosaic.range, measures.touched, measures.parts.data() + place * touched);

@@ -2,13 +2,12 @@
 
 #include "color/balance/balance_images.h"
 #include "color/balance/mosaic_target.h"
+#include "color/image_pixels.h"
 #include "color/match/level_match.h"
 #include "color/match/match_order.h"
-#include "pixel/viewed_bands.h"
 #include "platform/core/in_order.h"
 #include "platform/core/progress.h"
 #include "platform/mosaic/mosaic_store.h"
-#include "platform/raster_core/owned_plane.h"
 
 #include <algorithm>
 #include <cmath>
@@ -21,16 +20,6 @@ struct Overlap {
     int32_t neighbour = 0;
     std::vector<SharedPixels> bands;
 };
-
-std::vector<OwnedPlane> read(const SourceBands& pixels, const GridGeometry& cells, const MosaicColors& mosaic) {
-    std::vector<OwnedPlane> owned;
-    std::vector<Plane> planes;
-    for (int32_t band = 0; band < mosaic.bands(); ++band)
-        planes.push_back(owned.emplace_back(cells.columns, cells.rows, mosaic.type).plane());
-    ViewedBands(pixels, {.grid = cells, .reference = mosaic.reference, .xform = {}, .transformations = {}})
-        .read(1, {0, 0, static_cast<double>(cells.columns), static_cast<double>(cells.rows)}, planes);
-    return owned;
-}
 
 // Pixels lie beside each other by a part of a cell, and noise is in both: the image is smoothed where levels are compared
 // one by one.
@@ -94,8 +83,8 @@ std::vector<int64_t> matchImages(const Table& catalog, const SurveyedColors& sur
             if (ranks[at(neighbour)] >= ranks[at(image)]) continue;
             const GridGeometry cells = GridGeometry::fitted(
                 images[at(image)].extent.common(images[at(neighbour)].extent), mosaic.cellSize, mosaic.cellSize);
-            const std::vector<OwnedPlane> own = read(pixelsOf(image), cells, mosaic),
-                                          other = read(pixelsOf(neighbour), cells, mosaic);
+            const std::vector<OwnedPlane> own = readOnto(cells, pixelsOf(image), mosaic),
+                                          other = readOnto(cells, pixelsOf(neighbour), mosaic);
             Overlap& overlap = overlaps.emplace_back(neighbour);
             for (size_t band = 0; band < own.size(); ++band)
                 overlap.bands.push_back(

@@ -2,12 +2,11 @@
 
 #include "color/balance/balance_images.h"
 #include "color/balance/mosaic_target.h"
+#include "color/image_pixels.h"
 #include "color/points/point_adjustment.h"
-#include "pixel/viewed_bands.h"
 #include "platform/core/in_order.h"
 #include "platform/core/progress.h"
 #include "platform/mosaic/mosaic_store.h"
-#include "platform/raster_core/owned_plane.h"
 
 #include <algorithm>
 #include <array>
@@ -53,12 +52,7 @@ public:
 
     std::vector<Sample> sample(size_t image, const SourceBands& pixels) const {
         const GridGeometry& cells = cells_[image];
-        std::vector<OwnedPlane> owned;
-        std::vector<Plane> planes;
-        for (int32_t band = 0; band < mosaic_.bands(); ++band)
-            planes.push_back(owned.emplace_back(cells.columns, cells.rows, mosaic_.type).plane());
-        ViewedBands(pixels, {.grid = cells, .reference = mosaic_.reference, .xform = {}, .transformations = {}})
-            .read(1, {0, 0, static_cast<double>(cells.columns), static_cast<double>(cells.rows)}, planes);
+        const std::vector<OwnedPlane> planes = readOnto(cells, pixels, mosaic_);
         std::vector<Sample> samples;
         const double spacing = step_ * mosaic_.cellSize;
         const Box2 extent = cells.extent();
@@ -79,7 +73,7 @@ public:
                     continue;
                 bool isWhole = true;
                 for (size_t band = 0; isWhole && band < planes.size(); ++band)
-                    visitPlane(planes[band], [&](auto view) {
+                    visitPlane(planes[band].plane(), [&](auto view) {
                         isWhole =
                             meanAround(view, sample.column, sample.row, sample.values[band]) &&
                             (mosaic_.tellsOpacity[band] || counts(images_[image].bands[band], sample.values[band]));
