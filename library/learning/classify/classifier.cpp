@@ -126,10 +126,7 @@ public:
 
     void features(ICursor* cursor) {
         GridGeometry grid = gridOf(raster_.get());
-        constexpr int32_t most = 10240;  // a larger image doesn't go through a function as a whole
-        const bool isWhole =
-            args_.flag("ImageSpace") || ((finder_.isTold("Process_Full_Image") || finder_.isTold("ProcessFullImage")) &&
-                                         grid.columns < most && grid.rows < most);
+        const bool isWhole = args_.flag("ImageSpace") || finder_.seesWhole(grid);
         const bool isFixed = finder_.number("CropSizeFixed", 1) == 1;
         const int32_t wide = finder_.number("tx", 0), high = finder_.number("ty", 0);
         if (!isWhole && (wide < 1 || high < 1)) fail(E_INVALIDARG, "The function doesn't say how large a chip is.");

@@ -130,10 +130,7 @@ private:
             if (width > 0 && height > 0) cells = GridGeometry::fitted(cells.extent(), width, height);
         }
         run_.tiles.width = finder.number("tx", 512), run_.tiles.height = finder.number("ty", 512);
-        constexpr int32_t most = 10240;  // a larger image doesn't go through a function as a whole
-        if ((finder.isTold("Process_Full_Image") || finder.isTold("ProcessFullImage")) && cells.columns < most &&
-            cells.rows < most)
-            run_.tiles.width = cells.columns, run_.tiles.height = cells.rows;
+        if (finder.seesWhole(cells)) run_.tiles.width = cells.columns, run_.tiles.height = cells.rows;
         constexpr auto noTiles = static_cast<HRESULT>(0x800482C8);
         if (run_.tiles.width < 1 || run_.tiles.height < 1) fail(noTiles, errorMessage(noTiles));
 
@@ -149,12 +146,7 @@ private:
         const auto put = [&](const char* name, const Variant& value) { setProperty(run_.common.get(), name, value); };
         put("Raster", source_->value);
         put("ImageSpace", inImageSpace_);
-        constexpr std::pair<const char*, const char*> passedOn[]{{"_GPUInstance_", "GpuInstance"},
-                                                                 {"_nGPU_", "nGpus"},
-                                                                 {"_InferenceFn_", "InferenceFn"},
-                                                                 {"_JobID_", "JobID"}};
-        for (const auto& [own, name] : passedOn)
-            if (const Variant value = property(search_.options.get(), own); !value.empty()) put(name, value);
+        passOn(search_.options.get(), run_.common.get());
         if (!search_.classifies()) return;
         for (const char* name : {"ClassLabelFieldName", "SingleLabelFieldFound"})
             if (const Variant value = property(search_.options.get(), name); !value.empty()) put(name, value);
@@ -224,12 +216,14 @@ public:
         return guarded(
             [&] { generate(Ref(raster), queryAs<IEnvelope>(extent), table, queryAs<ITrackCancel>(cancel).get()); });
     }
-    PROPERTY(int32_t, InstanceCount, instances_);
-    HRESULT get_ExecutorOptions(IUnknown** options) override { return give(options, executorOptions_); }
-    HRESULT putref_ExecutorOptions(IUnknown* options) override { return keep(executorOptions_, options); }
-    HRESULT get_Commander(IUnknown** commander) override { return give(commander, executor_.query<ICommandRunner>()); }
+    PROPERTY(int32_t, InstanceCount, workers_.count);
+    HRESULT get_ExecutorOptions(IUnknown** options) override { return give(options, workers_.options); }
+    HRESULT putref_ExecutorOptions(IUnknown* options) override { return keep(workers_.options, options); }
+    HRESULT get_Commander(IUnknown** commander) override {
+        return give(commander, workers_.executor.query<ICommandRunner>());
+    }
     HRESULT putref_Commander(IUnknown* commander) override {
-        return keep(executor_, queryAs<ICommandExecution>(commander));
+        return keep(workers_.executor, queryAs<ICommandExecution>(commander));
     }
     PROPERTY_OBJECT(IUnknown, Environment, environment_);
     HRESULT get_Properties(IPropertySet** properties) override {
@@ -257,43 +251,26 @@ private:
                 const Variant text = property(options_.get(), "ProgressMessage");
                 status.FireStart(commands->expected(), text.type() == VT_BSTR ? text.text() : std::string());
             }
-            runCommands(commands.get(), terms(*commands, cancel), [&](CommandResult& result) {
-                if (commands->count > 1 && told != commands->opened) {
-                    told = commands->opened;
-                    status.FireMessage(messageText(1098, {numberText(told), numberText(commands->count)}));
-                }
-                int32_t id = 0;
-                check(result.command->get_ID(&id));
-                const Ref<IPropertySet> attributes = copyOfValues(commands->takeAttributes(id).get());
-                if (!interest.empty()) setProperty(attributes.get(), "FeaturesOfInterest", interest);
-                if (const auto found = result.value.object<IUnknown>())
-                    CopyRows(rowsIn(found).get(), attributes.get(), table);
-                status.FireSteps();
-            });
+            runCommands(commands.get(), workers_.terms(commands->source(), commands->stays, cancel),
+                        [&](CommandResult& result) {
+                            if (commands->count > 1 && told != commands->opened) {
+                                told = commands->opened;
+                                status.FireMessage(messageText(1098, {numberText(told), numberText(commands->count)}));
+                            }
+                            int32_t id = 0;
+                            check(result.command->get_ID(&id));
+                            const Ref<IPropertySet> attributes = copyOfValues(commands->takeAttributes(id).get());
+                            if (!interest.empty()) setProperty(attributes.get(), "FeaturesOfInterest", interest);
+                            if (const auto found = result.value.object<IUnknown>())
+                                CopyRows(rowsIn(found).get(), attributes.get(), table);
+                            status.FireSteps();
+                        });
             told = std::max(told, 1);
         }
     }
 
-    CommandTerms terms(const TableCommands& commands, ITrackCancel* cancel) const {
-        CommandTerms terms;
-        terms.cancel = cancel;
-        terms.finish = newPropertySet();
-        setProperty(terms.finish.get(), "Raster", commands.source());
-        if (commands.stays) return terms;
-        terms.workers = instances_;
-        terms.executor = executor_;
-        if (!executor_ && executorOptions_ && instances_ > 0) {
-            const auto own = create<ICommandExecutor>(classes::CommandExecutor);
-            check(own->put_InstanceCount(instances_));
-            check(own->putref_Options(executorOptions_.get()));
-            terms.executor = own;
-        }
-        return terms;
-    }
-
-    int32_t instances_ = 0;
-    Ref<IUnknown> executorOptions_, environment_;
-    Ref<ICommandExecution> executor_;
+    Workers workers_;
+    Ref<IUnknown> environment_;
     Ref<IPropertySet> options_;
 };
 REGISTER_CLASS(GenerateTableHelper);

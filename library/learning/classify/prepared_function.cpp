@@ -42,6 +42,11 @@ bool PreparedFunction::isTold(std::string_view name) const {
     return value.type() == VT_BSTR ? equalNoCase(value.text(), "true") : value.type() == VT_BOOL && value.as<bool>();
 }
 
+bool PreparedFunction::seesWhole(const GridGeometry& cells) const {
+    constexpr int32_t most = 10240;  // a larger image doesn't go through a function as a whole
+    return (isTold("Process_Full_Image") || isTold("ProcessFullImage")) && cells.columns < most && cells.rows < most;
+}
+
 Ref<IRect> placeTile(IRaster* raster, const Box2& tile, int32_t width, int32_t height) {
     if (width < 1 || height < 1 || !(tile.width() > 0 && tile.height() > 0))
         fail(E_INVALIDARG, "A tile needs an extent, a width and a height.");

@@ -11,6 +11,7 @@
 
 #include "platform/com/variant.h"
 #include "platform/geometry/shape.h"
+#include "platform/raster_core/grid_geometry.h"
 
 namespace vexa {
 
@@ -21,6 +22,7 @@ struct PreparedFunction {
     int32_t number(std::string_view name, int32_t otherwise) const;  // a property of the function
     Variant argument(std::string_view name) const;                   // empty when there is none
     bool isTold(std::string_view name) const;                        // an argument that is true, or "true"
+    bool seesWhole(const GridGeometry& cells) const;                 // images of this size, and not tile by tile
 
     Ref<IRasterDataset2> dataset;
     Ref<ITableFunction> function;

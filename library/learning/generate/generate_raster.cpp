@@ -88,23 +88,25 @@ public:
         return guarded([&] { generate({}, datasetOf(input), queryAs<IEnvelope>(extent), datasetOf(output), cancel); });
     }
 
-    PROPERTY(int32_t, InstanceCount, instances_);
-    HRESULT get_CommanderOptions(IUnknown** options) override { return give(options, commanderOptions_); }
+    PROPERTY(int32_t, InstanceCount, workers_.count);
+    HRESULT get_CommanderOptions(IUnknown** options) override { return give(options, workers_.options); }
     HRESULT putref_CommanderOptions(IUnknown* options) override {
-        if (sameObject(options, commanderOptions_.get())) return S_OK;
-        executor_ = nullptr;
-        return keep(commanderOptions_, options);
+        if (sameObject(options, workers_.options.get())) return S_OK;
+        workers_.executor = nullptr;
+        return keep(workers_.options, options);
     }
     HRESULT get_BundleFactor(int32_t* blocks) override { return give(blocks, factor_); }
     HRESULT put_BundleFactor(int32_t blocks) override { return blocks < 1 ? E_INVALIDARG : keep(factor_, blocks); }
     PROPERTY(int32_t, ResamplingType, resampling_);
     PROPERTY(int32_t, LOD, level_);
     PROPERTY(VARIANT_BOOL, ComputeStatistics, statistics_);
-    HRESULT get_Commander(IUnknown** commander) override { return give(commander, executor_.query<ICommandRunner>()); }
-    HRESULT put_Commander(IUnknown* commander) override {
-        return keep(executor_, queryAs<ICommandExecution>(commander));
+    HRESULT get_Commander(IUnknown** commander) override {
+        return give(commander, workers_.executor.query<ICommandRunner>());
     }
-    HRESULT get_DistributedCommander(IUnknown** commander) override { return give(commander, executor_); }
+    HRESULT put_Commander(IUnknown* commander) override {
+        return keep(workers_.executor, queryAs<ICommandExecution>(commander));
+    }
+    HRESULT get_DistributedCommander(IUnknown** commander) override { return give(commander, workers_.executor); }
     HRESULT putref_DistributedCommander(IUnknown* commander) override { return put_Commander(commander); }
     PROPERTY_OBJECT(IUnknown, TemplateRasterInfo, template_);
     PROPERTY(int32_t, BundleScale, scale_);
@@ -189,14 +191,9 @@ private:
         run.common = newPropertySet();
         put(run, "ResamplingType", resampling_);
         put(run, "LOD", level_ + 1);
-        constexpr std::pair<const char*, const char*> passedOn[]{{"_GPUInstance_", "GpuInstance"},
-                                                                 {"_nGPU_", "nGpus"},
-                                                                 {"_InferenceFn_", "InferenceFn"},
-                                                                 {"_JobID_", "JobID"},
-                                                                 {"_allowMaxBundleDownload_", "AllowMaxBundleDownload"},
-                                                                 {"xf", "xf"}};
-        for (const auto& [own, name] : passedOn)
-            if (const Variant value = option(own); !value.empty()) put(run, name, value);
+        passOn(options_.get(), run.common.get());
+        put(run, "AllowMaxBundleDownload", property(options_.get(), "_allowMaxBundleDownload_", false));
+        if (const Variant value = option("xf"); !value.empty()) put(run, "xf", value);
         return run;
     }
 
@@ -211,21 +208,9 @@ private:
     }
 
     CommandTerms terms(const TileSource& source, int32_t message, ITrackCancel* cancel) const {
-        CommandTerms terms;
-        terms.cancel = cancel;
+        CommandTerms terms = workers_.terms(source.value, source.stays, cancel);
         terms.message = messageText(message);
         if (const Variant text = option("ProgressMessage"); text.type() == VT_BSTR) terms.message = text.text();
-        terms.finish = newPropertySet();
-        setProperty(terms.finish.get(), "Raster", source.value);
-        if (source.stays) return terms;
-        terms.workers = instances_;
-        terms.executor = executor_;
-        if (!executor_ && commanderOptions_ && instances_ > 0) {
-            const auto own = create<ICommandExecutor>(classes::CommandExecutor);
-            check(own->put_InstanceCount(instances_));
-            check(own->putref_Options(commanderOptions_.get()));
-            terms.executor = own;
-        }
         return terms;
     }
 
@@ -411,10 +396,10 @@ private:
         check(raster.query<IRasterEdit>()->Refresh());
     }
 
-    int32_t instances_ = 0, factor_ = 4, resampling_ = 0, level_ = -1, scale_ = 1;
+    Workers workers_;
+    int32_t factor_ = 4, resampling_ = 0, level_ = -1, scale_ = 1;
     VARIANT_BOOL statistics_ = VARIANT_FALSE;
-    Ref<IUnknown> commanderOptions_, template_;
-    Ref<ICommandExecution> executor_;
+    Ref<IUnknown> template_;
     Ref<IPropertySet> options_;
     Ref<ILog> log_;
 };

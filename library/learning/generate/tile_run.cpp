@@ -54,6 +54,29 @@ TileSource::TileSource(const Ref<IRasterDataset>& dataset) : value(dataset), sta
     } catch (const Failure&) {}  // a function of the host, which only this process knows
 }
 
+CommandTerms Workers::terms(const Variant& raster, bool stays, ITrackCancel* cancel) const {
+    CommandTerms terms;
+    terms.cancel = cancel;
+    terms.finish = newPropertySet();
+    setProperty(terms.finish.get(), "Raster", raster);
+    if (stays) return terms;
+    terms.workers = count;
+    terms.executor = executor;
+    if (executor || !options || count < 1) return terms;
+    const auto own = create<ICommandExecutor>(classes::CommandExecutor);
+    check(own->put_InstanceCount(count));
+    check(own->putref_Options(options.get()));
+    terms.executor = own;
+    return terms;
+}
+
+void passOn(IPropertySet* options, IPropertySet* common) {
+    constexpr std::pair<const char*, const char*> names[]{
+        {"_GPUInstance_", "GpuInstance"}, {"_nGPU_", "nGpus"}, {"_InferenceFn_", "InferenceFn"}, {"_JobID_", "JobID"}};
+    for (const auto& [own, name] : names)
+        if (const Variant value = property(options, own); !value.empty()) setProperty(common, name, value);
+}
+
 Ref<IRasterCommand> newTileCommand(const TileRun& run, const CellWindow& cells, int32_t id) {
     const Ref<IPropertySet> argument = copyOfValues(run.common.get());
     const auto put = [&](const char* name, const Variant& value) { setProperty(argument.get(), name, value); };

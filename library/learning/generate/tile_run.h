@@ -25,6 +25,19 @@ struct TileSource {
     bool stays = false;
 };
 
+// Who runs the commands of a host's object: workers of its own, or somebody else's.
+struct Workers {
+    int32_t count = 0;  // below 1: the calling thread
+    Ref<ICommandExecution> executor;
+    Ref<IUnknown> options;  // for workers that are started here
+
+    // `raster` is let go of by all of them at the end.
+    CommandTerms terms(const Variant& raster, bool stays, ITrackCancel* cancel) const;
+};
+
+// What the options of such an object tell commands about processors and models.
+void passOn(IPropertySet* options, IPropertySet* common);
+
 Ref<IRasterCommand> newTileCommand(const TileRun& run, const CellWindow& cells, int32_t id);
 void runTiles(const TileRun& run, CommandTerms terms, const std::function<void(TilePlace, CommandResult&)>& take);
 
