@@ -15,8 +15,6 @@
 //   BidirectionalMatching, DistanceRatioThreshold    how sure a match must be
 //   EstimatorModel, EstimatorThreshold    what all matches of a pair must obey, within so many pixels: "RANSAC_Homography" (flat
 //                      ground), "RANSAC_Fundamental" (any) or "None"
-//   Refine             1: more and exacter matches, found around the first ones; "MatchPointDensity" of them in each of
-//                      "MatchPointBinCount" parts of a block, and with "FrameCamera=1" only those that two such cameras can have
 //   IPSLimit           how many others an image is compared with, at most
 // Images that can't be read are left out: ReturnValues has the reason of each by its id afterwards.
 //
@@ -287,15 +285,6 @@ struct IStereoPairTileCommands : IRasterCommands {
     virtual HRESULT Init(BSTR name, IUnknown* catalog, IQueryFilter* filter, ITable* stereoPairs, BSTR outputPath,
                          ISpatialReference* reference, double cellSize, double tileWidth, double tileHeight,
                          IPropertySet* parameters) = 0;
-};
-
-// The host's: where networks and what runs them are installed. Reconstruction engines are told, unless the environment variable
-// QRN_DL_ENV_PATH names another place. The host shares it under its key (ISharedRasterProperties).
-struct IDeepLearningEnvironment : IUnknown {
-    static constexpr Guid iid{"8DB82F8D-768F-4B67-939A-BF60600A317B"};
-    static constexpr auto key = u"{8DB82F8D-768F-4B67-939A-BF60600A317B}";
-    virtual HRESULT Reserved1() { return E_NOTIMPL; }
-    virtual HRESULT get_Folder(BSTR* folder) = 0;
 };
 
 namespace classes {

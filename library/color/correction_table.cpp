@@ -130,12 +130,6 @@ std::optional<CorrectionRow> CorrectionTable::ofAll(int32_t subset) const {
 void CorrectionTable::exchange(const std::function<void(const TakeRow& take)>& fill) {
     Transaction all(rows_.database());
     rows_.remove(Query());
-    add(fill);
-    all.commit();
-}
-
-void CorrectionTable::add(const std::function<void(const TakeRow& take)>& fill) {
-    Transaction all(rows_.database());
     fill([&](const CorrectionRow& row) {
         Row stored = rows_.newRow();
         const auto put = [&](int place, Value value) {
@@ -210,11 +204,6 @@ void StoredCorrections::draw(const CorrectionDrawing& drawing) {
     targets_.clear(), kept_.clear();
 }
 
-void StoredCorrections::match(std::map<int64_t, LevelMap> levels) {
-    const std::lock_guard lock(mutex_);
-    matches_ = std::move(levels), kept_.clear();
-}
-
 std::shared_ptr<const Correction> StoredCorrections::of(int64_t image) {
     const std::lock_guard lock(mutex_);
     if (const auto found = kept_.find(image); found != kept_.end()) {
@@ -241,7 +230,6 @@ std::shared_ptr<const Correction> StoredCorrections::load(int64_t image) {
         target = targetOf(*all, drawing_);
     }
     const auto correction = correctionOf(*row, target);
-    if (const auto match = matches_.find(image); match != matches_.end()) correction->match = match->second;
     const std::string catalog = table_.substr(0, table_.size() - 3) + "CAT";
     const auto item = table_.ends_with("_CCA") && base_->has(catalog) ? base_->table(catalog).get(image) : std::nullopt;
     if (!item) return correction;

@@ -33,9 +33,8 @@ public:
     std::optional<CorrectionRow> ofAll(int32_t subset) const;
 
     using TakeRow = std::function<void(const CorrectionRow& row)>;
-    // The rows that `fill` gives take the place of all others, or come beside them; when it fails the table is as before.
+    // The rows that `fill` gives take the place of all others; when it fails the table is as before.
     void exchange(const std::function<void(const TakeRow& take)>& fill);
-    void add(const std::function<void(const TakeRow& take)>& fill);
     // The rows of another table as they are; of a run that adds images only theirs, beside those that are there.
     void takeOver(const CorrectionTable& made, bool adds);
 
@@ -64,8 +63,6 @@ public:
     StoredCorrections(std::string path, std::string table) : path_(std::move(path)), table_(std::move(table)) {}
     std::shared_ptr<const Correction> of(int64_t image);  // null: it has none
     void draw(const CorrectionDrawing& drawing);
-    // Come last, and are stored nowhere.
-    void match(std::map<int64_t, LevelMap> levels);
 
 private:
     std::shared_ptr<const Correction> load(int64_t image);
@@ -77,7 +74,6 @@ private:
     std::optional<Database> base_;  // its own, so that it belongs to whoever has the mutex
     std::optional<CorrectionTable> rows_;
     std::map<int32_t, std::shared_ptr<const TargetColors>> targets_;  // of the subsets
-    std::map<int64_t, LevelMap> matches_;
     struct Kept {
         std::shared_ptr<const Correction> correction;
         uint64_t usedAt;

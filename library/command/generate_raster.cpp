@@ -13,60 +13,82 @@
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_core/scoped_settings.h"
 
+#include <algorithm>
+
 namespace vexa {
 namespace {
 
 // Counts what passes through, a block at a time; nothing when nobody asked for it.
 class Counts {
 public:
-    Counts(const Args& args, int32_t bands) {
+    // `alone`: nothing is written, so that there is time for how each band goes with the others.
+    Counts(const Args& args, int32_t bands, bool alone)
+        : covariances_(alone && bands > 1 ? VARIANT_TRUE : VARIANT_FALSE) {
         const bool statistics = args.flag("ComputeStatistics");
         if (!statistics && !args.flag("ComputeUniqueValues")) return;
-        const auto counter = create<IStatsHistogramFilter>(classes::StatsHistogramFilter);
-        if (statistics) {
-            const Ref<IArray> all = newArray();
-            for (int32_t i = 0; i < bands; ++i) {
-                const auto one = create<IStatsHistogram3>(classes::StatsHistogram);
-                check(one->SetCovarianceCount(bands));
-                check(all->Add(one.get()));
-            }
-            check(counter->putref_StatsHistograms(all.get()));
-            found_ = all;
-        } else {
-            const auto values = create<IUniqueValues>(classes::UniqueValues);
-            check(counter->putref_UniqueValues(values.get()));
-            found_ = values;
+        if (!statistics) {
+            values_ = create<IUniqueValues>(classes::UniqueValues);
+            return;
         }
-        filter_ = counter.query<IPixelFilter>();
+        bands_ = newArray();
+        for (int32_t i = 0; i < bands; ++i) {
+            const auto one = create<IStatsHistogram3>(classes::StatsHistogram);
+            if (covariances_) check(one->SetCovarianceCount(bands));
+            check(bands_->Add(one.get()));
+        }
     }
     void add(IPixelBlock* block) const {
-        if (filter_) check(filter_->Filter(block));
+        if (bands_)
+            check(create<IRasterCalcStatsHistogramImpl>(classes::RasterCalcStatsHistogram)
+                      ->ComputeFromPixelBlockEx(block, VARIANT_TRUE, covariances_, bands_.get()));
+        if (values_)
+            check(create<IRasterCalcUniqueValues3>(classes::RasterCalcUniqueValues)
+                      ->AddFromPixelBlock(block, 0, values_.get()));
     }
-    const Ref<IUnknown>& found() const { return found_; }
+    Ref<IUnknown> found() const { return bands_ ? Ref<IUnknown>(bands_) : Ref<IUnknown>(values_); }
 
 private:
-    Ref<IPixelFilter> filter_;
-    Ref<IUnknown> found_;
+    const VARIANT_BOOL covariances_;
+    Ref<IArray> bands_;
+    Ref<IUniqueValues> values_;
 };
 
-Ref<IPixelBlock> readWhole(const Ref<IRaster>& raster) {
-    const auto properties = raster.query<IRasterProps>();
-    int32_t width = 0, height = 0;
+rstPixelType typeOf(const Ref<IRaster>& raster) {  // that all of its bands fit into
     rstPixelType type{};
-    check(properties->get_Width(&width));
-    check(properties->get_Height(&height));
-    check(properties->get_PixelType(&type));
-    return readBlock(pixelsOf(raster.get()), 0, 0, width, height, type);
+    check(raster.query<IRasterProps>()->get_PixelType(&type));
+    return type;
 }
 
-void writeInto(const OutputTile& output, const Ref<IRaster>& raster, const Counts& counts) {
+Ref<IPixelBlock> readWhole(const Ref<IRaster>& raster) {
+    const GridGeometry grid = gridOf(raster.get());
+    return readBlock(pixelsOf(raster.get()), 0, 0, grid.columns, grid.rows, typeOf(raster));
+}
+
+// In parts that stay near the processor.
+void countAll(const Ref<IRaster>& raster, const Counts& counts) {
+    const GridGeometry grid = gridOf(raster.get());
+    const SourceBands pixels = pixelsOf(raster.get());
+    const rstPixelType type = typeOf(raster);
+    forEachTile(grid.columns, grid.rows, 1024, 256, [&](int32_t x, int32_t y, int32_t columns, int32_t rows) {
+        counts.add(readBlock(pixels, x, y, columns, rows, type).get());
+    });
+}
+
+// `leavesHoles`: what has no valid pixel isn't written.
+void writeInto(const OutputTile& output, const Ref<IRaster>& raster, const Counts& counts, bool leavesHoles) {
     setGrid(raster.get(), output.grid);
     const SourceBands pixels = pixelsOf(raster.get());
     // Whole blocks of the output: one that two tiles share is packed twice.
     const auto info = output.file->info();
-    const auto blocksIn = [](int32_t most, int32_t block) { return std::max(1, (most + block - 1) / block) * block; };
-    const int32_t wide = blocksIn(std::min(output.grid.columns, 2048), info->bands[0].blockWidth),
-                  high = blocksIn(std::min(output.grid.rows, 512), info->bands[0].blockHeight);
+    const BandInfo& band = info->bands[0];
+    const auto blocksIn = [](int64_t most, int64_t block) {
+        return static_cast<int32_t>(std::max<int64_t>(1, (most + block - 1) / block) * block);
+    };
+    const int64_t most =
+        (1 << 28) / (int64_t{bytesPerPixel(output.type)} * output.bands);  // a file may have many bands
+    const int32_t wide = blocksIn(std::min<int64_t>({output.grid.columns, 2048, most / band.blockHeight}),
+                                  band.blockWidth),
+                  high = blocksIn(std::min<int64_t>({output.grid.rows, 512, most / wide}), band.blockHeight);
     const uint64_t losses = output.file->losses();
     RasterStatusHelper status;
     status.FireStart(int64_t{output.grid.columns} * output.grid.rows, messageText(738));
@@ -76,7 +98,9 @@ void writeInto(const OutputTile& output, const Ref<IRaster>& raster, const Count
             columns = std::min(wide - (output.column + x) % wide, output.grid.columns - x);
             const Ref<IPixelBlock> block = readBlock(pixels, x, y, columns, rows, output.type);
             counts.add(block.get());
-            output.file->write(1, output.column + x, output.row + y, planesOf(block.get()));
+            const std::vector<Plane> planes = planesOf(block.get());
+            if (!leavesHoles || std::ranges::any_of(planes, [](const Plane& plane) { return plane.valid.anyValid(); }))
+                output.file->write(1, output.column + x, output.row + y, planes);
             status.FireSteps(int64_t{columns} * rows);
         }
     }
@@ -95,23 +119,22 @@ HRESULT generateRaster(const Args& args, Variant& result) {
     leaveOut(raster.get(), args.value("IgnoreValues").list<double>());
     int32_t bands = 0;
     check(raster.query<IRasterImpl>()->get_BandCount(&bands));
-    const Counts counts(args, bands);
+    const Counts counts(args, bands, target == "*");
     if (target == "*") {
-        const Ref<IPixelBlock> block = readWhole(raster);
-        counts.add(block.get());
-        result = counts.found() ? Variant(counts.found()) : Variant(block);
+        if (counts.found()) countAll(raster, counts);
+        result = counts.found() ? Variant(counts.found()) : Variant(readWhole(raster));
         return S_OK;
     }
     if (const auto output = outputOfTile(args)) {
         if (output->bands != bands) fail(E_INVALIDARG, "The output has another number of bands than the source.");
-        writeInto(*output, raster, counts);
+        writeInto(*output, raster, counts, args.text("Options") == "NOFILL=1");
     }
     if (counts.found()) result = Variant(counts.found());
     return S_OK;
 }
 CommandHandler generating{"GenerateRaster", &generateRaster, tileArguments,
                           "[OutputURI:text ComputeStatistics:flag ComputeUniqueValues:flag IgnoreValues:numbers "
-                          "AllowMaxBundleDownload:flag _DEM]"};
+                          "AllowMaxBundleDownload:flag _DEM Options:text]"};
 
 }  // namespace
 }  // namespace vexa

@@ -92,10 +92,15 @@ public:
         if (terms_.expected > 0) status.FireStart(terms_.expected, terms_.message);
         const auto ordered = make<OrderedCommands>(commands);
         ordered->most = 2 * static_cast<size_t>(workers());
+        const auto renewed = executor_.query<ICommandRunner>();
+        const int64_t lifetime = int64_t{std::max(0, terms_.renewAfter)} * std::max(terms_.workers, 1);
+        int64_t done = 0;
         try {
             const auto results = start(ordered.get(), terms_.cancel);
             for (Ref<IUnknown> next; check(results->Next(next.out())) == S_OK;) {
                 ordered->put(next.query<IRasterCommandResult>());
+                if (renewed && lifetime > 0 && ++done % lifetime == 0)
+                    check(renewed->Recycle(static_cast<HRESULT>(0x8004805A)));
                 while (const auto result = ordered->take()) {
                     for (CommandResult& one : GetSubcommandResults(result.get())) {
                         if (!terms_.failuresToo) one.checkStatus();

@@ -35,6 +35,7 @@ struct CommandTerms {
     int64_t expected = 0;  // results, to tell progress by; 0: the caller tells it
     std::string message;
     bool failuresToo = false;  // failed commands are results like others
+    int32_t renewAfter = 0;    // so many results a worker new ones take over; 0: never
     Ref<IPropertySet> finish;  // "Finish" runs with this at the end, on every worker, whatever happened
 };
 

@@ -15,6 +15,7 @@ struct TilePlace {
     int32_t column = 0, row = 0;  // in tiles
     bool operator==(const TilePlace&) const = default;
 };
+inline std::pair<int32_t, int32_t> rowAfterRow(const TilePlace& at) { return {at.row, at.column}; }  // to sort by
 
 struct TileGrid {
     GridGeometry cells;

@@ -25,6 +25,10 @@ Ref<IRasterStatistics> statisticsObject(const StoredStatistics& found, IRasterBa
     check(statistics->put_StandardDeviation(found.standardDeviation));
     check(statistics->put_Count(found.count));
     if (found.median) check(statistics->put_Median(*found.median));
+    if (!found.covariances.empty()) {
+        const Variant covariances(found.covariances);
+        check(statistics->put_Covariances(const_cast<VARIANT*>(&covariances.get())));
+    }
     check(statistics->put_SkipFactorX(found.skipX));
     check(statistics->put_SkipFactorY(found.skipY));
     // Of approximate ones the factors must tell how; otherwise they aren't what they look like.
@@ -224,6 +228,11 @@ StoredStatistics storedStatistics(IRasterStatistics* statistics) {
     double median = 0;
     check(statistics->get_Median(&median));
     if (median == median) stored.median = median;
+    if (const auto more = queryAs<IRasterStatistics2>(statistics)) {
+        Variant covariances;
+        check(more->get_Covariances(covariances.out()));
+        stored.covariances = covariances.list<double>();
+    }
     if (const auto more = queryAs<IRasterStatistics3>(statistics)) check(more->get_Count(&stored.count));
     return stored;
 }

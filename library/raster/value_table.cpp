@@ -8,6 +8,7 @@
 #include "platform/core/settings.h"
 #include "platform/core/trace.h"
 #include "platform/raster_core/owned_plane.h"
+#include "platform/raster_store/band_slices.h"
 #include "platform/raster_store/derived_data.h"
 #include "platform/tables/dbf.h"
 #include "platform/tables/field_names.h"
@@ -25,9 +26,16 @@ namespace {
 
 std::string besideOf(const RasterSource& file) { return file.path() + ".vat.dbf"; }
 
-// Beside the raster there is one place, which can't serve several bands.
-bool hasPlaceBeside(const RasterSource& file) { return file.info()->bands.size() == 1 && fileExists(file.path()); }
-bool hasTableBeside(const RasterSource& file) { return file.info()->bands.size() == 1 && fileExists(besideOf(file)); }
+// Beside the raster there is one place, which can't serve several bands. Where these are slices, the first has the table of all.
+bool ownsPlaceBeside(const RasterSource& file, int32_t band) {
+    return file.info()->bands.size() == 1 || (band == 1 && slicesOfBands(file));
+}
+bool hasPlaceBeside(const RasterSource& file, int32_t band) {
+    return fileExists(file.path()) && ownsPlaceBeside(file, band);
+}
+bool hasTableBeside(const RasterSource& file, int32_t band) {
+    return fileExists(besideOf(file)) && ownsPlaceBeside(file, band);
+}
 
 const BandInfo& infoOf(const RasterInfo& info, int32_t band) { return info.bands.at(static_cast<size_t>(band - 1)); }
 
@@ -192,7 +200,7 @@ Table copyInMemory(ITable* table) {
 bool hasValueTable(const RasterSource& file, int32_t band) {
     const std::shared_ptr<const RasterInfo> info = file.info();
     const BandInfo& own = infoOf(*info, band);
-    return isInteger(own.type) && (own.hasTable || hasTableBeside(file));
+    return isInteger(own.type) && (own.hasTable || hasTableBeside(file, band));
 }
 
 namespace {
@@ -209,7 +217,7 @@ bool lostItsCounts(const RasterSource& file, const AttributeTable& table) {
 std::optional<Table> openStored(const std::shared_ptr<RasterSource>& file, int32_t band,
                                 std::shared_ptr<void> companion) {
     if (!hasValueTable(*file, band)) return std::nullopt;
-    if (hasTableBeside(*file)) {
+    if (hasTableBeside(*file, band)) {
         const Table table = openDbf(besideOf(*file), [file, band, companion](const Table* changed) {
             tellFile(*file, band, changed ? columnsOf(*changed) : AttributeTable());
         });
@@ -284,13 +292,13 @@ Table newValueTable(const std::shared_ptr<RasterSource>& file, int32_t band, con
 
 void writeValueTable(RasterSource& file, int32_t band, const Table& table) {
     const AttributeTable columns = columnsOf(table);
-    if (!hasPlaceBeside(file)) return file.setTable(band, columns);
+    if (!hasPlaceBeside(file, band)) return file.setTable(band, columns);
     writeDbf(besideOf(file), table);
     tellFile(file, band, columns);
 }
 
 void dropValueTable(RasterSource& file, int32_t band) {
-    if (file.info()->bands.size() == 1) removeDbf(besideOf(file));
+    if (hasTableBeside(file, band)) removeDbf(besideOf(file));
     if (infoOf(*file.info(), band).hasTable) file.setTable(band, {});
 }
 

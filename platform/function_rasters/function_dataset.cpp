@@ -311,11 +311,10 @@ private:
         if (made != S_OK) return made;
         return guarded([&] {
             if (bound_.place) check(queryAs<IRaster2>(*raster)->put_GeodataXform(bound_.place.get()));
-            const auto size = property(chain_.properties.get(), "_cellsize").object<IPoint>();
+            const auto size = property(chain_.properties.get(), "_cellsize").object<IPnt>();
             const Variant native = property(chain_.properties.get(), "_native");
             if (!size || (!native.empty() && native.as<bool>())) return;
-            double width = 0, height = 0;
-            check(size->QueryCoords(&width, &height));
+            const auto [width, height] = coordsOf(size.get());
             setGrid(*raster, GridGeometry::fitted(gridOf(*raster).extent(), width, height));
         });
     }

@@ -1,6 +1,7 @@
 #include "platform/raster_store/raster_describe.h"
 
 #include "platform/com/text.h"
+#include "platform/core/path.h"
 #include "platform/raster_store/aux_file.h"
 #include "platform/raster_store/formats.h"
 
@@ -41,6 +42,8 @@ BandInfo describeBand(GDALRasterBand& band, int number) {
         if (const char* excluded = band.GetMetadataItem("STATISTICS_EXCLUDEDVALUES")) statistics.excluded = excluded;
         statistics.skipY = static_cast<int32_t>(std::min(told("STATISTICS_SKIPFACTORY", 1), 1e9));
         if (const char* median = band.GetMetadataItem("STATISTICS_MEDIAN")) statistics.median = CPLAtof(median);
+        for (const std::string& value : splitList(textOf(band.GetMetadataItem("STATISTICS_COVARIANCES")), ","))
+            statistics.covariances.push_back(CPLAtof(value.c_str()));
         statistics.isApproximate = band.GetMetadataItem("STATISTICS_APPROXIMATE") != nullptr;
         info.statistics = statistics;
     }

@@ -117,37 +117,41 @@ namespace {
 
 // What they get has to live until the change is done.
 FileChange statisticsChange(int32_t band, const StoredStatistics& s) {
-    return {.make =
-                [band, &s](GDALDataset& dataset) {
-                    GDALRasterBand& target = bandOf(dataset, band);
-                    target.SetMetadataItem("STATISTICS_APPROXIMATE", s.isApproximate ? "YES" : nullptr);
-                    const auto tell = [&](const char* name, double value, double usual) {
-                        target.SetMetadataItem(name, value > usual ? numberText(value).c_str() : nullptr);
-                    };
-                    tell("STATISTICS_COUNT", s.count, 0);
-                    target.SetMetadataItem("STATISTICS_MEDIAN", s.median ? numberText(*s.median).c_str() : nullptr);
-                    target.SetMetadataItem("STATISTICS_EXCLUDEDVALUES",
-                                           s.excluded.empty() ? nullptr : s.excluded.c_str());
-                    tell("STATISTICS_SKIPFACTORX", s.skipX, 1);
-                    tell("STATISTICS_SKIPFACTORY", s.skipY, 1);
-                    CPLErr told = target.SetStatistics(s.minimum, s.maximum, s.mean, s.standardDeviation);
-                    // With 14 digits: the least value would lie above itself.
-                    const std::pair<const char*, double> exact[] = {{"STATISTICS_MINIMUM", s.minimum},
-                                                                    {"STATISTICS_MAXIMUM", s.maximum},
-                                                                    {"STATISTICS_MEAN", s.mean},
-                                                                    {"STATISTICS_STDDEV", s.standardDeviation}};
-                    for (const auto& [name, value] : exact)
-                        if (told == CE_None) told = target.SetMetadataItem(name, numberText(value).c_str());
-                    return told;
-                },
-            .isThere =
-                [band, &s](GDALDataset& dataset) {
-                    double minimum = 0, maximum = 0, mean = 0, deviation = 0;
-                    const CPLErr found =
-                        bandOf(dataset, band).GetStatistics(TRUE, FALSE, &minimum, &maximum, &mean, &deviation);
-                    return found == CE_None && closeTo(minimum, s.minimum) && closeTo(maximum, s.maximum) &&
-                           closeTo(mean, s.mean) && closeTo(deviation, s.standardDeviation);
-                }};
+    return {
+        .make =
+            [band, &s](GDALDataset& dataset) {
+                GDALRasterBand& target = bandOf(dataset, band);
+                target.SetMetadataItem("STATISTICS_APPROXIMATE", s.isApproximate ? "YES" : nullptr);
+                const auto tell = [&](const char* name, double value, double usual) {
+                    target.SetMetadataItem(name, value > usual ? numberText(value).c_str() : nullptr);
+                };
+                tell("STATISTICS_COUNT", s.count, 0);
+                target.SetMetadataItem("STATISTICS_MEDIAN", s.median ? numberText(*s.median).c_str() : nullptr);
+                target.SetMetadataItem("STATISTICS_EXCLUDEDVALUES", s.excluded.empty() ? nullptr : s.excluded.c_str());
+                std::string covariances;
+                for (const double value : s.covariances)
+                    covariances += (covariances.empty() ? "" : ",") + numberText(value);
+                target.SetMetadataItem("STATISTICS_COVARIANCES", covariances.empty() ? nullptr : covariances.c_str());
+                tell("STATISTICS_SKIPFACTORX", s.skipX, 1);
+                tell("STATISTICS_SKIPFACTORY", s.skipY, 1);
+                CPLErr told = target.SetStatistics(s.minimum, s.maximum, s.mean, s.standardDeviation);
+                // With 14 digits: the least value would lie above itself.
+                const std::pair<const char*, double> exact[] = {{"STATISTICS_MINIMUM", s.minimum},
+                                                                {"STATISTICS_MAXIMUM", s.maximum},
+                                                                {"STATISTICS_MEAN", s.mean},
+                                                                {"STATISTICS_STDDEV", s.standardDeviation}};
+                for (const auto& [name, value] : exact)
+                    if (told == CE_None) told = target.SetMetadataItem(name, numberText(value).c_str());
+                return told;
+            },
+        .isThere =
+            [band, &s](GDALDataset& dataset) {
+                double minimum = 0, maximum = 0, mean = 0, deviation = 0;
+                const CPLErr found =
+                    bandOf(dataset, band).GetStatistics(TRUE, FALSE, &minimum, &maximum, &mean, &deviation);
+                return found == CE_None && closeTo(minimum, s.minimum) && closeTo(maximum, s.maximum) &&
+                       closeTo(mean, s.mean) && closeTo(deviation, s.standardDeviation);
+            }};
 }
 
 FileChange histogramChange(int32_t band, const BandHistogram& histogram) {

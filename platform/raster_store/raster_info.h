@@ -20,7 +20,8 @@ struct StoredStatistics {
     bool isApproximate = false;    // not all valid pixels were looked at
     int32_t skipX = 1, skipY = 1;  // but one of so many columns and rows, if somebody told
     std::optional<double> median;
-    std::string excluded;  // values whose pixels weren't looked at: "0 255"
+    std::string excluded;             // values whose pixels weren't looked at: "0 255"
+    std::vector<double> covariances;  // with each band of the file, if somebody told
     bool operator==(const StoredStatistics&) const = default;
 };
 

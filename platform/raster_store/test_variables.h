@@ -9,7 +9,7 @@
 namespace vexa {
 
 // The sea's temperature on three days from 1950-01-11 on, at 0 and 50 metres. Its 120 values, 20 a slice, count from 0.
-inline void writeSea(const std::string& path) {
+inline void writeSea(const std::string& path, GDALDataType type = GDT_Float32) {
     constexpr size_t counts[4] = {3, 2, 4, 5};
     constexpr GUInt64 first[4] = {};
     setUpGdal();
@@ -31,7 +31,7 @@ inline void writeSea(const std::string& path) {
         if (!places->Write(first, &size, nullptr, nullptr, real, values.data()) || !places->SetUnit(unit))
             fail(E_FAIL, "The test can't write a dimension.");
     }
-    const auto temperature = root->CreateMDArray("temp", dimensions, GDALExtendedDataType::Create(GDT_Float32));
+    const auto temperature = root->CreateMDArray("temp", dimensions, GDALExtendedDataType::Create(type));
     std::vector<double> values;
     for (size_t i = 0; i < counts[0] * counts[1] * counts[2] * counts[3]; ++i) values.push_back(static_cast<double>(i));
     if (!temperature->Write(first, counts, nullptr, nullptr, real, values.data()) || !temperature->SetUnit("K"))

@@ -37,13 +37,24 @@ void BundleLog::record(TilePlace bundle, HRESULT status, const std::string& mess
     passes.back().emplace(idOf(bundle), Entry{status, message.substr(0, message.find_first_of("\r\n"))});
 }
 
+BundleLog::Pass BundleLog::lastFailures() const {
+    const auto last = std::find_if(passes.rbegin(), passes.rend(), [](const Pass& pass) { return !pass.empty(); });
+    return last == passes.rend() ? Pass() : *last;
+}
+
 std::vector<TilePlace> BundleLog::toFill() const {
     std::vector<TilePlace> places;
-    const auto last = std::find_if(passes.rbegin(), passes.rend(), [](const auto& pass) { return !pass.empty(); });
-    if (last == passes.rend()) return places;
-    for (const auto& [id, entry] : *last) places.push_back(placeOf(id));
-    std::ranges::sort(places, {}, [](const TilePlace& at) { return std::pair(at.row, at.column); });
+    for (const auto& [id, entry] : lastFailures()) places.push_back(placeOf(id));
+    std::ranges::sort(places, {}, rowAfterRow);
     return places;
+}
+
+void BundleLog::join(const BundleLog& older, std::span<const TilePlace> tried) {
+    if (passes.empty()) passes.emplace_back();
+    for (const auto& [id, entry] : older.lastFailures())
+        for (const TilePlace& at : TileGrid::listed(tiles.window(older.tiles.extentOf(placeOf(id)))))
+            if (!std::ranges::binary_search(tried, rowAfterRow(at), {}, rowAfterRow))
+                record(at, entry.status, entry.message);
 }
 
 Json BundleLog::toJson() const {

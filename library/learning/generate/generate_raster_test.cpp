@@ -13,10 +13,12 @@
 #include "platform/com/object.h"
 #include "platform/geometry/objects.h"
 #include "platform/raster_core/block_planes.h"
+#include "platform/raster_core/raster_info_object.h"
 #include "platform/raster_store/raster_input.h"
 #include "platform/raster_store/raster_writer.h"
 #include "platform/raster_store/test_folder.h"
 #include "platform/raster_store/test_variables.h"
+#include "raster/value_table.h"
 
 #include <gtest/gtest.h>
 #include <nlohmann/json.hpp>
@@ -28,7 +30,7 @@ namespace vexa {
 namespace {
 
 // Runs commands on the caller's thread, but for those of certain tiles, which fail while `broken` names them.
-class Faulty final : public Object<Faulty, ICommandExecution> {
+class Faulty final : public Object<Faulty, ICommandRunner> {
 public:
     class Results final : public Object<Results, IRasterCommandResults> {
     public:
@@ -64,7 +66,13 @@ public:
     HRESULT Wait(int32_t) override { return S_FALSE; }
     HRESULT TakeResults(IArray**) override { return E_NOTIMPL; }
     HRESULT Cancel() override { return S_OK; }
+    HRESULT Recycle(HRESULT reason) override { return reasons.push_back(reason), S_OK; }
+    HRESULT put_Option(int32_t) override { return S_OK; }
+    HRESULT put_InstanceCount(int32_t) override { return S_OK; }
+    HRESULT Stop() override { return S_OK; }
+    HRESULT putref_Options(IUnknown*) override { return S_OK; }
 
+    std::vector<HRESULT> reasons;                  // for new workers
     std::set<std::pair<int32_t, int32_t>> broken;  // column and row of the first cell
     std::vector<std::pair<int32_t, int32_t>> ran;
 };
@@ -204,11 +212,11 @@ TEST_F(Generation, ComputedRastersAndSlicesArriveWhole) {
 // Somebody else's dataset, of which nobody knows a file.
 class Foreign final : public Object<Foreign, IRasterDataset> {
 public:
-    explicit Foreign(const Ref<IUnknown>& inner) : inner_(inner.query<IRasterDataset>()) {}
+    explicit Foreign(const Ref<IUnknown>& inner) : inner_(inner) {}
     HRESULT get_Format(BSTR*) override { return E_NOTIMPL; }
     HRESULT get_SensorType(BSTR*) override { return E_NOTIMPL; }
     HRESULT get_CompressionType(BSTR*) override { return E_NOTIMPL; }
-    HRESULT CreateDefaultRaster(IRaster** raster) override { return inner_->CreateDefaultRaster(raster); }
+    HRESULT CreateDefaultRaster(IRaster** raster) override { return give(raster, rasterBehind(Variant(inner_))); }
     HRESULT CanCopy(VARIANT_BOOL*) override { return E_NOTIMPL; }
     HRESULT Copy(BSTR, IWorkspace*, IDataset**) override { return E_NOTIMPL; }
     HRESULT OpenFromFile(BSTR) override { return E_NOTIMPL; }
@@ -217,15 +225,68 @@ public:
     HRESULT OpenFromFileEx(BSTR) override { return E_NOTIMPL; }
 
 private:
-    const Ref<IRasterDataset> inner_;
+    const Ref<IUnknown> inner_;  // a dataset or a raster
+};
+
+// A raster in memory that has no cells before somebody says how many.
+class Canvas final : public Object<Canvas, IRaster, IRasterProps, IRasterEdit> {
+public:
+    HRESULT Read(IPnt*, IPixelBlock*) override { return E_NOTIMPL; }
+    HRESULT CreatePixelBlock(IPnt*, IPixelBlock**) override { return E_NOTIMPL; }
+    HRESULT CreateCursor(IRasterCursor**) override { return E_NOTIMPL; }
+    HRESULT get_ResampleMethod(rstResamplingTypes*) override { return E_NOTIMPL; }
+    HRESULT put_ResampleMethod(rstResamplingTypes) override { return E_NOTIMPL; }
+    PROPERTY(int32_t, Width, width);
+    PROPERTY(int32_t, Height, height);
+    HRESULT get_PixelType(rstPixelType* type) override { return *type = PT_U8, S_OK; }
+    HRESULT put_PixelType(rstPixelType) override { return E_NOTIMPL; }
+    HRESULT get_MapModel(IUnknown**) override { return E_NOTIMPL; }
+    HRESULT put_MapModel(IUnknown*) override { return E_NOTIMPL; }
+    HRESULT get_NoDataValue(VARIANT* noData) override { return *noData = {}, S_OK; }
+    HRESULT put_NoDataValue(VARIANT) override { return E_NOTIMPL; }
+    HRESULT MeanCellSize(IPnt**) override { return E_NOTIMPL; }
+    HRESULT get_IsInteger(VARIANT_BOOL*) override { return E_NOTIMPL; }
+    HRESULT get_SpatialReference(ISpatialReference** reference) override {
+        return give(reference, newReference(SpatialReference::fromCode(32633)));
+    }
+    HRESULT put_SpatialReference(ISpatialReference*) override { return E_NOTIMPL; }
+    HRESULT get_Extent(IEnvelope** given) override { return give(given, extent); }
+    HRESULT put_Extent(IEnvelope* given) override { return extent = Ref(given), S_OK; }
+    HRESULT CanEdit(VARIANT_BOOL* can) override { return *can = VARIANT_TRUE, S_OK; }
+    HRESULT Write(IPnt* topLeft, IPixelBlock* block) override {
+        return guarded([&] {
+            double column = 0, row = 0;
+            check(topLeft->get_X(&column)), check(topLeft->get_Y(&row));
+            const auto part = planeOf(block, 0).as<uint8_t>();
+            pixels.resize(static_cast<size_t>(width * height));
+            for (int32_t y = 0; y < part.height; ++y)
+                for (int32_t x = 0; x < part.width; ++x)
+                    pixels.at(static_cast<size_t>((y + static_cast<int32_t>(row)) * width + x) +
+                              static_cast<size_t>(column)) = part.at(x, y);
+        });
+    }
+    HRESULT Erase(IPnt*, IPixelBlock*) override { return E_NOTIMPL; }
+    HRESULT Refresh() override { return S_OK; }
+
+    int32_t width = 0, height = 0;
+    Ref<IEnvelope> extent;
+    std::vector<uint8_t> pixels;
 };
 
 TEST_F(Generation, DatasetsWithoutAFileAreWrittenByTheCaller) {
     const std::string source = raster("source.tif", true), target = raster("target.tif", false);
-    const Ref<IRasterDataset> output = make<Foreign>(openDataset(target));
+    const Ref<IUnknown> input = openDataset(source);
     check(helper_->put_InstanceCount(4));
-    check(helper_->Generate(openDataset(source).get(), nullptr, output.get(), nullptr));
+    check(helper_->Generate(input.get(), nullptr, Ref<IRasterDataset>(make<Foreign>(openDataset(target))).get(),
+                            nullptr));
     EXPECT_EQ(pixelsIn(target), pixelsIn(source));
+
+    const auto canvas = make<Canvas>();
+    const Ref<IRasterDataset> output = make<Foreign>(canvas.query<IUnknown>());
+    EXPECT_EQ(helper_->Generate(input.get(), nullptr, output.get(), nullptr), E_PENDING);
+    check(helper_->putref_TemplateRasterInfo(newRasterInfo(*RasterSource::open(source)->shape()).get()));
+    check(helper_->Generate(input.get(), nullptr, output.get(), nullptr));
+    EXPECT_EQ(canvas->pixels, pixelsIn(source));
 }
 
 TEST_F(Generation, OnlyTilesThatAreWantedAreTouched) {
@@ -245,6 +306,79 @@ TEST_F(Generation, OnlyTilesThatAreWantedAreTouched) {
     set("Boundary", Variant(newGeometry(polygonOf(place), reference.get())));
     check(helper_->ComputeStatisticsHistogram(input.get(), nullptr, 1, 1, {}, nullptr));
     EXPECT_NEAR(RasterSource::open(source)->info()->bands.at(0).statistics->mean, sum / (256 * 256), 1e-9);
+
+    std::filesystem::remove(target);
+    const Ref<IUnknown> unmasked = openDataset(raster("target.tif", false));
+    Ref<IRasterBand> band;
+    check(input.query<IRasterBandCollection>()->Item(0, band.out()));
+    check(band.query<IRasterMaskPrivate>()->putref_FirstMask(newGeometry(polygonOf(place), reference.get()).get()));
+    check(helper_->Generate(input.get(), nullptr, unmasked.get(), nullptr));
+    EXPECT_EQ(pixelsIn(target), some);
+
+    // What has no pixels replaces others, unless nobody wants that.
+    const Ref<IUnknown> nothing = openDataset(raster("nothing.tif", false));
+    set("NOFILL", 1);
+    check(helper_->Generate(nothing.get(), nullptr, unmasked.get(), nullptr));
+    EXPECT_EQ(pixelsIn(target), some);
+    set("NOFILL", 0);
+    check(helper_->Generate(nothing.get(), nullptr, unmasked.get(), nullptr));
+    EXPECT_EQ(pixelsIn(target), pixelsIn(path("nothing.tif")));
+}
+
+TEST_F(Generation, SlicesAreMeasuredOneByOne) {
+    writeSea(path("sea.nc"));
+    EXPECT_EQ(helper_->BuildRasterAttributeTable(openDataset(path("sea.nc")).get(), nullptr), E_INVALIDARG)
+        << "no whole numbers";
+    writeSea(path("counts.nc"), GDT_Int32);
+    const Ref<IUnknown> sea = openDataset(path("counts.nc"));
+    check(helper_->put_InstanceCount(4));
+    check(helper_->ComputeStatisticsHistogram(sea.get(), nullptr, 1, 1, {}, nullptr));
+    check(helper_->BuildRasterAttributeTable(sea.get(), nullptr));
+    const auto info = fileBehind(sea)->info();
+    for (size_t slice = 0; slice < 6; ++slice)
+        EXPECT_EQ(info->bands.at(slice).statistics->mean, static_cast<double>(slice) * 20 + 9.5);
+    const AttributeTable table = columnsOf(openValueTable(fileBehind(sea), 1).value());
+    ASSERT_EQ(table.size(), 2u + 6);
+    EXPECT_EQ(table[4].name, "Count_S2");
+    const auto& values = std::get<std::vector<int64_t>>(table[0].cells);
+    ASSERT_EQ(values.size(), 120u);
+    for (size_t i = 0; i < values.size(); ++i) {
+        const double count = std::get<std::vector<double>>(table[4].cells)[i];
+        EXPECT_EQ(count == 1, values[i] / 20 == 2) << values[i];
+    }
+}
+
+TEST_F(Generation, StatisticsTellHowBandsGoTogether) {
+    NewRaster shape;
+    shape.columns = 600, shape.rows = 500, shape.bands = 2, shape.type = PT_S16;
+    RasterWriter writer(path("pair.tif"), formatNamed("TIFF"), shape);
+    const Ref<IPixelBlock> block = newPixelBlock({2, 600, 500, PT_S16});
+    for (int32_t y = 0; y < 500; ++y)
+        for (int32_t x = 0; x < 600; ++x) {
+            const auto value = static_cast<int16_t>((x * 3 + y * 7) % 200);
+            planeOf(block.get(), 0).as<int16_t>().at(x, y) = value;
+            planeOf(block.get(), 1).as<int16_t>().at(x, y) = static_cast<int16_t>(500 - 2 * value);
+        }
+    writer.write(0, 0, planesOf(block.get()));
+    writer.finish();
+    check(helper_->put_BundleFactor(1));
+    check(helper_->ComputeStatisticsHistogram(openDataset(path("pair.tif")).get(), nullptr, 1, 1, {}, nullptr));
+    const auto info = RasterSource::open(path("pair.tif"))->info();
+    const double variance = std::pow(info->bands.at(0).statistics->standardDeviation, 2);
+    const std::vector<std::vector<double>> wanted{{variance, -2 * variance}, {-2 * variance, 4 * variance}};
+    for (size_t band = 0; band < 2; ++band) {
+        Ref<IRasterBand> shown;
+        Ref<IRasterStatistics> statistics;
+        Variant covariances;
+        check(openDataset(path("pair.tif"))
+                  .query<IRasterBandCollection>()
+                  ->Item(static_cast<int32_t>(band), shown.out()));
+        check(shown->get_Statistics(statistics.out()));
+        check(statistics.query<IRasterStatistics2>()->get_Covariances(covariances.out()));
+        const std::vector<double> found = covariances.list<double>();
+        ASSERT_EQ(found.size(), 2u);
+        for (size_t other = 0; other < 2; ++other) EXPECT_NEAR(found[other], wanted[band][other], variance * 1e-5);
+    }
 }
 
 TEST_F(Generation, WhatFailedIsMadeLater) {
@@ -295,6 +429,25 @@ TEST_F(Generation, WhatFailedIsMadeLater) {
     executor->broken.clear();
     set("_Fill_", 1);
     EXPECT_EQ(generate(), static_cast<HRESULT>(0x80048059)) << "one tile was taken for all that is missing";
+
+    // What is missing outside of a later run's part still is, and what that run made isn't.
+    set("_Fill_", 0);
+    executor->broken = {{0, 0}, {1024, 768}};
+    EXPECT_EQ(generate(), static_cast<HRESULT>(0x80048058));
+    const auto part =
+        newEnvelope({500001, 5499999, 500050, 5500000}, newReference(SpatialReference::fromCode(32633)).get());
+    executor->broken = {{256, 0}};
+    EXPECT_EQ(helper_->Generate(input.get(), part.get(), output.get(), nullptr), static_cast<HRESULT>(0x80048058));
+    executor->broken.clear();
+    set("_Fill_", 1);
+    EXPECT_EQ(generate(), S_OK);
+    EXPECT_EQ(executor->ran, (std::vector<std::pair<int32_t, int32_t>>{{256, 0}, {1024, 768}}));
+
+    set("_Fill_", 0);
+    set("_Recycle_", 3);
+    check(helper_->put_InstanceCount(2));
+    EXPECT_EQ(generate(), S_OK);
+    EXPECT_EQ(executor->reasons, std::vector<HRESULT>(3, static_cast<HRESULT>(0x8004805A))) << "20 tiles, 6 at a time";
 }
 
 TEST_F(Generation, ARasterIsMergedWhereItLies) {

@@ -7,7 +7,6 @@
 #include "platform/com/give.h"
 #include "platform/com/object.h"
 #include "platform/geometry/objects.h"
-#include "platform/tables/objects.h"
 #include "raster/raster_band.h"
 
 namespace vexa {
@@ -20,10 +19,11 @@ public:
     HRESULT Next(IRasterCommand** command) override {
         if (!command) return E_POINTER;
         *command = nullptr;
-        if (next_ == run_.places.size()) return S_FALSE;
+        if (next_ == run_.places.size() * std::max<size_t>(1, run_.slices.size())) return S_FALSE;
         return guarded([&] {
-            const TilePlace place = run_.places[next_++];
-            return give(command, newTileCommand(run_, run_.tiles.cellsOf(place), static_cast<int32_t>(next_)));
+            const size_t slice = next_ / run_.places.size(), place = next_++ % run_.places.size();
+            return give(command, newTileCommand(run_, run_.tiles.cellsOf(run_.places[place]),
+                                                static_cast<int32_t>(next_), slice));
         });
     }
 
@@ -78,18 +78,7 @@ void passOn(IPropertySet* options, IPropertySet* common) {
         if (const Variant value = property(options, own); !value.empty()) setProperty(common, name, value);
 }
 
-TableSource::TableSource(const Ref<ITable>& table) : value(table) {
-    const auto dataset = table.query<IDataset>();
-    Ref<IWorkspace> workspace;
-    Bstr path;
-    if (!dataset || failed(dataset->get_Workspace(workspace.out())) || !workspace) return;
-    check(workspace->get_PathName(path.out()));
-    if (path.str().empty() || path.str() == ":memory:") return;
-    value = PackObject(newTableName(dataset.get()).get());
-    stays = false;
-}
-
-Ref<IRasterCommand> newTileCommand(const TileRun& run, const CellWindow& cells, int32_t id) {
+Ref<IRasterCommand> newTileCommand(const TileRun& run, const CellWindow& cells, int32_t id, size_t slice) {
     const Ref<IPropertySet> argument = copyOfValues(run.common.get());
     const auto put = [&](const char* name, const Variant& value) { setProperty(argument.get(), name, value); };
     put("Extent", Variant(newEnvelope(run.tiles.cells.extentOf(cells), run.reference.get())));
@@ -97,17 +86,20 @@ Ref<IRasterCommand> newTileCommand(const TileRun& run, const CellWindow& cells, 
     put("Height", static_cast<int32_t>(cells.rows));
     put("Column", static_cast<int32_t>(cells.column));
     put("Row", static_cast<int32_t>(cells.row));
+    if (slice < run.slices.size()) put("MdDef", Variant(run.slices[slice]));
     return newCommand(run.command, id, Variant(argument));
 }
 
-void runTiles(const TileRun& run, CommandTerms terms, const std::function<void(TilePlace, CommandResult&)>& take) {
-    terms.expected = static_cast<int64_t>(run.places.size());
+void runTiles(const TileRun& run, CommandTerms terms,
+              const std::function<void(TilePlace, size_t slice, CommandResult&)>& take) {
+    terms.expected = static_cast<int64_t>(run.places.size() * std::max<size_t>(1, run.slices.size()));
     terms.workers = static_cast<int32_t>(std::min<int64_t>(terms.workers, terms.expected));
     if (run.places.empty()) return;
     runCommands(make<TileCommands>(run).get(), terms, [&](CommandResult& result) {
         int32_t id = 0;
         check(result.command->get_ID(&id));
-        take(run.places.at(static_cast<size_t>(id - 1)), result);
+        const auto at = static_cast<size_t>(id - 1);
+        take(run.places.at(at % run.places.size()), at / run.places.size(), result);
     });
 }
 

@@ -1,9 +1,9 @@
 // Runs one command for each of the chosen tiles of a raster: here or on workers.
 #pragma once
 
+#include <vexa/multidimensional.h>
 #include <vexa/raster_dataset.h>
 #include <vexa/spatial_reference.h>
-#include <vexa/table.h>
 
 #include "command/run_commands.h"
 #include "learning/tile_grid.h"
@@ -13,9 +13,10 @@ namespace vexa {
 struct TileRun {
     std::string command = "GenerateRaster";
     TileGrid tiles;
-    std::vector<TilePlace> places;     // tile i has the command with the id i + 1
-    Ref<ISpatialReference> reference;  // of the tiles
-    Ref<IPropertySet> common;          // what all commands are given
+    std::vector<TilePlace> places;
+    std::vector<Ref<IMultidimensionalDefinition>> slices;  // one after the other, each in all places; none: all at once
+    Ref<ISpatialReference> reference;                      // of the tiles
+    Ref<IPropertySet> common;                              // what all commands are given
 };
 
 // A dataset as commands take it. One that can't be stored, or has edits that its file doesn't know yet, `stays` on the
@@ -24,12 +25,6 @@ struct TileSource {
     explicit TileSource(const Ref<IRasterDataset>& dataset);
     Variant value;
     bool stays = false;
-};
-// Likewise a table; one in memory, or of the host's own kind, belongs to this thread.
-struct TableSource {
-    explicit TableSource(const Ref<ITable>& table);
-    Variant value;
-    bool stays = true;
 };
 
 // Who runs the commands of a host's object: workers of its own, or somebody else's.
@@ -45,7 +40,8 @@ struct Workers {
 // What the options of such an object tell commands about processors and models.
 void passOn(IPropertySet* options, IPropertySet* common);
 
-Ref<IRasterCommand> newTileCommand(const TileRun& run, const CellWindow& cells, int32_t id);
-void runTiles(const TileRun& run, CommandTerms terms, const std::function<void(TilePlace, CommandResult&)>& take);
+Ref<IRasterCommand> newTileCommand(const TileRun& run, const CellWindow& cells, int32_t id, size_t slice = 0);
+void runTiles(const TileRun& run, CommandTerms terms,
+              const std::function<void(TilePlace, size_t slice, CommandResult&)>& take);
 
 }  // namespace vexa

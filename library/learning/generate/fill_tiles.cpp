@@ -1,0 +1,203 @@
+#include "learning/generate/fill_tiles.h"
+
+#include <vexa/empty_raster.h>
+#include <vexa/raster_edit.h>
+
+#include "learning/generate/bundle_log.h"
+#include "learning/generate/measure_tiles.h"
+#include "platform/com/numbers.h"
+#include "platform/core/messages.h"
+#include "platform/core/record.h"
+#include "platform/geometry/objects.h"
+#include "platform/raster_core/block_planes.h"
+#include "platform/raster_core/convert.h"
+#include "platform/raster_core/pixel_source_object.h"
+#include "platform/raster_core/raster_info_object.h"
+#include "platform/raster_store/raster_input.h"
+
+#include <nlohmann/json.hpp>
+
+#include <algorithm>
+
+namespace vexa {
+namespace {
+
+constexpr auto someFailed = static_cast<HRESULT>(0x80048058), noLog = static_cast<HRESULT>(0x80048059),
+               tooManyFailed = static_cast<HRESULT>(0x8004805A);
+
+// The log of failed tiles, as the output keeps it among its key properties.
+class KeptLog {
+public:
+    KeptLog(const Ref<IRasterDataset>& output, const TileGrid& tiles)
+        : properties_(output.query<IRasterKeyProperties>()), tiles_(tiles) {}
+
+    // Cut as it was then, whatever the settings of now; raises `noLog` where there is none that belongs to the output.
+    BundleLog read() const {
+        const auto stored = value().object<IJSONObject>();
+        if (!stored) fail(noLog, errorMessage(noLog));
+        BundleLog log;
+        try {
+            log = BundleLog::fromJson(jsonOf(stored.get()));
+        } catch (const Failure& failure) {
+            fail(noLog, failure.text());
+        }
+        GridGeometry cells = log.tiles.cells;
+        cells.columns = tiles_.cells.columns, cells.rows = tiles_.cells.rows;
+        if (!(cells == tiles_.cells)) fail(noLog, "The log of failed bundles belongs to another raster.");
+        log.tiles.cells = cells;
+        const CellWindow all = log.tiles.all();
+        const std::vector<TilePlace> places = log.toFill();
+        if (places.empty() || std::ranges::any_of(places, [&](const TilePlace& at) {
+                return at.column >= all.columns || at.row >= all.rows;
+            }))
+            fail(noLog, errorMessage(noLog));
+        return log;
+    }
+    std::optional<BundleLog> readAny() const {
+        try {
+            return read();
+        } catch (const Failure& failure) {
+            if (failure.code() != noLog) throw;
+            return std::nullopt;
+        }
+    }
+    void keep(const BundleLog& log) const {
+        if (log.passes.back().empty()) forget();
+        else if (properties_) check(properties_->SetProperty(name, Variant(newJsonObject(log.toJson()))));
+    }
+    void forget() const {
+        if (!value().empty()) check(properties_->RemoveProperty(name));
+    }
+
+private:
+    Variant value() const {
+        Variant value;
+        if (!properties_ || failed(properties_->GetProperty(name, value.out()))) return {};
+        return value;
+    }
+
+    const Bstr name{"log"};
+    const Ref<IRasterKeyProperties> properties_;
+    const TileGrid tiles_;
+};
+
+// An output that no worker can open. One without cells gets those that the caller describes.
+Ref<IRaster> writtenHere(const Ref<IRasterDataset>& output, const Ref<IUnknown>& described) {
+    const Ref<IRaster> raster = rasterBehind(Variant(output));
+    const auto properties = raster.query<IRasterProps>();
+    int32_t width = 0, height = 0;
+    check(properties->get_Width(&width));
+    check(properties->get_Height(&height));
+    VARIANT_BOOL isEmpty = VARIANT_TRUE;
+    if (width > 0 && height > 0) {
+        Ref<IPnt> cell;
+        double x = 0, y = 0;
+        check(properties->MeanCellSize(cell.out()));
+        check(cell->get_X(&x)), check(cell->get_Y(&y));
+        check(create<IEmptyRasterDef>(classes::EmptyRasterDef)->IsEmptyCellSize(x, y, &isEmpty));
+    }
+    if (!isEmpty) return raster;
+    const auto info = described.query<IRasterInfo>();
+    if (!info) fail(E_PENDING, "The output has no cells yet, and nobody describes them.");
+    const SourceShape shape = shapeOf(info.get());
+    check(properties->put_Width(shape.grid.columns));
+    check(properties->put_Height(shape.grid.rows));
+    check(properties->put_Extent(newEnvelope(shape.grid.extent(), newReference(shape.reference).get()).get()));
+    return raster;
+}
+
+void write(const Ref<IRaster>& raster, const CommandResult& result) {
+    const auto block = result.value.object<IPixelBlock>();
+    if (!block) return;
+    rstPixelType type{};
+    check(raster.query<IRasterProps>()->get_PixelType(&type));
+    BlockShape shape = shapeOf(block.get());
+    shape.type = type;
+    const Ref<IPixelBlock> stored = newPixelBlock(shape);
+    for (int32_t i = 0; i < shape.planes; ++i) convertPlane(planeOf(block.get(), i), planeOf(stored.get(), i));
+    const Args args = result.args();
+    check(raster.query<IRasterEdit>()->Write(newPnt(args.number("Column", 0), args.number("Row", 0)).get(),
+                                             stored.get()));
+    check(raster.query<IRasterEdit>()->Refresh());
+}
+
+}  // namespace
+
+void fillTiles(const TileSettings& settings, const TileFilling& job, ITrackCancel* cancel) {
+    const auto option = [&](const char* name) { return property(settings.options.get(), name, 0); };
+    const int32_t retries = std::max(0, option("_Retry_"));
+    const bool fills = option("_Fill_") != 0, isLogged = retries > 0 || fills, merges = job.mosaicOperator.has_value();
+    const auto file = fileBehind(job.output);
+    if (file && file == fileBehind(job.input)) {
+        if (settings.level < 0 || merges) fail(E_INVALIDARG, "A raster isn't made of itself.");
+        check(job.output.query<IRasterStorage>()->BuildPyramids(
+            settings.level + 1, static_cast<rstResamplingTypes>(settings.resampling), nullptr, 75));
+        return;
+    }
+    if (merges && !file) fail(E_INVALIDARG, "Rasters are merged into files.");
+
+    Ref<IRaster> written;  // by this thread, where workers can't
+    if (!file) written = writtenHere(job.output, settings.shape);
+    const SourceShape shape = file ? shapeOf(*file->info()) : pixelsOf(written.get()).shape();
+    TileRun run = settings.runOver(shape, slicesIn(job.input).size());
+    BundleLog log{run.tiles, {}};
+    const KeptLog kept(job.output, run.tiles);
+    if (fills) {
+        log = kept.read();
+        run.tiles = log.tiles;
+        run.places = log.toFill();
+    } else {
+        run.places = merges ? settings.placesOf(job.input, run) : placesUnmasked(job.input, run);
+        const CellWindow wanted =
+            job.extent ? run.tiles.window(boxIn(job.extent.get(), run.reference.get())) : run.tiles.all();
+        std::erase_if(run.places, [&](const TilePlace& at) {
+            return wanted.common({at.column, at.row, 1, 1}).isEmpty();
+        });
+    }
+    const bool isWhole =
+        !merges && static_cast<int64_t>(run.places.size()) == run.tiles.all().columns * run.tiles.all().rows;
+
+    const TileSource source(job.input);
+    put(run, "Raster", source.value);
+    if (file) put(run, "OutputURI", file->path());
+    if (merges) run.command = "Mosaic", put(run, "MosaicOperator", *job.mosaicOperator);
+    if (option("NOFILL") != 0) put(run, "Options", "NOFILL=1");
+    const TileStatistics statistics(static_cast<int32_t>(shape.bands.size()), false);
+    if (settings.statistics && isWhole && file) put(run, "ComputeStatistics", true);
+    CommandTerms terms = settings.terms(source, 738, cancel);
+    if (file) setProperty(terms.finish.get(), "OutputURI", file->path());
+    terms.failuresToo = isLogged;
+    terms.renewAfter = option("_Recycle_");
+
+    const std::vector<TilePlace> tried = merges ? std::vector<TilePlace>() : run.places;
+    const std::optional<BundleLog> older = fills || isWhole ? std::nullopt : kept.readAny();
+    if (isWhole && !fills) kept.forget();  // should this run end early, the few tiles of an older one aren't all
+    for (int32_t pass = 0; pass <= retries && !run.places.empty(); ++pass) {
+        log.passes.emplace_back();
+        const auto tolerated = std::max<size_t>(2, static_cast<size_t>(run.places.size() * 0.05 + 0.5));
+        std::vector<TilePlace> failures;
+        runTiles(run, terms, [&](TilePlace place, size_t, CommandResult& result) {
+            try {
+                result.checkStatus();
+            } catch (const Failure& failure) {
+                if (result.status == E_ABORT || result.status == E_CANCELLED) throw;
+                if (settings.log) settings.log->AddMessage(2, failure.code(), Bstr(failure.text()));
+                log.record(place, result.status, failure.text());
+                failures.push_back(place);
+                if (failures.size() > tolerated) fail(tooManyFailed, failure.text());
+                return;
+            }
+            statistics.add(result);
+            if (written) write(written, result);
+        });
+        run.places = std::move(failures);
+    }
+    if (older) log.join(*older, tried);
+    if (!log.passes.empty()) kept.keep(log);
+    if (!run.places.empty()) fail(someFailed, numberText(run.places.size()) + " failed bundles");
+    if (!settings.statistics) return;
+    if (isWhole && file) statistics.keepWith(job.output, 1, 1, {});
+    else measureTiles(settings, job.output, {.everywhere = true}, cancel);  // also of what was there
+}
+
+}  // namespace vexa

@@ -1,0 +1,123 @@
+#include "learning/generate/measure_tiles.h"
+
+#include "command/pyramids_statistics.h"
+#include "platform/core/containers.h"
+#include "platform/core/messages.h"
+#include "platform/core/settings.h"
+#include "platform/geometry/objects.h"
+#include "platform/raster_store/band_slices.h"
+#include "platform/raster_store/raster_input.h"
+#include "raster/value_table.h"
+
+#include <algorithm>
+#include <cmath>
+#include <map>
+
+namespace vexa {
+TileStatistics::TileStatistics(int32_t bands, bool covariances) : all_(newArray()) {
+    for (int32_t i = 0; i < bands; ++i) {
+        const auto one = create<IStatsHistogram3>(classes::StatsHistogram);
+        if (covariances) check(one->SetCovarianceCount(bands));
+        check(all_->Add(one.get()));
+    }
+}
+
+void TileStatistics::add(const CommandResult& result, size_t firstBand) const {
+    const auto found = result.value.object<IArray>();
+    if (!found) return;
+    const auto all = objectsOf<IUnknown>(all_.get());
+    const Ref<IArray> own = newArray();
+    for (size_t i = 0; i < objectsOf<IUnknown>(found.get()).size(); ++i) check(own->Add(all.at(firstBand + i).get()));
+    check(merger_->MergeStatsHistograms(found.get(), own.get()));
+}
+
+void TileStatistics::keepWith(const Ref<IRasterDataset>& dataset, int32_t skipX, int32_t skipY,
+                              const std::vector<double>& ignored) const {
+    for (const auto& one : objectsOf<IStatsHistogram3>(all_.get())) {
+        check(one->Finish());
+        check(one->FinishCovariances());
+    }
+    keepStatistics(dataset, all_.get(), skipX, skipY, ignored);
+}
+
+void measureTiles(const TileSettings& settings, const Ref<IRasterDataset>& dataset, const TileSample& sample,
+                  ITrackCancel* cancel) {
+    SourceShape shape = shapeOf(dataset);
+    if (sample.extent) {
+        const CellWindow part = shape.grid.window(boxIn(sample.extent.get(), newReference(shape.reference).get()))
+                                    .common({0, 0, shape.grid.columns, shape.grid.rows});
+        if (part.isEmpty()) fail(E_INVALIDARG, "The raster has no pixels in this area.");
+        shape.grid = GridGeometry::divided(shape.grid.extentOf(part), static_cast<int32_t>(part.columns),
+                                           static_cast<int32_t>(part.rows));
+    }
+    const auto coarser = [&](int32_t cells, int32_t skip) {
+        return std::max(1, (cells >> std::clamp(settings.level + 1, 0, 30)) / skip);
+    };
+    shape.grid = GridGeometry::divided(shape.grid.extent(), coarser(shape.grid.columns, sample.skipX),
+                                       coarser(shape.grid.rows, sample.skipY));
+    const auto slices = slicesIn(dataset);
+    TileRun run = settings.runOver(shape, slices.empty() ? 0 : 1);
+    run.slices = slices;
+    run.places = sample.everywhere ? TileGrid::listed(run.tiles.all()) : settings.placesOf(dataset, run);
+    const TileSource source(dataset);
+    put(run, "Raster", source.value);
+    put(run, "ResamplingType", static_cast<int32_t>(ResampleNearest));
+    put(run, "OutputURI", "*");
+    put(run, "ComputeStatistics", true);
+    if (!sample.ignored.empty()) put(run, "IgnoreValues", Variant(sample.ignored));
+    const TileStatistics statistics(static_cast<int32_t>(shape.bands.size()), slices.empty());
+    runTiles(run, settings.terms(source, 630, cancel),
+             [&](TilePlace, size_t slice, CommandResult& result) { statistics.add(result, slice); });
+    statistics.keepWith(dataset, sample.skipX, sample.skipY, sample.ignored);
+}
+
+void countTiles(const TileSettings& settings, const Ref<IRasterDataset>& dataset, ITrackCancel* cancel) {
+    const auto storage = dataset.query<IRasterStorage>();
+    if (!storage) fail(E_INVALIDARG, "This kind of dataset keeps no attribute table.");
+    const SourceShape shape = shapeOf(dataset);
+    if (!isInteger(shape.bands.at(0).type)) fail(E_INVALIDARG, "Attribute tables are made of whole numbers.");
+    const auto slices = slicesIn(dataset);
+    TileRun run = settings.runOver(shape, slices.empty() ? 0 : 1);
+    run.slices = slices;
+    run.places = placesUnmasked(dataset, run);
+    const TileSource source(dataset);
+    put(run, "Raster", source.value);
+    put(run, "OutputURI", "*");
+    put(run, "ComputeUniqueValues", true);
+    put(run, "LOD", 0);
+    const auto total = create<IUniqueValues3>(classes::UniqueValues);
+    std::vector<std::map<int64_t, double>> counts(slices.size());  // of each slice by value
+    runTiles(run, settings.terms(source, 744, cancel), [&](TilePlace, size_t slice, CommandResult& result) {
+        const auto found = result.value.object<IUniqueValues3>();
+        if (!found) return;
+        check(total->Merge(found.get()));
+        if (slices.empty()) return;
+        Variant values, times;
+        check(found->GetValuesAndDoubleCounts(values.out(), times.out()));
+        const auto each = values.list<int64_t>();
+        const auto often = times.list<double>();
+        for (size_t i = 0; i < each.size(); ++i) counts[slice][each[i]] += often.at(i);
+    });
+    int32_t found = 0;
+    check(total->get_UniqueCount(&found));
+    const int32_t most = GetRegInt(RasterRegistry::path, "grid.max_table_range", 65536);
+    if (found > most) fail(E_TOO_MANY_VALUES, errorMessage(E_TOO_MANY_VALUES));
+    if (slices.empty()) {
+        check(storage->PutUniqueValues(0, total.get()));
+    } else {
+        Variant values, times;
+        check(total->GetValuesAndCounts(values.out(), times.out()));
+        const auto rows = values.list<int64_t>();
+        AttributeTable columns{{"Value", rows}, {"Count", times.list<int64_t>()}};
+        for (const std::map<int64_t, double>& slice : counts) {
+            std::vector<double> cells;
+            for (const int64_t value : rows) cells.push_back(slice.contains(value) ? slice.at(value) : NAN);
+            columns.push_back({"Count_S" + std::to_string(columns.size() - 2), std::move(cells)});
+        }
+        const auto file = fileBehind(dataset);
+        writeValueTable(*file, 1, newValueTable(file, 1, columns));
+    }
+    check(storage->Finish());
+}
+
+}  // namespace vexa
