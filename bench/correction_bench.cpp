@@ -62,7 +62,7 @@ void singleSteps() {
     }
 }
 
-void makeMosaic(const std::string& folder) {
+void makeMosaic(const std::string& folder, bool hasPyramids) {
     std::filesystem::remove_all(folder), std::filesystem::create_directories(folder);
     const SpatialReference reference = SpatialReference::fromCode(32633);
     std::vector<std::string> files;
@@ -79,6 +79,9 @@ void makeMosaic(const std::string& folder) {
             if (file->GetRasterBand(band)->RasterIO(GF_Write, 0, 0, side, side, pixels.data(), side, side, GDT_Byte, 0,
                                                     0, nullptr) != CE_None)
                 fail(E_FAIL, "An image can't be written.");
+        int levels[] = {2, 4, 8, 16};
+        if (hasPyramids && file->BuildOverviews("NEAREST", 4, levels, 0, nullptr, nullptr, nullptr) != CE_None)
+            fail(E_FAIL, "A pyramid can't be written.");
     }
     MosaicStore store = MosaicStore::create(folder + "/City.qmd", reference);
     store.add(files);
@@ -120,12 +123,16 @@ int main(int count, char** arguments) {
     setUpGdal();
     singleSteps();
     const std::string folder = count > 1 ? arguments[1] : "/tmp/vexa_correction_bench";
-    makeMosaic(folder);
-    for (const int width : {712, 2850})
-        for (int round = 0; round < 4; ++round) {
-            const Shown plain = show(folder, false, width), corrected = show(folder, true, width);
-            std::printf("mosaic at %d: plain %.1f ms, corrected %.1f ms: %.2f;  opened anew %.1f ms, %.1f ms: %.2f\n",
-                        width, plain.again, corrected.again, corrected.again / plain.again, plain.first,
-                        corrected.first, corrected.first / plain.first);
-        }
+    for (const bool hasPyramids : {true, false}) {
+        makeMosaic(folder, hasPyramids);
+        for (const int width : {712, 2850})
+            for (int round = 0; round < 4; ++round) {
+                const Shown plain = show(folder, false, width), corrected = show(folder, true, width);
+                std::printf(
+                    "mosaic %s pyramids at %d: plain %.1f ms, corrected %.1f ms: %.2f;  opened anew %.1f ms, %.1f ms: "
+                    "%.2f\n",
+                    hasPyramids ? "with" : "without", width, plain.again, corrected.again,
+                    corrected.again / plain.again, plain.first, corrected.first, corrected.first / plain.first);
+            }
+    }
 }

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 namespace vexa {
 
@@ -27,7 +28,6 @@ SurfaceRows::SurfaceRows(const GridGeometry& surface, const SpatialReference& ow
         before_.push_back(place.cell), shares_.push_back(place.share);
     }
     rows_.resize(1);
-    line_.resize(static_cast<size_t>(surface.columns) + 1);
 }
 
 void SurfaceRows::start(int32_t row) {
@@ -44,6 +44,26 @@ void SurfaceRows::start(int32_t row) {
     }
 }
 
+// Neighbouring rows of fine cells lie between the same two of the surface.
+const std::vector<float>& SurfaceRows::across(std::span<const double> surface, int32_t row) {
+    auto known = std::ranges::find(known_, surface.data(), &Known::surface);
+    if (known == known_.end()) known = known_.insert(known, {surface.data(), {-1, -1}, {}});
+    const auto place = static_cast<size_t>(row % 2);
+    std::vector<float>& values = known->values[place];
+    if (std::exchange(known->rows[place], row) == row) return values;
+    values.resize(before_.size());
+    const double* at = surface.data() + static_cast<size_t>(row) * static_cast<size_t>(surface_.columns);
+    line_.assign(at, at + surface_.columns), line_.push_back(line_.back());
+    vectorized([count = values.size(), line = line_.data(), before = before_.data(), shares = shares_.data(),
+                out = values.data()] {
+        for (size_t x = 0; x < count; ++x) {
+            const float a = line[before[x]], b = line[before[x] + 1];
+            out[x] = a + (b - a) * shares[x];
+        }
+    });
+    return values;
+}
+
 void SurfaceRows::read(std::span<const double> surface, std::span<float> values) {
     const auto width = static_cast<size_t>(surface_.columns);
     const size_t below = surface_.rows > 1 ? width : 0, beside = surface_.columns > 1 ? 1 : 0;
@@ -57,16 +77,12 @@ void SurfaceRows::read(std::span<const double> surface, std::span<float> values)
         }
         return;
     }
-    const double* at = surface.data() + static_cast<size_t>(rows_[0].cell) * width;
-    for (size_t i = 0; i < width; ++i) line_[i] = static_cast<float>(between(at[i], at[i + below], rows_[0].share));
-    line_[width] = line_[width - 1];
-    vectorized([count = values.size(), line = line_.data(), before = before_.data(), shares = shares_.data(),
-                out = values.data()] {
-        for (size_t x = 0; x < count; ++x) {
-            const float a = line[before[x]], b = line[before[x] + 1];
-            out[x] = a + (b - a) * shares[x];
-        }
-    });
+    const int32_t row = rows_[0].cell;
+    const std::vector<float>&above = across(surface, row), &under = below > 0 ? across(surface, row + 1) : above;
+    vectorized(
+        [count = values.size(), a = above.data(), b = under.data(), share = rows_[0].share, out = values.data()] {
+            for (size_t x = 0; x < count; ++x) out[x] = a[x] + (b[x] - a[x]) * share;
+        });
 }
 
 }  // namespace vexa

@@ -4,6 +4,7 @@
 
 #include "pixel/map_way.h"
 
+#include <array>
 #include <memory>
 #include <span>
 #include <vector>
@@ -22,13 +23,20 @@ private:
         int32_t cell;  // the neighbour before
         float share;   // of the one behind it
     };
+    struct Known {  // two rows of a surface, at each fine column
+        const double* surface;
+        std::array<int32_t, 2> rows;
+        std::array<std::vector<float>, 2> values;
+    };
     static Place placeOf(double at, int32_t cells);
+    const std::vector<float>& across(std::span<const double> surface, int32_t row);
 
     const GridGeometry surface_, cells_;
     std::unique_ptr<const MapWay> way_;  // null: both have the same coordinates
     std::vector<Place> columns_, rows_;  // of each fine cell; of the one row when they are alike in all columns
     std::vector<int32_t> before_;
     std::vector<float> shares_, line_;
+    std::vector<Known> known_;
 };
 
 }  // namespace vexa
