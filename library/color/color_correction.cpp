@@ -19,6 +19,7 @@
 #include "platform/core/settings.h"
 #include "platform/geometry/objects.h"
 #include "platform/mosaic/item_place.h"
+#include "platform/mosaic/mosaic_store.h"
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_core/pixel_source_object.h"
 #include "platform/raster_core/raster_grid.h"
@@ -138,6 +139,7 @@ public:
     HRESULT CorrectionOf(int64_t row, std::shared_ptr<const PlaneCorrection>* correction) override {
         return guarded([&] { *correction = stored_ ? stored_->of(row) : nullptr; });
     }
+    uint64_t Revision() override { return stored_ ? stored_->revision() : 0; }
     HRESULT CorrectNamedRasterBlock(IRaster* raster, IPnt* topLeft, IPixelBlock* block) override {
         if (!block || !raster) return E_POINTER;
         return guarded([&] {
@@ -359,19 +361,26 @@ private:
         const Ref<IUnknown> held(mosaic);
         const Ref<ITable> catalog = catalogOf(held);
         bind({.mosaic = held, .target = Ref(target), .filter = Ref(filter), .table = catalog});
-        if (const Ref<ITable> table = correctionsOf(held)) openStored(table);
+        openStoredOf(catalog);
     }
     void bindCatalog(IUnknown* target, IQueryFilter* filter, IUnknown* catalog) {
         const auto table = queryAs<ITable>(catalog);
         if (!table) fail(E_INVALIDARG, "This isn't a catalog.");
         bind({.catalog = Ref(catalog), .target = Ref(target), .filter = Ref(filter), .table = table});
+        openStoredOf(table);
     }
     void bindSelection(IUnknown* target, IQueryFilter* filter, ISelectionSet* selection) {
         Ref<ITable> table;
         check(selection->get_Target(table.out()));
         bind({.target = Ref(target), .selection = Ref(selection), .filter = Ref(filter), .table = table});
+        openStoredOf(table);
     }
 
+    // Corrections that a catalog has, or will get.
+    void openStoredOf(const Ref<ITable>& catalog) {
+        const Table rows = tableBehind(catalog.get());
+        if (const auto table = StoredCorrections::tableOf(rows.name())) openStored(rows.database().path(), *table);
+    }
     void openStored(const Ref<ITable>& table) {
         const auto dataset = table.query<IDataset>();
         Ref<IWorkspace> home;
@@ -380,7 +389,10 @@ private:
         if (home) check(home->get_PathName(path.out()));
         if (path.str().empty()) fail(E_INVALIDARG, "Corrections are read from tables in files alone.");
         check(dataset->get_Name(name.out()));
-        stored_ = std::make_shared<StoredCorrections>(path.str(), name.str());
+        openStored(path.str(), name.str());
+    }
+    void openStored(const std::string& path, const std::string& table) {
+        stored_ = std::make_shared<StoredCorrections>(path, table);
         stored_->draw(drawing());
     }
 
@@ -521,10 +533,11 @@ private:
                 (message_.empty() ? "These images share too little ground with others and keep their colors: " : ", ") +
                 std::to_string(image);
     }
+    // Pixels change by themselves wherever the images are shown; what was computed from them doesn't.
     void showCorrected() {
-        if (!input_.mosaic) return;
-        openStored(correctionsOf(input_.mosaic));
-        showAnew(input_.mosaic.get());
+        if (input_.catalog) return;
+        MosaicStore::open(tableBehind(input_.table.get()).database().path()).setStatistics({});
+        if (input_.mosaic) showAnew(input_.mosaic.get());
     }
     void surveyAll() {
         survey_.reset();

@@ -109,8 +109,10 @@ protected:
 }  // namespace
 
 TEST_F(ColorCorrectionTest, ShowsWhereverTheMosaicIsRead) {
-    store();
     check(definition()->put_ApplyColorCorrection(VARIANT_TRUE));
+    const Ref<IRaster> shown = whole();
+    EXPECT_EQ(read(shown, {0, 0, step, side}, step, side)[5], pixels[0][5]);
+    store();  // who has it open sees what changes
     const auto corrected = [&](int32_t column, int32_t row) {
         const int image = std::min(column / step, 2) == 0 || column < side ? 0 : column < step + side ? 1 : 2;
         const double value = pixels[image][static_cast<size_t>(row * side + column - image * step)];
@@ -121,7 +123,6 @@ TEST_F(ColorCorrectionTest, ShowsWhereverTheMosaicIsRead) {
         return std::floor(255 * std::pow(value / 255, std::log(170 / 255.0) / std::log(local / 255)) + 1.0 / 256);
     };
     const int32_t width = 2 * step + side;
-    const Ref<IRaster> shown = whole();
     for (const int factor : {1, 4})
         for (const auto& [x, y, w, h] : {std::array{0, 0, width, side}, {40, 8, 96, 40}, {60, 20, 4, 4}}) {
             const std::vector<uint8_t> found = read(
@@ -172,12 +173,12 @@ TEST_F(ColorCorrectionTest, ShowsWhereverTheMosaicIsRead) {
     EXPECT_EQ(std::vector<uint8_t>(mine, mine + 600), read(shown, {step + 30.0, 10, 20, 30}, 20, 30));
     EXPECT_EQ(fresh->CorrectItemBlock(second.get(), 3, newPnt(0, 0).get(), block.get()), S_FALSE);
 
-    // Without the table images look as they are.
+    // Without the table images look as they are, again for all.
     VARIANT_BOOL exists = VARIANT_FALSE;
     EXPECT_EQ(fresh->AuxiliaryTableExists(city.get(), &exists), S_OK);
     EXPECT_EQ(fresh->DeleteAuxiliaryTable(city.get()), S_OK);
     EXPECT_EQ(fresh->AuxiliaryTableExists(city.get(), &exists), S_FALSE);
-    EXPECT_EQ(read(whole(), all, width, side)[5], pixels[0][5]);
+    EXPECT_EQ(read(shown, all, width, side)[5], pixels[0][5]);
 }
 
 TEST_F(ColorCorrectionTest, DrawsWithContrastAndSigmoid) {

@@ -4,10 +4,12 @@
 #include "platform/mosaic/item_record.h"
 #include "platform/mosaic/item_source.h"
 #include "platform/raster_core/memory_source.h"
+#include "platform/tables/connection.h"
 
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <utility>
 
 namespace vexa {
 namespace {
@@ -197,15 +199,35 @@ std::shared_ptr<Correction> correctionOf(const CorrectionRow& image, std::shared
     return correction;
 }
 
+std::optional<std::string> StoredCorrections::tableOf(const std::string& catalog) {
+    constexpr std::string_view ending = "_CAT";
+    if (!catalog.ends_with(ending)) return {};
+    return catalog.substr(0, catalog.size() - ending.size()) + "_CCA";
+}
+
+void StoredCorrections::forget() {
+    kept_.clear(), targets_.clear(), rows_.reset(), catalog_.reset();
+    revision_ = newRevision();
+}
+
 void StoredCorrections::draw(const CorrectionDrawing& drawing) {
     const std::lock_guard lock(mutex_);
     if (drawing_ == drawing) return;
     drawing_ = drawing;
-    targets_.clear(), kept_.clear();
+    forget();
+}
+
+void StoredCorrections::notice() {
+    if (!watch_) watch_ = std::make_shared<Connection>(path_, SQLITE_OPEN_READONLY);
+    Statement version(*watch_, "PRAGMA data_version");
+    if (!version.next()) return;
+    const auto now = static_cast<int64_t>(numberOf(version.value(0)));
+    if (std::exchange(version_, now) != now) forget();
 }
 
 std::shared_ptr<const Correction> StoredCorrections::of(int64_t image) {
     const std::lock_guard lock(mutex_);
+    notice();
     if (const auto found = kept_.find(image); found != kept_.end()) {
         found->second.usedAt = ++uses_;
         return found->second.correction;
@@ -219,8 +241,13 @@ std::shared_ptr<const Correction> StoredCorrections::of(int64_t image) {
 
 std::shared_ptr<const Correction> StoredCorrections::load(int64_t image) {
     if (!base_) base_ = Database::open(path_, Database::read);
-    if (!base_->has(table_)) return nullptr;  // somebody wants the images back as they are
-    if (!rows_) rows_.emplace(base_->table(table_));
+    if (!rows_) {
+        if (!base_->has(table_))
+            return nullptr;  // nobody has corrected them yet, or somebody wants them back as they are
+        rows_.emplace(base_->table(table_));
+        for (const std::string& name : base_->tables())
+            if (tableOf(name) == table_) catalog_ = base_->table(name);
+    }
     const auto row = rows_->ofImage(image);
     if (!row) return nullptr;
     auto& target = targets_[row->subset];
@@ -230,11 +257,9 @@ std::shared_ptr<const Correction> StoredCorrections::load(int64_t image) {
         target = targetOf(*all, drawing_);
     }
     const auto correction = correctionOf(*row, target);
-    const std::string catalog = table_.substr(0, table_.size() - 3) + "CAT";
-    const auto item = table_.ends_with("_CCA") && base_->has(catalog) ? base_->table(catalog).get(image) : std::nullopt;
-    if (!item) return correction;
-    const auto raster = static_cast<size_t>(base_->table(catalog).schema().findRaster());
-    if (const auto* bytes = std::get_if<Blob>(&item->values.at(raster)))
+    Row item;
+    if (!catalog_ || !catalog_->rows({image}, "Raster").next(item)) return correction;
+    if (const auto* bytes = std::get_if<Blob>(&item.values.at(static_cast<size_t>(catalog_->schema().findRaster()))))
         for (const BandInfo& band : ItemRecord::unpack(*bytes).raster.bands) {
             correction->noData.push_back(band.noData);
             if (tellsOpacity(band)) correction->opacity = static_cast<int32_t>(correction->noData.size());

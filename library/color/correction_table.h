@@ -11,6 +11,7 @@
 #include "color/correction_record.h"
 #include "platform/tables/table.h"
 
+#include <atomic>
 #include <functional>
 #include <map>
 #include <mutex>
@@ -57,15 +58,22 @@ std::shared_ptr<const TargetColors> targetOf(const CorrectionRow& all, const Cor
 // Null when the row asks for nothing.
 std::shared_ptr<Correction> correctionOf(const CorrectionRow& image, std::shared_ptr<const TargetColors> target);
 
-// Corrections by their images, for any thread. Those that were used last stay in memory.
+// Corrections by their images, for any thread. Those that were used last stay in memory until somebody changes the
+// database, whoever that is.
 class StoredCorrections {
 public:
     StoredCorrections(std::string path, std::string table) : path_(std::move(path)), table_(std::move(table)) {}
     std::shared_ptr<const Correction> of(int64_t image);  // null: it has none
     void draw(const CorrectionDrawing& drawing);
+    uint64_t revision() const { return revision_; }  // another one after each change that was noticed
+
+    // Where the corrections of a catalog are kept, or will be; nothing for other tables.
+    static std::optional<std::string> tableOf(const std::string& catalog);
 
 private:
     std::shared_ptr<const Correction> load(int64_t image);
+    void notice();
+    void forget();
     static constexpr size_t most = 1000;
 
     const std::string path_, table_;
@@ -73,6 +81,10 @@ private:
     CorrectionDrawing drawing_;
     std::optional<Database> base_;  // its own, so that it belongs to whoever has the mutex
     std::optional<CorrectionTable> rows_;
+    std::optional<Table> catalog_;  // to which they belong
+    std::shared_ptr<Connection> watch_;
+    int64_t version_ = 0;  // of the database, as it is seen from there
+    std::atomic<uint64_t> revision_ = 0;
     std::map<int32_t, std::shared_ptr<const TargetColors>> targets_;  // of the subsets
     struct Kept {
         std::shared_ptr<const Correction> correction;

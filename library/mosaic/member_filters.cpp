@@ -56,7 +56,7 @@ public:
           row_(row),
           shape_(std::make_shared<const SourceShape>(image.shape())) {}
     std::shared_ptr<const SourceShape> shape() const override { return shape_; }
-    uint64_t revision() const override { return image_.source->revision(); }
+    uint64_t revision() const override { return std::max(image_.source->revision(), corrections_->Revision()); }
     bool isSerial() const override { return image_.source->isSerial(); }
     bool isCostly() const override { return true; }
 

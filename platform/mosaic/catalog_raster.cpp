@@ -126,12 +126,11 @@ private:
     const std::vector<int32_t> roles_;
 };
 
+// Also when no image has been corrected yet: somebody may do it while the mosaic is shown.
 void correctColors(const Ref<IRaster>& mosaic, const MosaicStore& store) {
-    const std::optional<Table> table = store.colorCorrection();
-    if (!table || table->count() == 0) return;
     const auto correction = create<IRasterColorCorrection>(classes::RasterColorCorrection);
     const auto filter = create<IColorCorrectionFilter>(classes::ColorCorrectionFilter);
-    check(correction->putref_ColorCorrectionTable(newTable(*table).get()));
+    check(correction->putref_Catalog(nullptr, newTable(store.catalog()).get()));
     check(filter->putref_ColorCorrection(correction.get()));
     check(mosaic.query<IPixelOperation>()->putref_PixelFilter(filter.query<IPixelFilter>().get()));
 }

@@ -27,6 +27,7 @@ struct IItemCorrections : IUnknown {
     static constexpr Guid iid{"5D7F0A3C-1B8E-4E63-9C42-7A90D1E6B358"};
     // From any thread, whenever planes are read: it keeps those that were used last. Null: the image stays as it is.
     virtual HRESULT CorrectionOf(int64_t row, std::shared_ptr<const PlaneCorrection>* correction) = 0;
+    virtual uint64_t Revision() { return 0; }  // as that of sources: another one when images are corrected anew
 };
 
 }  // namespace vexa
