@@ -222,11 +222,15 @@ int main(int count, char** words) {
 
     const std::string packed = folder + "/packed.tif";
     if (!fileExists(packed)) shell("gdal_translate -q -co TILED=YES -co COMPRESS=DEFLATE " + source + " " + packed);
-    compare(
-        "statistics by tiles, a plain read by as many threads",
-        [&] { check(helper->ComputeStatisticsHistogram(openDataset(packed).get(), nullptr, 1, 1, {}, nullptr)); },
-        [&] {
-            readTiles(*RasterSource::open(packed), 1024, 1024, [](const CellWindow&, std::span<const Plane>) {},
-                      {.ahead = true});
-        });
+    const std::string large = folder + "/large.tif";
+    if (!fileExists(large)) shell("gdal_translate -q -co TILED=YES -outsize 24576 24576 " + source + " " + large);
+    for (const auto& [path, title] : {std::pair(packed, "statistics of packed tiles, a plain read by as many threads"),
+                                      {large, "statistics of plain tiles, a plain read by as many threads"}})
+        compare(
+            title,
+            [&] { check(helper->ComputeStatisticsHistogram(openDataset(path).get(), nullptr, 1, 1, {}, nullptr)); },
+            [&] {
+                readTiles(*RasterSource::open(path), 1024, 1024, [](const CellWindow&, std::span<const Plane>) {},
+                          {.ahead = true});
+            });
 }

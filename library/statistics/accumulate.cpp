@@ -117,8 +117,8 @@ private:
     std::array<uint32_t*, 4> tables_{};
 };
 
-// Bytes have so few values that it is enough to count each.
-template<class T> void addBytes(const PlaneView<T>& view, BandStatistics& statistics) {
+// Bytes have so few values that it is enough to count each. `each` gets them rising, with how often they occur.
+template<class T, class Each> void countBytes(const PlaneView<T>& view, Each&& each) {
     uint32_t counts[4][256] = {};
     const auto* const bytes = reinterpret_cast<const uint8_t*>(view.pixels);
     for (size_t first = 0; first < view.size(); first += 64) {
@@ -136,9 +136,11 @@ template<class T> void addBytes(const PlaneView<T>& view, BandStatistics& statis
     for (int value = std::numeric_limits<T>::min(); value <= std::numeric_limits<T>::max(); ++value) {
         const auto byte = static_cast<uint8_t>(value);
         const uint32_t count = counts[0][byte] + counts[1][byte] + counts[2][byte] + counts[3][byte];
-        if (count) statistics.add(value, count);
+        if (count) each(value, count);
     }
 }
+
+template<class T> constexpr bool isByte = sizeof(T) == 1;
 
 template<class T> void addNumbers(const PlaneView<T>& view, BandStatistics& statistics) {
     statistics.hasFractions |= std::is_floating_point_v<T>;
@@ -172,12 +174,24 @@ template<class T> void addNumbers(const PlaneView<T>& view, BandStatistics& stat
 
 void accumulate(const Plane& plane, BandStatistics& band) {
     visitPlane(plane, [&](auto view) {
-        if constexpr (sizeof(typename decltype(view)::Value) == 1) addBytes(view, band);
+        if constexpr (isByte<typename decltype(view)::Value>)
+            countBytes(view, [&](int value, uint32_t count) { band.add(value, count); });
         else addNumbers(view, band);
     });
 }
 
 void accumulateWidening(const Plane& plane, BandStatistics& band) {
+    const bool isDone = visitPlane(plane, [&](auto view) {
+        if constexpr (!isByte<typename decltype(view)::Value>) return false;
+        else {
+            std::vector<std::pair<int, uint32_t>> counts;
+            countBytes(view, [&](int value, uint32_t count) { counts.emplace_back(value, count); });
+            if (!counts.empty()) band.widenHistogram(counts.front().first, counts.back().first, 1);
+            for (const auto& [value, count] : counts) band.add(value, count);
+            return true;
+        }
+    });
+    if (isDone) return;
     BandStatistics found;  // of a plane that was just read: a second look costs little
     accumulate(plane, found);
     if (!(found.running.weight > 0)) return;
