@@ -9,6 +9,7 @@
 #include "xform/geometry_edits.h"
 
 #include <cmath>
+#include <cstring>
 
 namespace vexa {
 
@@ -61,6 +62,33 @@ Ref<IPixelBlock> readTile(IRaster* raster, const TileFrame& tile, rstResamplingT
     const Ref<IPixelBlock> block = newPixelBlock({pixels.count, tile.width, tile.height, pixels.shape().type()});
     pixels.read({0, 0, static_cast<double>(tile.width), static_cast<double>(tile.height)}, planesOf(block.get()));
     return block;
+}
+
+PolygonRasterizer pixelsIn(const Shape& polygon, int32_t width, int32_t height) {
+    Shape upright = polygon;
+    for (Coord& point : upright.points) point.y = -point.y;
+    PolygonRasterizer cells({0, 0, 1, 1, width, height}, {0, 0, width, height});
+    cells.add(upright);
+    return cells;
+}
+
+void blackenAround(const Shape& polygon, std::span<const Plane> planes) {
+    PolygonRasterizer inside = pixelsIn(polygon, planes[0].width, planes[0].height);
+    for (const Plane& plane : planes) {
+        const auto bytes = static_cast<size_t>(bytesPerPixel(plane.type));
+        auto* pixels = static_cast<uint8_t*>(plane.pixels);
+        size_t done = 0;
+        const auto clearTo = [&](size_t end) {
+            if (end > done) std::memset(pixels + done * bytes, 0, (end - done) * bytes);
+        };
+        inside.restart();
+        for (PolygonRasterizer::Run run; inside.next(run);) {
+            const size_t row = static_cast<size_t>(run.row) * static_cast<size_t>(plane.width);
+            clearTo(row + static_cast<size_t>(run.first));
+            done = row + static_cast<size_t>(run.last) + 1;
+        }
+        clearTo(plane.size());
+    }
 }
 
 }  // namespace vexa

@@ -8,7 +8,8 @@
 #include <vexa/raster.h>
 #include <vexa/ref.h>
 
-#include "platform/raster_core/grid_geometry.h"
+#include "platform/raster_core/plane_view.h"
+#include "platform/raster_core/polygon_rasterizer.h"
 
 namespace vexa {
 
@@ -32,5 +33,9 @@ int64_t cornerCell(double cells);
 
 // All bands in their common type; what lies beyond the raster is invalid.
 Ref<IPixelBlock> readTile(IRaster* raster, const TileFrame& tile, rstResamplingTypes method = ResampleNearest);
+
+// The pixels of a tile that a polygon in its pixels covers.
+PolygonRasterizer pixelsIn(const Shape& polygon, int32_t width, int32_t height);
+void blackenAround(const Shape& polygon, std::span<const Plane> planes);  // all others become 0, valid or not
 
 }  // namespace vexa

@@ -8,31 +8,35 @@
 #include "platform/raster_store/written_file.h"
 
 #include <cpl_vsi.h>
+#include <cerrno>
+#include <cstdio>
 #include <fstream>
 #include <memory>
 
 namespace vexa {
 namespace {
 
-// Under another name first: nobody reads a half one.
 void place(const std::string& from, const std::string& path) {
     vsi_l_offset size = 0;
     const auto* bytes = reinterpret_cast<const char*>(VSIGetMemFileBuffer(from.c_str(), &size, FALSE));
-    if (!bytes) return removeFile(path);
-    const std::string draft = path + ".part";
-    std::ofstream file(draft, std::ios::binary);
-    file.write(bytes, static_cast<std::streamsize>(size));
-    file.close();
-    if (!file) {
-        const int reason = errno;
-        removeFile(draft);
-        errno = reason;
-        failWithErrno(path, "can't be written");
-    }
-    renameFile(draft, path);
+    if (bytes) writeSmallFile(path, {bytes, static_cast<size_t>(size)});
+    else removeFile(path);
 }
 
 }  // namespace
+
+// Under another name first: nobody reads a half one.
+void writeSmallFile(const std::string& path, std::string_view content) {
+    const std::string draft = path + ".part";
+    std::ofstream file(draft, std::ios::binary);
+    file.write(content.data(), static_cast<std::streamsize>(content.size()));
+    file.close();
+    if (file && std::rename(draft.c_str(), path.c_str()) == 0) return;
+    const int reason = errno;
+    removeFile(draft);
+    errno = reason;
+    failWithErrno(path, "can't be written");
+}
 
 void writeSmallRaster(const std::string& path, const RasterFormat& format, const NewRaster& shape,
                       std::span<const Plane> planes) {

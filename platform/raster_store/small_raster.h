@@ -10,5 +10,6 @@ namespace vexa {
 // value tells of them.
 void writeSmallRaster(const std::string& path, const RasterFormat& format, const NewRaster& shape,
                       std::span<const Plane> planes);
+void writeSmallFile(const std::string& path, std::string_view content);  // what else is made with each of them
 
 }  // namespace vexa

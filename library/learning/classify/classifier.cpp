@@ -19,13 +19,11 @@
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_core/convert.h"
 #include "platform/raster_core/memory_source.h"
-#include "platform/raster_core/polygon_rasterizer.h"
 #include "platform/raster_core/raster_grid.h"
 #include "platform/raster_store/computed_raster.h"
 #include "platform/tables/objects.h"
 
 #include <algorithm>
-#include <cstring>
 
 namespace vexa {
 namespace {
@@ -82,23 +80,6 @@ void addNumbers(const Variant& value, std::vector<double>& all) {
     }
 }
 
-void blacken(const Plane& plane, const GridGeometry& grid, const Shape& part) {
-    const auto bytes = static_cast<size_t>(bytesPerPixel(plane.type));
-    auto* pixels = static_cast<uint8_t*>(plane.pixels);
-    PolygonRasterizer inside(grid, {0, 0, plane.width, plane.height});
-    inside.add(part);
-    size_t done = 0;
-    const auto clearTo = [&](size_t end) {
-        if (end > done) std::memset(pixels + done * bytes, 0, (end - done) * bytes);
-    };
-    for (PolygonRasterizer::Run run; inside.next(run);) {
-        const size_t row = static_cast<size_t>(run.row) * static_cast<size_t>(plane.width);
-        clearTo(row + static_cast<size_t>(run.first));
-        done = row + static_cast<size_t>(run.last) + 1;
-    }
-    clearTo(plane.size());
-}
-
 class Classification {
 public:
     Classification(const Args& args, const Ref<ITable>& output)
@@ -147,7 +128,7 @@ public:
             const Box2 box = frame.extent();
             const GridGeometry place{box.xMin, box.yMax, grid.cellWidth, grid.cellHeight, frame.width, frame.height};
             if (outline && finder_.number("BlackenAroundFeature", 0) == 1)
-                for (const Plane& plane : planes) blacken(plane, place, *outline);
+                blackenAround(frame.inPixels(*outline), planes);
             waiting.push_back({row, part, rasterFrom(planes, place)});
             if (waiting.size() == batch) askAbout(std::exchange(waiting, {}));
         };

@@ -31,22 +31,6 @@ struct Search {
     bool classifies() const { return property(options.get(), "Classify", false); }
 };
 
-// A table as commands take it. One in memory belongs to this thread.
-struct TableSource {
-    explicit TableSource(const Ref<ITable>& table) : value(table) {
-        const auto dataset = table.query<IDataset>();
-        Ref<IWorkspace> workspace;
-        Bstr path;
-        if (!dataset || failed(dataset->get_Workspace(workspace.out())) || !workspace) return;
-        check(workspace->get_PathName(path.out()));
-        if (path.str().empty() || path.str() == ":memory:") return;
-        value = PackObject(newTableName(dataset.get()).get());
-        stays = false;
-    }
-    Variant value;
-    bool stays = true;
-};
-
 // The tiles, or the features, of one raster after the other. Those that only this thread can read are a run of their own: see `begin`.
 class TableCommands final : public Object<TableCommands, IRasterCommands> {
 public:

@@ -14,7 +14,6 @@
 #include "platform/geometry/shape_algebra.h"
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_core/owned_plane.h"
-#include "platform/raster_core/polygon_rasterizer.h"
 #include "platform/raster_core/raster_grid.h"
 #include "platform/raster_store/small_raster.h"
 #include "statistics/accumulate.h"
@@ -147,7 +146,7 @@ private:
             for (int64_t column = block.column; column < block.column + block.columns; ++column, status.FireSteps())
                 for (int32_t y = 0; y < height; y += terms_.strideY)
                     for (int32_t x = 0; x < width; x += terms_.strideX)
-                        for (int64_t turn = 0; turn < terms_.angles(); ++turn)
+                        for (int64_t turn = 0; turn < terms_.angles(); ++turn, status.FireSteps(0))
                             exportChip(
                                 {cells_, static_cast<double>(column * width + x), static_cast<double>(row * height + y),
                                  width, height, static_cast<double>(turn) * terms_.strideDegree},
@@ -172,7 +171,7 @@ private:
                 return isFixed ? most
                                : std::max(3, static_cast<int32_t>(std::min<double>(most, std::floor(cells + 0.5))));
             };
-            for (int64_t turn = 0; turn < terms_.angles(); ++turn)
+            for (int64_t turn = 0; turn < terms_.angles(); ++turn, status.FireSteps(0))
                 exportFeature(
                     feature,
                     TileFrame::around(cells_, feature.centre(), side(terms_.width, box.width() / cells_.cellWidth),
@@ -193,17 +192,8 @@ private:
         const Box2 whole{0, 0, static_cast<double>(chip.width), static_cast<double>(chip.height)};
         ChipLabel label{feature.value, chip.inPixels(feature.shape), {whole}, {}, feature.names};
         if (isArea && isFixed) label.boxes = {extentOf(label.shape).common(whole)};
-        const OwnedPlane drawn = canvas(chip, 0);
-        const auto inside = drawn.plane().as<uint16_t>();
-        const bool isAlone = isArea && args_.number("BlackenAroundFeature", 0) == 1;
-        if (isAlone) draw(label, 1, inside);
-        for (const Plane& plane : planes)
-            visitPlane(plane, [&](auto view) {
-                view.fillInvalid(0);
-                for (size_t i = 0; isAlone && i < view.size(); ++i)
-                    if (!inside.pixels[i])
-                        std::fill_n(view.pixels + i * static_cast<size_t>(view.elements), view.elements, 0);
-            });
+        for (const Plane& plane : planes) visitPlane(plane, [&](auto view) { view.fillInvalid(0); });
+        if (isArea && args_.number("BlackenAroundFeature", 0) == 1) blackenAround(label.shape, planes);
 
         const std::string number = nextNumber(), name = number + "." + extensionOf(terms_.format);
         const bool isSorted = terms_.labels == "Imagenet";
@@ -212,8 +202,8 @@ private:
         std::string line = path;
         if (!isArea) line += " " + numberText(feature.value);
         else if (!isSorted) {
-            replaceFile(folder_ + "/labels/" + number + ".xml",
-                        vocText({label}, name, chip.width, chip.height, static_cast<int32_t>(planes.size())));
+            writeSmallFile(folder_ + "/labels/" + number + ".xml",
+                           vocText({label}, name, chip.width, chip.height, static_cast<int32_t>(planes.size())));
             line += " labels/" + number + ".xml";
         }
         writeImage(images_[0], path, chip, planes);
@@ -370,15 +360,12 @@ private:
         }
         const bool isKitti = terms_.labels == "KITTI_rectangles";
         const std::string path = "labels/" + number + (isKitti ? ".txt" : ".xml");
-        replaceFile(folder_ + "/" + path,
-                    isKitti ? kittiText(labels) : vocText(labels, image, chip.width, chip.height, bands));
+        writeSmallFile(folder_ + "/" + path,
+                       isKitti ? kittiText(labels) : vocText(labels, image, chip.width, chip.height, bands));
         return path;
     }
     static void draw(const ChipLabel& label, int32_t value, const PlaneView<uint16_t>& view) {
-        Shape upright = label.shape;
-        for (Coord& point : upright.points) point.y = -point.y;
-        PolygonRasterizer cells({0, 0, 1, 1, view.width, view.height}, {0, 0, view.width, view.height});
-        cells.add(upright);
+        PolygonRasterizer cells = pixelsIn(label.shape, view.width, view.height);
         for (PolygonRasterizer::Run run; cells.next(run);)
             std::fill(view.row(run.row) + run.first, view.row(run.row) + run.last + 1, static_cast<uint16_t>(value));
     }

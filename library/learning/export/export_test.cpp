@@ -311,6 +311,23 @@ TEST_F(Export, FailsWithItsTableOrIsComplete) {
     EXPECT_EQ(chipsIn("broken").size(), 13u);
 }
 
+TEST_F(Export, ListsEachChipOnceThoughItBreaksOff) {
+    set("TileSizeX", 19), set("StrideX", 19), set("StrideY", size);  // two blocks
+    ASSERT_EQ(run("again", 0, features_.get()), S_OK);
+    const size_t all = chipsIn("again").size();
+    Table table = tableBehind(features_.get());
+    Transaction change(table.database());
+    Row row = table.newRow();
+    row.values[0] = int64_t{9};  // no class, and only the second block shows it
+    row.shape = polygonOf(Box2{500480, 5499990, 500490, 5499999});
+    table.insert(row);
+    change.commit();
+    ASSERT_EQ(run("again", 0, features_.get()), E_FAIL);
+    std::set<std::string> images;
+    for (const auto& [image, label] : chipsIn("again")) EXPECT_TRUE(images.insert(image).second) << image;
+    EXPECT_EQ(images.size(), all);
+}
+
 TEST_F(Export, WhatCantBeRightIsRefused) {
     const std::pair<const char*, Variant> wrong[] = {
         {"TileSizeX", 0},

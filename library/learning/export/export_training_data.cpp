@@ -20,8 +20,8 @@
 
 #include <algorithm>
 #include <fstream>
-#include <set>
-#include <sstream>
+#include <string_view>
+#include <unordered_map>
 
 namespace vexa {
 namespace {
@@ -29,33 +29,33 @@ namespace {
 // Lines are added as chips get done. Those of an earlier export stay, but for chips that were written anew.
 class MapFile {
 public:
-    explicit MapFile(std::string path) : path_(std::move(path)) {
-        readFileIfThere(path_, old_);
-        if (!old_.empty() && !old_.ends_with('\n')) replaceFile(path_, old_ += '\n');  // a run was broken off
-    }
-    void add(const std::vector<std::string>& lines) {
+    explicit MapFile(std::string path) : path_(std::move(path)), isOld_(fileExists(path_)) { finish(); }
+    void add(const std::vector<std::string>& lines) const {
         std::ofstream file(path_, std::ios::app | std::ios::binary);
-        for (const std::string& line : lines) {
-            file << line << '\n';
-            if (!old_.empty()) added_.insert(imageOf(line));
-        }
+        for (const std::string& line : lines) file << line << '\n';
         file.close();
         if (!file) failWithErrno(path_, "can't be written");
     }
+    // Of several lines for one image the last one tells what it is now.
     void finish() const {
-        std::string all, line;
-        bool isDouble = false;
-        for (std::istringstream lines(old_); std::getline(lines, line);)
-            if (added_.count(imageOf(line))) isDouble = true;
-            else all += line + '\n';
-        if (isDouble) replaceFile(path_, all + readFile(path_).substr(old_.size()));
+        if (!isOld_) return;
+        const std::string before = readFile(path_);
+        std::unordered_map<std::string_view, size_t> last;
+        std::vector<std::string_view> lines;
+        for (size_t at = 0; at < before.size(); at += lines.back().size() + 1) {
+            lines.push_back(std::string_view(before).substr(at, before.find('\n', at) - at));
+            last[imageOf(lines.back())] = lines.size();
+        }
+        std::string after;
+        for (size_t i = 0; i < lines.size(); ++i)
+            if (last[imageOf(lines[i])] == i + 1) after.append(lines[i]) += '\n';
+        if (after != before) replaceFile(path_, after);
     }
 
 private:
-    static std::string imageOf(const std::string& line) { return line.substr(0, line.find(' ')); }
+    static std::string_view imageOf(std::string_view line) { return line.substr(0, line.find(' ')); }
     const std::string path_;
-    std::string old_;
-    std::set<std::string> added_;
+    const bool isOld_;
 };
 
 struct Totals {
@@ -147,17 +147,9 @@ public:
                 if (!given) continue;
                 const auto table = queryAs<IFeatureClass>(given);
                 if (!table) fail(E_INVALIDARG, "Labels need a table of features.");
-                Variant value(table);
-                try {
-                    Ref<IName> full;
-                    const auto dataset = table.query<IDataset>();
-                    if (!dataset) fail(E_NOINTERFACE, "A table of the host has no name.");
-                    check(dataset->get_FullName(full.out()));
-                    value = PackObject(full.get());
-                } catch (const Failure&) {
-                    stays = true;
-                }
-                setProperty(common.get(), name, value);
+                const TableSource source(table);
+                setProperty(common.get(), name, source.value);
+                stays = stays || source.stays;
             }
             return give(result, run(shown, features, common, stays ? 0 : workers_, cancel));
         });
@@ -194,7 +186,7 @@ private:
         CommandTerms terms;
         terms.workers = isParallel ? workers : 0;
         terms.cancel = cancel;
-        runCommands(commands.get(), terms, [&](CommandResult& result) {
+        const auto take = [&](CommandResult& result) {
             result.checkStatus();
             const auto part = result.value.object<IPropertySet>();
             if (!part) fail(E_FAIL, "An export didn't tell what it made.");
@@ -204,7 +196,13 @@ private:
             totals.add(part.get());
             status.FirePosition(static_cast<int64_t>(1000 * property(part.get(), "NumTilesRead", 0.0) /
                                                      std::max(1.0, property(part.get(), "NumTilesTotal", 1.0))));
-        });
+        };
+        try {
+            runCommands(commands.get(), terms, take);
+        } catch (...) {
+            vexa::guarded([&] { map.finish(); });  // what went wrong first is what counts
+            throw;
+        }
         map.finish();
         return totals.stored();
     }

@@ -7,6 +7,7 @@
 #include "platform/com/give.h"
 #include "platform/com/object.h"
 #include "platform/geometry/objects.h"
+#include "platform/tables/objects.h"
 #include "raster/raster_band.h"
 
 namespace vexa {
@@ -76,6 +77,17 @@ void passOn(IPropertySet* options, IPropertySet* common) {
         {"_GPUInstance_", "GpuInstance"}, {"_nGPU_", "nGpus"}, {"_InferenceFn_", "InferenceFn"}, {"_JobID_", "JobID"}};
     for (const auto& [own, name] : names)
         if (const Variant value = property(options, own); !value.empty()) setProperty(common, name, value);
+}
+
+TableSource::TableSource(const Ref<ITable>& table) : value(table) {
+    const auto dataset = table.query<IDataset>();
+    Ref<IWorkspace> workspace;
+    Bstr path;
+    if (!dataset || failed(dataset->get_Workspace(workspace.out())) || !workspace) return;
+    check(workspace->get_PathName(path.out()));
+    if (path.str().empty() || path.str() == ":memory:") return;
+    value = PackObject(newTableName(dataset.get()).get());
+    stays = false;
 }
 
 Ref<IRasterCommand> newTileCommand(const TileRun& run, const CellWindow& cells, int32_t id, size_t slice) {

@@ -4,6 +4,7 @@
 #include <vexa/multidimensional.h>
 #include <vexa/raster_dataset.h>
 #include <vexa/spatial_reference.h>
+#include <vexa/table.h>
 
 #include "command/run_commands.h"
 #include "learning/tile_grid.h"
@@ -25,6 +26,12 @@ struct TileSource {
     explicit TileSource(const Ref<IRasterDataset>& dataset);
     Variant value;
     bool stays = false;
+};
+// Likewise a table; one in memory, or of the host's own kind, belongs to this thread.
+struct TableSource {
+    explicit TableSource(const Ref<ITable>& table);
+    Variant value;
+    bool stays = true;
 };
 
 // Who runs the commands of a host's object: workers of its own, or somebody else's.
