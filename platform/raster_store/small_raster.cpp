@@ -3,6 +3,7 @@
 #include "platform/core/file.h"
 #include "platform/core/scratch.h"
 #include "platform/raster_store/gdal.h"
+#include "platform/raster_store/key_properties.h"
 #include "platform/raster_store/raster_describe.h"
 #include "platform/raster_store/window_read.h"
 #include "platform/raster_store/written_file.h"
@@ -38,62 +39,70 @@ void writeSmallFile(const std::string& path, std::string_view content) {
     failWithErrno(path, "can't be written");
 }
 
-void writeSmallRaster(const std::string& path, const RasterFormat& format, const NewRaster& shape,
-                      std::span<const Plane> planes) {
-    if ((format.driver != "GTiff" && format.driver != "PNG" && format.driver != "JPEG") ||
-        planes[0].type == PT_S8) {  // of several files, or told in the driver's own way
-        RasterWriter writer(path, format, shape, true);
-        writer.write(0, 0, planes);
-        writer.finish();
+void SmallRasterWriter::write(const std::string& path, const RasterFormat& format, const SmallRaster& raster) const {
+    constexpr const char* companions[] = {".aux.xml", ".ovr", ".msk"};
+    const Plane& first = raster.planes[0];
+    const size_t bytes = first.size() * raster.planes.size() * static_cast<size_t>(bytesPerPixel(first.type));
+    if (format.driver == "GTiff" && first.type >= PT_U8 && isReal(first.type) && bytes < 4'000'000'000) {
+        for (const char* companion : companions) removeFile(path + companion);  // of the one that was there
+        if (!tiffs_.companion().empty()) writeSmallFile(path + companions[0], tiffs_.companion());
+        writeSmallFile(path,
+                       tiffs_.bytes(raster.transform, raster.planes, raster.noData,
+                                    raster.isThematic ? "<GDALMetadata>\n  <Item name=\"DataType\">Thematic</Item>"
+                                                        "\n</GDALMetadata>\n"
+                                                      : ""));
         return;
     }
+    NewRaster shape;
+    shape.columns = first.width, shape.rows = first.height;
+    shape.bands = static_cast<int32_t>(raster.planes.size()), shape.type = first.type;
+    shape.transform = raster.transform, shape.reference = reference_, shape.noData = raster.noData;
+    if (format.driver == "JPEG") shape.options = {"QUALITY=85"};
+    if (format.driver != "PNG" && format.driver != "JPEG") {  // of several files, or told in the driver's own way
+        RasterWriter writer(path, format, shape, true);
+        writer.write(0, 0, raster.planes);
+        writer.finish([&](RasterSource& made) {
+            if (raster.isThematic) setKeyProperty(made, "DataType", Variant("Thematic"));
+        });
+        return;
+    }
+
     setUpGdal();
     const GdalErrors errors(path);
-    const InternalMasks masks;
     GDALDriverManager& drivers = *GetGDALDriverManager();
-    const GDALDataType type = gdalTypeOf(planes[0].type);
+    const GDALDataType type = gdalTypeOf(first.type);
     const DatasetHandle pixels(
         drivers.GetDriverByName("MEM")->Create("", shape.columns, shape.rows, shape.bands, type, nullptr));
     if (!pixels) errors.raise("can't be written");
-    if (shape.transform) pixels->SetGeoTransform(const_cast<double*>(shape.transform->data()));
-    if (shape.reference.isKnown()) {
-        const OGRSpatialReference reference = gdalReferenceOf(shape.reference);
+    pixels->SetGeoTransform(shape.transform->data());
+    if (reference_.isKnown()) {
+        const OGRSpatialReference reference = gdalReferenceOf(reference_);
         pixels->SetSpatialRef(&reference);
     }
-    const auto put = [&](GDALRasterBand& band, const void* values, GDALDataType of) {
-        if (band.RasterIO(GF_Write, 0, 0, shape.columns, shape.rows, const_cast<void*>(values), shape.columns,
-                          shape.rows, of, 0, 0, nullptr) != CE_None)
-            errors.raise("can't be written");
-    };
+    if (raster.isThematic) pixels->SetMetadataItem("DataType", "Thematic");
     for (int i = 0; i < shape.bands; ++i) {
         GDALRasterBand& band = *pixels->GetRasterBand(i + 1);
-        put(band, planes[static_cast<size_t>(i)].pixels, type);
+        if (band.RasterIO(GF_Write, 0, 0, shape.columns, shape.rows, raster.planes[static_cast<size_t>(i)].pixels,
+                          shape.columns, shape.rows, type, 0, 0, nullptr) != CE_None)
+            errors.raise("can't be written");
         if (shape.noData) band.SetNoDataValue(*shape.noData);
-    }
-    const BitMask& valid = planes[0].valid;
-    if (format.driver == "GTiff" && !shape.noData && !valid.allValid()) {
-        std::vector<uint8_t> bytes(valid.size());
-        valid.forEachRun(true, 0, valid.size(), [&](size_t first, size_t end) {
-            std::fill(bytes.begin() + static_cast<ptrdiff_t>(first), bytes.begin() + static_cast<ptrdiff_t>(end), 255);
-        });
-        if (pixels->CreateMaskBand(GMF_PER_DATASET) != CE_None) errors.raise("can't be written");
-        put(*pixels->GetRasterBand(1)->GetMaskBand(), bytes.data(), GDT_Byte);
     }
 
     const std::string made = "/vsimem/" + GetUniqueName("small_");
-    constexpr const char* parts[] = {".aux.xml", ".ovr", ".msk", ""};  // the raster itself comes last
     const auto forget = [&](const char*) {
-        for (const char* part : parts) VSIUnlink((made + part).c_str());
+        for (const char* companion : companions) VSIUnlink((made + companion).c_str());
+        VSIUnlink(made.c_str());
     };
     const std::unique_ptr<const char, decltype(forget)> end(made.c_str(), forget);
     const CPLStringList options = creationOptions(
-        format, planes[0].type, {shape.columns, shape.rows, static_cast<size_t>(shape.bands)}, shape.options);
+        format, first.type, {shape.columns, shape.rows, static_cast<size_t>(shape.bands)}, shape.options);
     DatasetHandle copy(
         drivers.GetDriverByName(format.driver.c_str())
             ->CreateCopy(made.c_str(), pixels.get(), TRUE, const_cast<char**>(options.List()), nullptr, nullptr));
     if (!copy) errors.raise("can't be written");
     closeChecked(std::move(copy), errors);
-    for (const char* part : parts) place(made + part, path + part);
+    for (const char* companion : companions) place(made + companion, path + companion);
+    place(made, path);  // the raster itself comes last
 }
 
 }  // namespace vexa

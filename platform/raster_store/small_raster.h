@@ -1,15 +1,33 @@
-// Rasters that are written by the thousand and held in memory as a whole, such as chips for a training. They appear whole,
-// and cost as little as their bytes: nothing waits for the disk, and no folder is searched. For all others: RasterWriter.
+// Rasters that are written by the thousand on one map and held in memory as a whole, such as chips for a training. They
+// appear whole, and cost as little as their bytes: nothing waits for the disk, and no folder is searched. For all others:
+// RasterWriter.
 #pragma once
 
 #include "platform/raster_store/raster_writer.h"
+#include "platform/raster_store/small_tiff.h"
 
 namespace vexa {
 
-// A raster of this name is replaced. Pixels that are invalid stay so in a TIFF alone, which gets a mask unless a NoData
-// value tells of them.
-void writeSmallRaster(const std::string& path, const RasterFormat& format, const NewRaster& shape,
-                      std::span<const Plane> planes);
+struct SmallRaster {  // one number a pixel
+    std::array<double, 6> transform;
+    std::span<const Plane> planes;
+    std::optional<double> noData = {};
+    bool isThematic = false;  // its values are names of things
+};
+
+class SmallRasterWriter {
+public:
+    explicit SmallRasterWriter(const SpatialReference& reference) : reference_(reference), tiffs_(reference) {}
+
+    // A raster of this name is replaced. Pixels that are invalid stay so in a TIFF alone, which gets a mask unless a NoData
+    // value tells of them.
+    void write(const std::string& path, const RasterFormat& format, const SmallRaster& raster) const;
+
+private:
+    const SpatialReference reference_;
+    const SmallTiffs tiffs_;
+};
+
 void writeSmallFile(const std::string& path, std::string_view content);  // what else is made with each of them
 
 }  // namespace vexa

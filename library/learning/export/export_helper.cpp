@@ -53,6 +53,7 @@ public:
         if (!extent || width < 1 || height < 1) fail(E_INVALIDARG, "Chips need an extent, a width and a height.");
         check(extent.query<IGeometry>()->get_SpatialReference(reference_.out()));
         cells_ = GridGeometry::divided(boxOf(extent.get()), width, height);
+        files_.emplace(systemOf(reference_.get()));
         args.required("Raster");
         addImage("Raster", "images");
         addImage("Raster2", "images2");
@@ -221,7 +222,7 @@ private:
         return number;
     }
     void writeImage(Image& image, const std::string& path, const TileFrame& chip, std::span<const Plane> planes) const {
-        write(path, terms_.format, chip, planes, {});
+        write(path, terms_.format, chip, planes, {}, false);
         image.bands.resize(planes.size());
         const RealPlanes real(planes);
         for (size_t band = 0; band < planes.size(); ++band) accumulate(real.all()[band], image.bands[band]);
@@ -285,23 +286,18 @@ private:
         return format == "TIFF" ? "tif" : format == "JPEG" ? "jpg" : lowerCase(format);
     }
     void write(const std::string& path, const std::string& format, const TileFrame& chip, std::span<const Plane> planes,
-               std::optional<double> noData) const {
+               std::optional<double> noData, bool isThematic) const {
         const Box2 extent = chip.extent();
-        NewRaster shape;
-        shape.columns = chip.width, shape.rows = chip.height;
-        shape.bands = static_cast<int32_t>(planes.size()), shape.type = planes[0].type;
-        shape.transform = {extent.xMin, cells_.cellWidth, 0, extent.yMax, 0, -cells_.cellHeight};
-        shape.reference = systemOf(reference_.get());
-        shape.noData = noData;
-        if (format == "JPEG") shape.options = {"QUALITY=85"};
-        writeSmallRaster(folder_ + "/" + path, formatNamed(format), shape, planes);
+        files_->write(
+            folder_ + "/" + path, formatNamed(format),
+            {{extent.xMin, cells_.cellWidth, 0, extent.yMax, 0, -cells_.cellHeight}, planes, noData, isThematic});
     }
     // Packed with a loss, classes would become others.
     std::string writeClasses(const std::string& number, const TileFrame& chip, std::span<const Plane> planes,
                              std::optional<double> noData, const std::string& folder = "labels") const {
         const std::string format = terms_.format == "JPEG" ? "PNG" : terms_.format;
         const std::string path = folder + "/" + number + "." + extensionOf(format);
-        write(path, format, chip, planes, noData);
+        write(path, format, chip, planes, noData, true);
         return path;
     }
     OwnedPlane canvas(const TileFrame& chip, int32_t value) const {
@@ -423,6 +419,7 @@ private:
     const std::string folder_;
     GridGeometry cells_;
     Ref<ISpatialReference> reference_;
+    std::optional<SmallRasterWriter> files_;
     std::vector<Image> images_;
     Ref<IRaster> classified_;
     std::optional<Shape> mask_;

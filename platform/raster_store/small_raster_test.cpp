@@ -1,0 +1,65 @@
+// Small rasters come back as they were, whatever their pixels and formats are.
+#include "platform/raster_store/small_raster.h"
+
+#include "platform/core/file.h"
+#include "platform/raster_core/owned_plane.h"
+#include "platform/raster_store/key_properties.h"
+#include "platform/raster_store/test_folder.h"
+
+#include <gtest/gtest.h>
+
+namespace vexa {
+namespace {
+
+class SmallRasters : public TestFolder {};
+
+TEST_F(SmallRasters, ComeBackAsTheyWere) {
+    constexpr int32_t width = 83, height = 9;  // no whole bytes of validity
+    const SmallRasterWriter writer(SpatialReference::fromCode(32633));
+    const std::array<double, 6> place{500000, 0.5, 0, 5500000, 0, -0.25};
+    for (const rstPixelType type : {PT_U4, PT_U8, PT_S8, PT_U16, PT_S32, PT_F32, PT_F64})
+        for (const int32_t bands : {1, 3})
+            for (const char* format : {"TIFF", "PNG"}) {
+                if (format == std::string("PNG") && type != PT_U8 && type != PT_U16) continue;
+                SCOPED_TRACE(std::string(format) + " " + std::to_string(type) + " x " + std::to_string(bands));
+                std::vector<OwnedPlane> owned;
+                std::vector<Plane> planes;
+                for (int32_t band = 0; band < bands; ++band) {
+                    const Plane plane = owned.emplace_back(width, height, type).plane();
+                    visitPlane(plane, [&](auto view) {
+                        for (size_t i = 0; i < view.size(); ++i)
+                            view.pixels[i] = static_cast<typename decltype(view)::Value>((i * 7 + band) % 13);
+                    });
+                    plane.valid.setAll();
+                    for (size_t i = 0; i < plane.size(); i += 5) plane.valid.clear(i);
+                    planes.push_back(plane);
+                }
+                const std::string path = this->path("small");
+                replaceFile(path + ".aux.xml",
+                            "<PAMDataset><Metadata><MDI key=\"of\">another</MDI></Metadata></PAMDataset>");
+                writer.write(path, formatNamed(format), {place, planes, {}, true});
+                const auto file = RasterSource::open(path);
+                const auto info = file->info();
+                EXPECT_EQ(info->bands.size(), static_cast<size_t>(bands));
+                EXPECT_EQ(info->bands[0].type, type);
+                EXPECT_EQ(info->grid().left, 500000);
+                EXPECT_EQ(info->grid().cellHeight, 0.25);
+                EXPECT_EQ(info->reference, SpatialReference::fromCode(32633));
+                EXPECT_TRUE(keyProperty(*file, "DataType"));
+                EXPECT_FALSE(keyProperty(*file, "of"));
+                for (int32_t band = 0; band < bands; ++band) {
+                    const OwnedPlane found(width, height, type);
+                    file->read(band + 1, {0, 0, width, height}, found.plane());
+                    for (size_t i = 0; i < found.plane().size(); ++i) {
+                        const bool isValid = format == std::string("PNG") || i % 5;
+                        ASSERT_EQ(found.plane().valid.isValid(i), isValid) << i;
+                        if (isValid)
+                            visitPlane(found.plane(),
+                                       [&](auto view) { ASSERT_EQ(view.pixels[i], (i * 7 + band) % 13); });
+                    }
+                }
+            }
+}
+
+}  // namespace
+}  // namespace vexa
