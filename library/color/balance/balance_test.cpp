@@ -1,66 +1,34 @@
 // Images of one scene in differing light, which lie over each other at their edges, become one picture.
-#include <vexa/color_correction.h>
 #include <vexa/events.h>
-#include <vexa/mosaic.h>
 
-#include "color/correction_table.h"
+#include "color/test_city.h"
 #include "command/run_commands.h"
-#include "mosaic/test_mosaic.h"
 #include "platform/com/object.h"
-#include "platform/core/containers.h"
-#include "platform/geometry/objects.h"
-#include "platform/mosaic/mosaic_store.h"
-#include "platform/raster_core/owned_plane.h"
 
-#include <algorithm>
-#include <cmath>
 #include <numeric>
-#include <random>
 
 namespace vexa {
 namespace {
 
-class BalanceTest : public MosaicRaster {
+class BalanceTest : public PhotographedCity {
 protected:
-    static constexpr int side = 80, step = 50, across = 5, images = across * 4;
+    static constexpr int step = 50, across = 5, images = across * 4;
+    BalanceTest() : PhotographedCity(80) {}
 
-    void photograph(bool isWide) {
+    void photograph(bool isWide = false) {
         std::mt19937 random(7);
         const auto between = [&](double low, double high) {
             return std::uniform_real_distribution<double>(low, high)(random);
         };
-        std::vector<std::string> files;
-        for (int i = 0; i < images; ++i) {
-            const int left = i % across * step, top = i / across * step;
-            const std::string name = "i" + std::to_string(i) + ".tif";
-            image(name, left, top, side, side, 0, isWide ? GDT_UInt16 : GDT_Byte);
-            files.push_back(path(name));
+        std::vector<Place> at;
+        for (int i = 0; i < images; ++i) at.push_back({i % across * step, i / across * step});
+        PhotographedCity::photograph(at, isWide, [&](const Place& place) {
             const double gain = between(0.75, 1.25), offset = between(-8, 8), tilt = between(-0.2, 0.2);
-            std::vector<uint16_t>& own = pixels.emplace_back();
-            for (int y = 0; y < side; ++y)
-                for (int x = 0; x < side; ++x) {
-                    const double scene = 100 + 25 * std::sin((left + x) / 200.0) + 20 * std::cos((top + y) / 150.0) +
-                                         ((left + x) * 7 + (top + y) * 13) % 5;
-                    const double seen = scene * gain * (1 + tilt * (x - side / 2) / side) + offset;
-                    own.push_back(static_cast<uint16_t>(std::lround(seen * (isWide ? 16 : 1))));
-                }
-            const DatasetHandle file(GDALDataset::Open(files.back().c_str(), GDAL_OF_RASTER | GDAL_OF_UPDATE));
-            ASSERT_EQ(file->GetRasterBand(1)->RasterIO(GF_Write, 0, 0, side, side, own.data(), side, side, GDT_UInt16,
-                                                       0, 0, nullptr),
-                      CE_None);
-        }
-        for (const std::string& file : files) {
-            Ref<IRasterBand> band;
-            check(open(file.substr(file.rfind('/') + 1).c_str()).query<IRasterBandCollection>()->Item(0, band.out()));
-            check(band->ComputeStatsAndHist());
-        }
-        city = create<IMosaicDataset>(classes::MosaicDataset);
-        check(city.query<IMosaicDatasetEdit>()->Create(Bstr(path("City.qmd")), newReference(utm33).get()));
-        check(city.query<IMosaicDatasetEdit>()->AddItems(newStringArray(files).get(), nullptr, nullptr, nullptr));
-    }
-    void TearDown() override {
-        city = nullptr;
-        MosaicRaster::TearDown();
+            return [=, middle = place.x + side / 2, side = side](int x, int y) {
+                const double scene = 100 + 25 * std::sin(x / 200.0) + 20 * std::cos(y / 150.0) + (x * 7 + y * 13) % 5;
+                return scene * gain * (1 + tilt * (x - middle) / side) + offset;
+            };
+        });
     }
     HRESULT balance(ColorBalanceMethod method, int32_t threads = 4, ColorSurfaceType surface = GridSurface) {
         const auto correction = create<IRasterColorCorrection>(classes::RasterColorCorrection);
@@ -69,37 +37,6 @@ protected:
         check(correction->put_ThreadCount(threads));
         return correction->PrepareMosaicDataset(nullptr, nullptr, city.get());
     }
-    std::vector<std::vector<uint16_t>> corrected() const {
-        const MosaicStore store = MosaicStore::open(path("City.qmd"));
-        StoredCorrections corrections(path("City.qmd"), store.colorCorrection().value().name());
-        std::vector<std::vector<uint16_t>> all;
-        for (int i = 0; i < images; ++i) {
-            const OwnedPlane own(side, side, PT_U16);
-            const auto view = own.plane().as<uint16_t>();
-            std::ranges::copy(pixels[static_cast<size_t>(i)], view.pixels);
-            view.valid.setAll();
-            corrections.of(i + 1)->apply(
-                1, {left + i % across * step * cell, top - i / across * step * cell, cell, cell, side, side}, utm33,
-                {&own.plane(), 1});
-            all.emplace_back(view.pixels, view.pixels + side * side);
-        }
-        return all;
-    }
-    // How far neighbours are from each other where both show the same ground.
-    static double difference(const std::vector<std::vector<uint16_t>>& all) {
-        double sum = 0, count = 0;
-        for (int i = 0; i < images; ++i)
-            for (const auto& [x, y] : {std::pair(1, 0), {0, 1}}) {
-                if (i % across + x >= across || i / across + y >= images / across) continue;
-                const auto& one = all[static_cast<size_t>(i)];
-                const auto& other = all[static_cast<size_t>(i + x + across * y)];
-                for (int row = y * step; row < side; ++row)
-                    for (int column = x * step; column < side; ++column, ++count)
-                        sum += std::abs(one[static_cast<size_t>(row * side + column)] -
-                                        other[static_cast<size_t>((row - y * step) * side + column - x * step)]);
-            }
-        return sum / count;
-    }
     std::vector<std::vector<Value>> stored() const {
         std::vector<std::vector<Value>> all;
         Cursor rows =
@@ -107,10 +44,6 @@ protected:
         for (Row row; rows.next(row);) all.push_back(row.values);
         return all;
     }
-
-    const SpatialReference utm33 = SpatialReference::fromCode(32633);
-    std::vector<std::vector<uint16_t>> pixels;
-    Ref<IMosaicDataset> city;
 };
 
 class StopsHalfway final : public Object<StopsHalfway, IRasterStatusEvent> {
@@ -127,7 +60,6 @@ private:
 
 TEST_F(BalanceTest, LightBecomesEvenAroundEachPlace) {
     for (const bool isWide : {false, true}) {
-        if (isWide) TearDown(), SetUp(), pixels.clear();
         photograph(isWide);
         for (const ColorSurfaceType surface : {ConstantSurface, GridSurface, FirstOrderSurface, ThirdOrderSurface}) {
             ASSERT_EQ(balance(BalanceLocally, 4, surface), S_OK);
@@ -140,7 +72,7 @@ TEST_F(BalanceTest, LightBecomesEvenAroundEachPlace) {
 }
 
 TEST_F(BalanceTest, TheTableIsWholeAndTheSameOnAnyNumberOfThreads) {
-    photograph(false);
+    photograph();
     ASSERT_EQ(balance(BalanceLocally, 1), S_OK);
     const auto first = stored();
     ASSERT_EQ(first.size(), images + 1U);
@@ -159,7 +91,7 @@ TEST_F(BalanceTest, TheTableIsWholeAndTheSameOnAnyNumberOfThreads) {
 }
 
 TEST_F(BalanceTest, NewImagesJoinThoseThatAreCorrected) {
-    photograph(false);
+    photograph();
     ASSERT_EQ(balance(BalanceLocally), S_OK);
     const auto first = stored();
     MosaicStore::open(path("City.qmd")).colorCorrection()->remove({.where = "ASSOCOBJECTID = 3"});
@@ -171,7 +103,7 @@ TEST_F(BalanceTest, NewImagesJoinThoseThatAreCorrected) {
 }
 
 TEST_F(BalanceTest, APictureMayTellTheColorsAndAMaskWhatCounts) {
-    photograph(false);
+    photograph();
     const Ref<IRaster> model = image("model.tif", 1000, 1000, 20, 20, 180);
     image("mask.tif", 0, 0, side, side, 0);
     DatasetHandle(GDALDataset::Open(path("mask.tif").c_str(), GDAL_OF_RASTER | GDAL_OF_UPDATE))
@@ -196,7 +128,7 @@ TEST_F(BalanceTest, APictureMayTellTheColorsAndAMaskWhatCounts) {
 
 // Somebody else's workers measure what the correction itself would.
 TEST_F(BalanceTest, CommandsMeasureSingleImages) {
-    photograph(false);
+    photograph();
     const auto correction = create<IRasterColorCorrection>(classes::RasterColorCorrection);
     check(correction->put_BalanceMethod(BalanceLocally));
     ASSERT_EQ(correction->PrepareMosaicDataset(nullptr, nullptr, city.get()), S_OK);
@@ -232,7 +164,7 @@ TEST_F(BalanceTest, CommandsMeasureSingleImages) {
 
 // Each image alone, wherever its pixels lie.
 TEST_F(BalanceTest, LevelsFollowTheWholeMosaic) {
-    photograph(false);
+    photograph();
     std::vector<uint16_t> whole;
     for (const auto& image : pixels) whole.insert(whole.end(), image.begin(), image.end());
     std::ranges::sort(whole);
