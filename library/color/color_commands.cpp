@@ -96,16 +96,21 @@ HRESULT correctColors(const Args& args, Variant& result) {
     if (!args.set()) return E_INVALIDARG;
     const auto id = args.number<int32_t>("DatasetOID", -1);
     Ref<IColorCorrectionParameters> found;
-    std::string trouble;
+    int32_t trouble = 714;  // that a failure of what comes next means
     try {
         const auto correction = create<IRasterColorCorrection>(classes::RasterColorCorrection);
-        check(correction->LoadParameters(
-            args.required("CCParameters").object<IColorCorrectionParameters>("CCParameters").get()));
-        check(correction->ComputeRasterParameters(rasterIn(args).get(), args.set(), found.out()));
+        const auto parameters = args.required("CCParameters").object<IColorCorrectionParameters>("CCParameters");
+        trouble = 716;
+        check(correction->LoadParameters(parameters.get()));
+        trouble = 700;
+        const Ref<IRaster> raster = rasterIn(args);
+        trouble = 712;
+        check(correction->ComputeRasterParameters(raster.get(), args.set(), found.out()));
     } catch (const Failure& failure) {
         found = create<IColorCorrectionParameters>(classes::ColorCorrectionParameters);
-        trouble = messageText(712) + std::to_string(id) + ". " + failure.text() + " " + messageText(719);
-        check(found->put_CCErrorMsg(Bstr(trouble)));
+        std::string text = messageText(trouble) + std::to_string(id) + ". ";
+        if (trouble == 712) text += failure.text() + " ";
+        check(found->put_CCErrorMsg(Bstr(text + messageText(719))));
     }
     check(found->put_CCDatasetIndex(args.number<int32_t>("DatasetIndex", -1)));
     result = Variant(found);

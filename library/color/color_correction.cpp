@@ -3,6 +3,7 @@
 #include "color/color_settings.h"
 #include "color/correction_table.h"
 #include "color/image_index.h"
+#include "color/own_catalog.h"
 #include "color/points/match_points.h"
 #include "color/survey.h"
 #include "color/worker.h"
@@ -30,13 +31,14 @@
 
 #include <filesystem>
 #include <mutex>
+#include <thread>
 
 namespace vexa {
 namespace {
 
 // What it works on. The table is that of a catalog, of which a selection may count alone.
 struct ColorInput {
-    Ref<IUnknown> mosaic, catalog, names, target;
+    Ref<IUnknown> mosaic, catalog, target;
     Ref<ISelectionSet> selection;
     Ref<IQueryFilter> filter;
     Ref<ITable> table;
@@ -89,7 +91,7 @@ public:
     }
     HRESULT PrepareRasterNames(IUnknown* target, IUnknown* names) override {
         if (!names) return E_POINTER;
-        return run([&] { bind({.names = Ref(names), .target = Ref(target)}); });
+        return run([&] { bindNames(target, names); });
     }
     HRESULT putref_MosaicDataset(IQueryFilter* filter, IUnknown* mosaic) override {
         if (!mosaic) return E_POINTER;
@@ -104,7 +106,7 @@ public:
         return guarded([&] { bindSelection(nullptr, filter, selection); });
     }
     HRESULT Reprepare() override {
-        if (!input_.table && !input_.names) return S_FALSE;
+        if (!input_.table) return S_FALSE;
         return run([&] { before_.reset(); });
     }
     HRESULT putref_SpatialReference(ISpatialReference* reference) override {
@@ -282,9 +284,11 @@ public:
         });
     }
     HRESULT GetRasterIndex(int32_t id, int32_t* index) override {
-        const ImageColors* image = survey_ ? imageOf(id) : nullptr;
-        const HRESULT given = give(index, image ? static_cast<int32_t>(image - survey_->images.data()) : -1);
-        return given != S_OK || image ? given : S_FALSE;
+        if (!index) return E_POINTER;
+        if (!survey_) return S_FALSE;
+        const ImageColors* image = imageOf(id);
+        *index = image ? static_cast<int32_t>(image - survey_->images.data()) : -1;
+        return image ? S_FALSE : S_OK;  // callers go by the index
     }
 
     HRESULT GetRasterMinMax(int32_t index, IDoubleArray** values) override {
@@ -354,7 +358,7 @@ private:
         return catalog;
     }
     void bind(ColorInput input) {
-        input_ = std::move(input);
+        input_ = std::move(input), own_.reset();
         survey_.reset(), before_.reset(), rows_.clear();
     }
     void bindMosaic(IUnknown* target, IQueryFilter* filter, IUnknown* mosaic) {
@@ -374,6 +378,36 @@ private:
         check(selection->get_Target(table.out()));
         bind({.target = Ref(target), .selection = Ref(selection), .filter = Ref(filter), .table = table});
         openStoredOf(table);
+    }
+    void bindNames(IUnknown* target, IUnknown* names) {
+        const auto all = queryAs<IEnumDatasetName>(names);
+        if (!all) fail(E_INVALIDARG, "These aren't names of rasters.");
+        check(all->Reset());
+        std::vector<std::string> images;
+        SpatialReference reference = reference_;
+        for (Ref<IDatasetName> name; check(all->Next(name.out())) == S_OK && name;) {
+            Ref<IUnknown> opened;
+            Bstr path;
+            check(name.query<IName>()->Open(opened.out()));
+            const auto dataset = opened.query<IRasterDataset>();
+            if (!dataset) fail(E_INVALIDARG, "A name stands for no raster.");
+            check(dataset->get_CompleteName(path.out()));
+            images.push_back(path.str());
+            if (!reference.isKnown()) reference = ItemRecord::of(path.str()).raster.reference;
+        }
+        auto own = std::make_shared<OwnCatalog>(images, reference);
+        bind({.target = Ref(target), .table = newTable(own->table())});
+        hold(std::move(own));
+    }
+    void hold(std::shared_ptr<OwnCatalog> own) {
+        own_ = std::move(own);
+        openStoredOf(newTable(own_->table()));
+    }
+    // The images, with a place for their corrections beside them.
+    Table catalog() {
+        const Table table = tableBehind(input_.table.get());
+        if (input_.catalog && !own_) hold(std::make_shared<OwnCatalog>(table));
+        return own_ ? own_->table() : table;
     }
 
     // Corrections that a catalog has, or will get.
@@ -464,10 +498,10 @@ private:
 
     HRESULT correctAll() {
         if (settings.balance == NoBalance && settings.matching == NoMatching) settings.balance = BalanceLocally;
+        if (!isThreadCountTold_) threads_ = static_cast<int32_t>(std::max(1U, std::thread::hardware_concurrency()));
         const ColorSteps steps = whatToDo(settings, before_);
         if (steps.survey || !survey_) surveyAll();
         const bool isMatched = settings.matching != NoMatching;
-        if (!input_.table || !settings.grouping.empty()) return E_NOTIMPL;
         if (settings.balance == BalanceAtPoints) {
             if (isMatched || settings.preStretch != NoPreStretch || points_ || ground_ || matchesTiePoints_)
                 return E_NOTIMPL;
@@ -489,19 +523,20 @@ private:
         if (!raster) fail(E_INVALIDARG, "The picture whose colours are wanted is no raster.");
         return pixelsOf(raster.get());
     }
-    // A catalog that isn't a mosaic dataset has no place for corrections.
     void balanceAll() {
+        const Table images = catalog();
         BalanceTerms terms{.threads = threads_,
                            .showsProgress = showsProgress_ != VARIANT_FALSE,
-                           .isKept = !input_.catalog,
+                           .home = images.database().path(),
                            .mask = {},
                            .masked = {},
                            .model = {}};
         if (mask_) terms.mask = pixelsOf(mask_.get());
         for (const int32_t id : valuesOf(maskIds_.query<ILongArray>().get())) terms.masked.push_back(id);
         std::ranges::sort(terms.masked);
-        if (input_.target) terms.model = modelIn(input_.target);
-        balanceImages(tableBehind(input_.table.get()), *survey_, settings, terms);
+        if (colors_) terms.model = pixelsOf(colors_.get());
+        else if (input_.target) terms.model = modelIn(input_.target);
+        message_ = balanceImages(images, *survey_, settings, terms);
         showCorrected();
     }
     void matchAll() {
@@ -535,14 +570,13 @@ private:
     }
     // Pixels change by themselves wherever the images are shown; what was computed from them doesn't.
     void showCorrected() {
-        if (input_.catalog) return;
-        MosaicStore::open(tableBehind(input_.table.get()).database().path()).setStatistics({});
+        MosaicStore::open(catalog().database().path()).setStatistics({});
         if (input_.mosaic) showAnew(input_.mosaic.get());
     }
     void surveyAll() {
         survey_.reset();
-        if (input_.names) surveyNames();
-        else surveyTable();
+        surveyTable();
+        settings.lowClip = survey_->mosaic.lowClip, settings.highClip = survey_->mosaic.highClip;
         const auto limit = static_cast<int32_t>(RasterRegistry::GetDword("MaxRastersColorMatching", 200));
         if (settings.matching != NoMatching && survey_->images.size() > static_cast<size_t>(limit < 1 ? 200 : limit)) {
             survey_.reset();
@@ -567,7 +601,10 @@ private:
             query.ids = std::move(chosen);
         }
         const int raster = schema.findRaster(), finest = schema.find("LowPS");
+        const int group = settings.grouping.empty() ? -1 : schema.find(settings.grouping);
         if (raster < 0) throw NotCorrected(651);
+        if (group < 0 && !settings.grouping.empty())
+            throw NotCorrected("Field name is not found. Failed to do color correction based on grouping.");
         SurveyOfColors survey(reference_.isKnown() ? reference_ : schema.reference);
         RasterStatusHelper status;
         Cursor rows = table.search(query);
@@ -575,38 +612,21 @@ private:
         const std::string catalog = table.database().path();
         for (Row row; rows.next(row); status.FireSteps()) {
             const auto* bytes = std::get_if<Blob>(&row.values.at(static_cast<size_t>(raster)));
-            if (!bytes) continue;
+            if (!bytes) throw NotCorrected(700, row.id);
             ItemRecord record = ItemRecord::unpack(*bytes);
             record.findFrom(catalog);
             survey.add(row.id, std::move(record),
                        finest < 0 ? 0 : numberOf(row.values.at(static_cast<size_t>(finest))));
+            if (group < 0) continue;
+            if (const std::string name = textOf(row.values.at(static_cast<size_t>(group))); !name.empty())
+                survey.putIntoGroup(name);
         }
         survey_ = survey.finish();
     }
-    void surveyNames() {
-        const auto names = input_.names.query<IEnumDatasetName>();
-        if (!names) fail(E_INVALIDARG, "These aren't names of rasters.");
-        check(names->Reset());
-        std::optional<SurveyOfColors> survey;
-        int64_t id = 0;
-        for (Ref<IDatasetName> name; check(names->Next(name.out())) == S_OK && name;) {
-            Ref<IUnknown> opened;
-            Bstr path;
-            check(name.query<IName>()->Open(opened.out()));
-            const auto dataset = opened.query<IRasterDataset>();
-            if (!dataset) fail(E_INVALIDARG, "A name stands for no raster.");
-            check(dataset->get_CompleteName(path.out()));
-            ItemRecord record = ItemRecord::of(path.str());
-            if (!survey) survey.emplace(reference_.isKnown() ? reference_ : record.raster.reference);
-            rows_.emplace(path.str(), ++id);
-            survey->add(id, std::move(record));
-        }
-        if (!survey) throw NotCorrected(674);
-        survey_ = survey->finish();
-    }
 
     ColorInput input_;
-    SpatialReference reference_;  // in place of the catalog's
+    std::shared_ptr<OwnCatalog> own_;  // of images that are in no mosaic dataset
+    SpatialReference reference_;       // in place of the catalog's
     std::optional<SurveyedColors> survey_;
     std::optional<ColorSettings> before_;  // of the last run
     std::shared_ptr<StoredCorrections> stored_;

@@ -97,7 +97,7 @@ struct ColorSettingsPart : IRasterColorCorrection {
     }
 
     // For workers
-    HRESULT put_ThreadCount(int32_t value) override { return value >= 1 ? keep(threads_, value) : E_INVALIDARG; }
+    HRESULT put_ThreadCount(int32_t value) override { return threads_ = value, isThreadCountTold_ = true, S_OK; }
     HRESULT get_ThreadCount(int32_t* value) override { return give(value, threads_); }
     PROPERTY_OBJECT(IUnknown, ExecutorOptions, options_);
 
@@ -109,6 +109,7 @@ protected:
     Ref<IUnknown> maskIds_, options_, reservedObject_;
     Ref<ITable> points_;
     int32_t target_ = -1, reference_ = -1, threads_ = 1, reserved_ = 51;
+    bool isThreadCountTold_ = false;  // else all processors work
     bool usesTarget_ = false, isFull_ = false, isFinished_ = false, showsProgress_ = false;
     bool correctsGeoid_ = false, matchesTiePoints_ = false, excludesDark_ = false, excludesBright_ = false;
     double factor_ = 1, offset_ = 0;

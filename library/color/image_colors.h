@@ -18,6 +18,7 @@ struct ImageColors {
     int64_t id = 0;  // its row in the catalog; of images that are in none their number from 1 on
     Box2 extent;     // in the mosaic's reference
     std::vector<BandColors> bands;
+    int32_t group = -1;  // by its place in the mosaic's; below 0: none
 };
 
 struct MosaicColors {
@@ -27,9 +28,10 @@ struct MosaicColors {
     double cellSize = 0;               // at which images are looked at: none has many more than 1,000 cells a side then
     std::vector<bool> tellsOpacity;    // of each band: such a one is no colour
     std::vector<BandColors> averages;  // over all images
-    std::vector<BandStatistics> histograms;  // of all pixels, by value; weights that aren't finished
+    std::vector<BandStatistics> histograms;  // of all pixels, with a bin for each level; weights that aren't finished
     double lowClip = 0.05, highClip = 0.05;  // parts of all pixels that are darker and brighter than the clipped ones
     std::vector<BandColors> clipped;
+    std::vector<std::vector<int64_t>> groups;  // images that are balanced as one
 
     // That corrected values shall have.
     ValueRange range{1, 255};

@@ -136,6 +136,14 @@ void leaveOut(const SourceBands& mask, const GridGeometry& cells, const SpatialR
     }
 }
 
+BandColors colorsOf(const Plane& plane) {
+    Moments all;
+    visitPlane(plane,
+               [&](auto view) { view.forEachValid([&](auto value) { all.add(static_cast<double>(value), 1); }); });
+    if (!(all.weight > 0)) return {};
+    return {all.minimum, all.maximum, all.mean, std::sqrt(all.squares / all.weight)};
+}
+
 void stretchEvenly(LevelMap& map, int32_t band, double lowest, double highest, const ValueRange& to) {
     map.stretch(band, {lowest, (lowest + highest) / 2, highest}, {to.least, (to.least + to.greatest) / 2, to.greatest});
 }
@@ -190,7 +198,8 @@ ImageMeasures measureImage(const SourceBands& pixels, const ImageColors& image, 
     if (mask.source) leaveOut(mask, cells, mosaic.reference, planes);
 
     ImageMeasures measures{
-        .preStretch = preStretchOf(image, mosaic, settings), .local = {}, .touched = {}, .parts = {}};
+        .preStretch = preStretchOf(image, mosaic, settings), .stretched = {}, .local = {}, .touched = {}, .parts = {}};
+    if (measures.preStretch) measures.stretched.resize(planes.size());
     const auto windowOf = [](int32_t side) {
         return std::max(static_cast<int32_t>(std::lround(side * windowShare)), leastWindow);
     };
@@ -211,9 +220,13 @@ ImageMeasures measureImage(const SourceBands& pixels, const ImageColors& image, 
     for (int32_t band = 0; band < mosaic.bands(); ++band) {
         const auto place = static_cast<size_t>(band);
         if (mosaic.tellsOpacity[place]) continue;
-        if (measures.preStretch) measures.preStretch->apply(band, planes[place].plane(), {});
+        double usual = image.bands[place].mean;
+        if (measures.preStretch) {
+            measures.preStretch->apply(band, planes[place].plane(), {});
+            usual = (measures.stretched[place] = colorsOf(planes[place].plane())).mean;
+        }
         visitPlane(planes[place].plane(), [&](auto view) {
-            measureAround(view, band, width, height, image.bands[place].mean, local);
+            measureAround(view, band, width, height, usual, local);
             if (touched > 0)
                 addToMosaic(view, cells, grid, mosaic.range, measures.touched, measures.parts.data() + place * touched);
         });

@@ -15,8 +15,9 @@ namespace vexa {
 
 struct ImageMeasures {
     std::optional<LevelMap> preStretch;
-    LocalSurface local;          // without holes
-    CellWindow touched;          // of the mosaic's grid
+    std::vector<BandColors> stretched;  // what the image has then, band after band; none: as it had
+    LocalSurface local;                 // without holes
+    CellWindow touched;                 // of the mosaic's grid
     std::vector<Moments> parts;  // of these cells, row after row, band after band; pixels that have been stretched
 };
 

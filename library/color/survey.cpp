@@ -1,9 +1,11 @@
 #include "color/survey.h"
 
+#include "color/level_counts.h"
 #include "platform/core/messages.h"
 #include "platform/mosaic/mosaic_store.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 
 namespace vexa {
@@ -11,6 +13,7 @@ namespace {
 
 std::string reasonOf(int32_t message, std::optional<int64_t> image, bool hasHint) {
     std::string text = messageText(message);
+    if (image && text.ends_with(". ")) text += messageText(722);
     if (image) text += std::to_string(*image) + ".";
     return hasHint ? text + " " + messageText(626) : text;
 }
@@ -47,12 +50,13 @@ void SurveyOfColors::add(int64_t id, ItemRecord record, double finestCell) {
     if (found_.images.empty()) {
         mosaic.type = record.raster.type();
         for (const BandInfo& band : bands) mosaic.tellsOpacity.push_back(tellsOpacity(band));
-        mosaic.averages.resize(bands.size()), mosaic.histograms.resize(bands.size());
+        mosaic.averages.resize(bands.size());
     }
     if (static_cast<int32_t>(bands.size()) != mosaic.bands()) throw NotCorrected(655, id);
-    if (record.raster.type() != mosaic.type) throw NotCorrected(654);
-    if (!isInteger(mosaic.type) || bitsPerPixel(mosaic.type) > 16) throw NotCorrected(652);
-    if (bands.size() == 1 && bands[0].hasColors) throw NotCorrected(653);
+    if (record.raster.type() != mosaic.type) throw NotCorrected(654, id);
+    if (!isInteger(mosaic.type) || bitsPerPixel(mosaic.type) > 16) throw NotCorrected(652, id);
+    if (bands.size() == 1 && bands[0].hasColors) throw NotCorrected(653, id);
+    if (mosaic.histograms.empty()) mosaic.histograms.assign(bands.size(), levelsOf(mosaic.type));
     record.learnStatistics();
 
     ImageColors image{id, extentOf(footprintOf(record, mosaic.reference)), {}};
@@ -66,7 +70,7 @@ void SurveyOfColors::add(int64_t id, ItemRecord record, double finestCell) {
         least_ = std::min(least_, own.minimum), greatest_ = std::max(greatest_, own.maximum);
         BandColors& sum = mosaic.averages[band];
         sum.minimum += own.minimum, sum.maximum += own.maximum, sum.mean += own.mean, sum.deviation += own.deviation;
-        addHistogram(band, *record.histograms[band]);
+        addLevels(mosaic.histograms[band], *record.histograms[band], {own.minimum, own.maximum});
     }
     mosaic.extent.add(image.extent);
     if (!(finestCell > 0))
@@ -77,17 +81,29 @@ void SurveyOfColors::add(int64_t id, ItemRecord record, double finestCell) {
     found_.images.push_back(std::move(image));
 }
 
-// Bins of single images differ; their values go where they belong.
-void SurveyOfColors::addHistogram(size_t band, const BandHistogram& histogram) {
-    if (histogram.counts.empty()) return;
-    BandStatistics& sum = found_.mosaic.histograms[band];
-    const double width = (histogram.maximum - histogram.minimum) / static_cast<double>(histogram.counts.size());
-    const auto valueOf = [&](size_t bin) {  // a whole one: fractions have been refused
-        return std::floor(histogram.minimum + (static_cast<double>(bin) + 0.5) * width);
-    };
-    sum.widenHistogram(valueOf(0), valueOf(histogram.counts.size() - 1), 1);
-    for (size_t bin = 0; bin < histogram.counts.size(); ++bin)
-        if (histogram.counts[bin] > 0) sum.add(valueOf(bin), static_cast<double>(histogram.counts[bin]));
+void SurveyOfColors::putIntoGroup(const std::string& name) {
+    auto& groups = found_.mosaic.groups;
+    ImageColors& image = found_.images.back();
+    image.group = groups_.try_emplace(name, static_cast<int32_t>(groups.size())).first->second;
+    groups.resize(groups_.size());
+    groups[static_cast<size_t>(image.group)].push_back(image.id);
+}
+
+// Each image of a group gets what its images have on average.
+void SurveyOfColors::shareColors() {
+    constexpr std::array values{&BandColors::minimum, &BandColors::maximum, &BandColors::mean, &BandColors::deviation};
+    const auto& groups = found_.mosaic.groups;
+    std::vector<std::vector<BandColors>> shared(groups.size());
+    for (const ImageColors& image : found_.images) {
+        if (image.group < 0) continue;
+        const auto group = static_cast<size_t>(image.group);
+        shared[group].resize(image.bands.size());
+        for (size_t band = 0; band < image.bands.size(); ++band)
+            for (const auto value : values)
+                shared[group][band].*value += image.bands[band].*value / static_cast<double>(groups[group].size());
+    }
+    for (ImageColors& image : found_.images)
+        if (image.group >= 0) image.bands = shared[static_cast<size_t>(image.group)];
 }
 
 SurveyedColors SurveyOfColors::finish() {
@@ -116,13 +132,14 @@ SurveyedColors SurveyOfColors::finish() {
         mosaic.lowClip = part(clipped.minimum - all.minimum), mosaic.highClip = part(all.maximum - clipped.maximum);
     }
     for (const BandStatistics& histogram : mosaic.histograms)
-        mosaic.clipped.push_back(clippedColors(histogram, mosaic.lowClip, mosaic.highClip));
+        mosaic.clipped.push_back(clippedColors(histogram, 0.05, 0.05));
     if (bitsPerPixel(mosaic.type) > 8) {
         mosaic.range = {std::max(least_, 0.0), std::min(greatest_, 65535.0)};
         mosaic.mean = (mosaic.range.greatest - mosaic.range.least) / 2, mosaic.deviation = mosaic.mean / 2.844;
     }
     const double side = std::round(std::sqrt(mostCells_));
     mosaic.cellSize = finestOfLargest_ * (side > 8000 ? 16 : side > 3000 ? 8 : side > 1500 ? 4 : side > 750 ? 2 : 1);
+    shareColors();
     return std::move(found_);
 }
 

@@ -10,6 +10,7 @@
 #include "platform/com/error.h"
 #include "platform/mosaic/item_record.h"
 
+#include <map>
 #include <optional>
 
 namespace vexa {
@@ -19,6 +20,7 @@ class NotCorrected : public Failure {
 public:
     // A message by its number, with the image that it tells of.
     explicit NotCorrected(int32_t message, std::optional<int64_t> image = {}, bool hasHint = false);
+    explicit NotCorrected(const std::string& reason) : Failure(E_FAIL, reason) {}
 };
 
 struct SurveyedColors {
@@ -32,10 +34,13 @@ public:
     // `finestCell` in the map; 0: nobody told. Raises NotCorrected for an image that differs from the first one, has no
     // statistics, or whose values are codes of colours.
     void add(int64_t id, ItemRecord record, double finestCell = 0);
+    // The image that came last belongs to all others of this name, as those of one flight belong together.
+    void putIntoGroup(const std::string& name);
     SurveyedColors finish();
 
 private:
-    void addHistogram(size_t band, const BandHistogram& histogram);
+    void shareColors();
+    std::map<std::string, int32_t> groups_;  // places by their names
     SurveyedColors found_;
     double mostCells_ = 0, finestOfLargest_ = 0;
     double least_ = 65535, greatest_ = 0;  // of all bands

@@ -133,6 +133,16 @@ Ref<IColorCorrectionParameters> ColorWorker::measure(const SourceBands& pixels, 
     const bool isMasked = masked_.empty() || std::ranges::find(masked_, image.id) != masked_.end();
     const ImageMeasures seen =
         measureImage(pixels, image, mosaic_, target_, settings, isMasked ? mask_ : SourceBands());
+    if (seen.preStretch && target_.columns == 0) {
+        const auto valuesOfBands = [&](double BandColors::*first, double BandColors::*second) {
+            std::vector<double> all;
+            for (const auto member : {first, second})
+                for (const BandColors& band : seen.stretched) all.push_back(band.*member);
+            return newDoubleArray(all);
+        };
+        check(results->putref_CCMinMax(valuesOfBands(&BandColors::minimum, &BandColors::maximum).get()));
+        check(results->putref_CCMeanStdv(valuesOfBands(&BandColors::mean, &BandColors::deviation).get()));
+    }
     if (isWanted(image.id)) {
         check(results->putref_CCLocalMeans(newDoubleArray(seen.local.means).get()));
         check(results->putref_CCLocalStds(newDoubleArray(seen.local.deviations).get()));

@@ -1,8 +1,8 @@
 #include "color/balance/balance_images.h"
 
 #include "color/balance/level_balance.h"
-#include "color/balance/mosaic_target.h"
 #include "color/balance/model_colors.h"
+#include "color/balance/mosaic_target.h"
 #include "mosaic/catalog_images.h"
 #include "platform/core/in_order.h"
 #include "platform/core/messages.h"
@@ -12,6 +12,7 @@
 #include "platform/tables/objects.h"
 
 #include <algorithm>
+#include <unordered_set>
 
 namespace vexa {
 namespace {
@@ -28,19 +29,19 @@ struct NewCorrections {
     std::optional<CorrectionTable> rows;
 };
 
-// False when there is nothing to add to: no corrections, or others than are wanted.
-bool leaveCorrected(std::vector<ImageColors>& images, const std::string& path, const ColorSettings& settings) {
-    const std::optional<Table> stored = MosaicStore::open(path).colorCorrection();
-    if (!stored) return false;
-    const CorrectionTable rows(*stored);
-    const std::optional<CorrectionRow> all = rows.ofAll(0);
-    if (!all || !all->record) return false;
+// Images that have corrections of the kind that is wanted; nothing when there are none to add to.
+std::unordered_set<int64_t> correctedAlike(const std::string& home, const ColorSettings& settings) {
+    const std::optional<Table> stored = MosaicStore::open(home).colorCorrection();
+    if (!stored) return {};
+    const std::optional<CorrectionRow> all = CorrectionTable(*stored).ofAll(0);
+    if (!all || !all->record) return {};
     const CorrectionSettings& before = all->record->settings;
-    if (before.balanceMethod != settings.balance || before.preStretch != settings.preStretch) return false;
-    std::erase_if(images, [&](const ImageColors& image) {
-        return !stored->idsOf({.where = "ASSOCOBJECTID = " + std::to_string(image.id)}).empty();
+    if (before.balanceMethod != settings.balance || before.preStretch != settings.preStretch) return {};
+    std::unordered_set<int64_t> images;
+    stored->eachNumbers({.fields = "ASSOCOBJECTID"}, [&](std::span<const double> numbers) {
+        if (numbers[0] > 0) images.insert(static_cast<int64_t>(numbers[0]));
     });
-    return true;
+    return images;
 }
 
 CorrectionRow rowOf(const ImageColors& image, const MosaicColors& mosaic, const ColorSettings& settings,
@@ -49,6 +50,23 @@ CorrectionRow rowOf(const ImageColors& image, const MosaicColors& mosaic, const 
     row.image = image.id;
     if (levels) row.record = CorrectionRecord::of(*levels, settings.preStretch, bandRanges(mosaic));
     return row;
+}
+
+void addLevelsOf(const Table& catalog, int64_t image, std::vector<BandStatistics>& levels) {
+    const std::optional<Row> row = catalog.get(image);
+    const auto* bytes =
+        row ? std::get_if<Blob>(&row->values.at(static_cast<size_t>(catalog.schema().findRaster()))) : nullptr;
+    if (!bytes) throw NotCorrected(657, image, true);
+    ItemRecord record = ItemRecord::unpack(*bytes);
+    record.findFrom(catalog.database().path());
+    record.learnStatistics();
+    for (size_t band = 0; band < std::min(levels.size(), record.histograms.size()); ++band)
+        if (const auto& histogram = record.histograms[band]) {
+            const auto& statistics = record.raster.bands[band].statistics;
+            addLevels(levels[band], *histogram,
+                      statistics ? ValueRange{statistics->minimum, statistics->maximum}
+                                 : ValueRange{histogram->minimum, histogram->maximum});
+        }
 }
 
 }  // namespace
@@ -67,33 +85,41 @@ std::optional<LevelMap> balancedLevels(const Table& catalog, const ImageColors& 
     std::optional<LevelMap> levels = preStretchOf(image, mosaic, settings);
     if (settings.balance == BalanceDeviations) return balancedByDeviation(image, mosaic, levels);
     if (settings.balance != BalanceHistograms) return levels;
-    const std::optional<Row> row = catalog.get(image.id);
-    const auto* bytes =
-        row ? std::get_if<Blob>(&row->values.at(static_cast<size_t>(catalog.schema().findRaster()))) : nullptr;
-    if (!bytes) throw NotCorrected(657, image.id, true);
-    ItemRecord record = ItemRecord::unpack(*bytes);
-    record.findFrom(catalog.database().path());
-    record.learnStatistics();
-    return balancedByHistogram(record.histograms, mosaic, levels);
+    std::vector<BandStatistics> own(image.bands.size(), levelsOf(mosaic.type));
+    if (image.group < 0) addLevelsOf(catalog, image.id, own);
+    else
+        for (const int64_t member : mosaic.groups[static_cast<size_t>(image.group)]) addLevelsOf(catalog, member, own);
+    return balancedByHistogram(own, mosaic, levels);
 }
 
-void balanceImages(const Table& catalog, const SurveyedColors& survey, const ColorSettings& settings,
-                   const BalanceTerms& terms) {
-    std::vector<ImageColors> images = survey.images;
-    const bool isAdding = settings.isIncremental && leaveCorrected(images, catalog.database().path(), settings);
-    if (images.empty()) return;
-    MosaicColors mosaic = survey.mosaic;
+std::string balanceImages(const Table& catalog, const SurveyedColors& survey, const ColorSettings& settings,
+                          const BalanceTerms& terms) {
+    const auto& images = survey.images;
+    const std::unordered_set<int64_t> corrected =
+        settings.isIncremental ? correctedAlike(terms.home, settings) : std::unordered_set<int64_t>();
+    std::vector<size_t> wanted;
+    for (size_t i = 0; i < images.size(); ++i)
+        if (!corrected.contains(images[i].id)) wanted.push_back(i);
+    if (wanted.empty()) return {};
+    const MosaicColors& mosaic = survey.mosaic;
     const std::optional<ModelColors> model =
         terms.model.source ? std::optional<ModelColors>(std::in_place, terms.model, mosaic) : std::nullopt;
-    if (model && settings.balance == BalanceHistograms) mosaic.histograms = model->histograms();
-    const size_t threads = terms.threads > 1 ? static_cast<size_t>(terms.threads) : 0;
+    std::string remark;
     RasterStatusHelper status;
-    status.FireStart(static_cast<int64_t>(images.size()), terms.showsProgress ? messageText(667) : "");
+    status.FireStart(static_cast<int64_t>(wanted.size()), terms.showsProgress ? messageText(667) : "");
     NewCorrections draft;
     draft.rows->exchange([&](const CorrectionTable::TakeRow& take) {
         if (settings.balance != BalanceLocally) {
-            for (const ImageColors& image : images) {
-                take(rowOf(image, mosaic, settings, balancedLevels(catalog, image, mosaic, settings)));
+            MosaicColors wished = mosaic;
+            if (model) wished.histograms = model->histograms();
+            const auto groupOf = [&](size_t image) { return images[image].group; };
+            std::ranges::stable_sort(wanted, {}, groupOf);
+            std::optional<LevelMap> levels;
+            for (size_t i = 0; i < wanted.size(); ++i) {
+                const ImageColors& image = images[wanted[i]];
+                if (i == 0 || image.group < 0 || image.group != groupOf(wanted[i - 1]))
+                    levels = balancedLevels(catalog, image, wished, settings);
+                take(rowOf(image, mosaic, settings, levels));
                 status.FireSteps();
             }
             return take(settingsRow(CorrectionRecord::parameters, mosaic, settings));
@@ -101,17 +127,18 @@ void balanceImages(const Table& catalog, const SurveyedColors& survey, const Col
         const auto pixels = pixelsIn(catalog);
         MosaicTarget target(mosaic, images.size(), settings);
         inOrder(
-            images.size(), threads,
+            wanted.size(), terms.threads > 1 ? static_cast<size_t>(terms.threads) : 0,
             [&](size_t i) {
-                const auto found = pixels.find(images[i].id);
-                if (found == pixels.end()) throw NotCorrected(692, images[i].id);
-                const bool isMasked = terms.masked.empty() || std::ranges::binary_search(terms.masked, images[i].id);
-                return measureImage(found->second, images[i], mosaic, target.grid(), settings,
+                const ImageColors& image = images[wanted[i]];
+                const auto found = pixels.find(image.id);
+                if (found == pixels.end()) throw NotCorrected(692, image.id);
+                const bool isMasked = terms.masked.empty() || std::ranges::binary_search(terms.masked, image.id);
+                return measureImage(found->second, image, mosaic, target.grid(), settings,
                                     isMasked ? terms.mask : SourceBands());
             },
             [&](size_t i, ImageMeasures measured) {
                 if (!model) target.add(measured);
-                CorrectionRow row = rowOf(images[i], mosaic, settings, measured.preStretch);
+                CorrectionRow row = rowOf(images[wanted[i]], mosaic, settings, measured.preStretch);
                 LocalSurface& local = measured.local;
                 local.means.insert(local.means.end(), local.deviations.begin(), local.deviations.end());
                 local.deviations.clear(), local.bands *= 2;
@@ -119,16 +146,20 @@ void balanceImages(const Table& catalog, const SurveyedColors& survey, const Col
                 take(row);
                 status.FireSteps();
             });
-        if (model) target.add(model->measured(target.grid()));
+        if (!corrected.empty()) return;  // the target is there
+        if (model) {
+            target.add(model->measured(target.grid()));
+            if (!model->covers(target.grid())) remark = messageText(659);
+        }
         take(target.row());
     });
-    if (!terms.isKept) return;
 
-    MosaicStore store = MosaicStore::open(catalog.database().path());
+    MosaicStore store = MosaicStore::open(terms.home);
     Transaction all(store.database());
     if (!store.colorCorrection()) store.createColorCorrection();
-    CorrectionTable(store.colorCorrection().value()).takeOver(*draft.rows, isAdding);
+    CorrectionTable(store.colorCorrection().value()).takeOver(*draft.rows, !corrected.empty());
     all.commit();
+    return remark;
 }
 
 }  // namespace vexa

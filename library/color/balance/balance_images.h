@@ -16,17 +16,18 @@ namespace vexa {
 struct BalanceTerms {
     int32_t threads = 1;
     bool showsProgress = false;
-    bool isKept = true;           // false: it is only tried whether it works
+    std::string home;             // the mosaic dataset that keeps the corrections
     SourceBands mask;             // pixels of images count where it has valid ones, or ends
     std::vector<int64_t> masked;  // the images that it is for, in rising order; none: all
     SourceBands model;  // a picture whose colours the images take; without one they take those of all together
 };
 
-// An incremental run leaves the corrections that are there, and brings other images to what these aim at. `catalog` has the images that were surveyed.
-void balanceImages(const Table& catalog, const SurveyedColors& survey, const ColorSettings& settings,
-                   const BalanceTerms& terms);
+// An incremental run leaves the corrections that are there, and brings other images to what these aim at. `catalog` has the
+// images that were surveyed. Answers what a person should know of the result.
+std::string balanceImages(const Table& catalog, const SurveyedColors& survey, const ColorSettings& settings,
+                          const BalanceTerms& terms);
 
-// What all but local balancing makes of an image; nothing when it stays as it is.
+// What all but local balancing makes of an image; nothing when it stays as it is. All of a group get the same.
 std::optional<LevelMap> balancedLevels(const Table& catalog, const ImageColors& image, const MosaicColors& mosaic,
                                        const ColorSettings& settings);
 std::unordered_map<int64_t, SourceBands> pixelsIn(const Table& catalog);  // of images, by their ids

@@ -4,6 +4,9 @@
 #include "color/test_city.h"
 #include "command/run_commands.h"
 #include "platform/com/object.h"
+#include "platform/core/enumerator.h"
+#include "platform/core/messages.h"
+#include "platform/raster_core/block_planes.h"
 
 #include <numeric>
 
@@ -102,18 +105,28 @@ TEST_F(BalanceTest, NewImagesJoinThoseThatAreCorrected) {
     EXPECT_TRUE(stored() == first);
 }
 
+// It shows half of the images, by a camera with more levels and less colours.
 TEST_F(BalanceTest, APictureMayTellTheColorsAndAMaskWhatCounts) {
     photograph();
-    const Ref<IRaster> model = image("model.tif", 1000, 1000, 20, 20, 180);
+    const Ref<IRaster> model = image("model.tif", 0, 0, 120, 230, 180 * 16, GDT_UInt16),
+                       elsewhere = image("elsewhere.tif", 1000, 1000, 20, 20, 180);
     image("mask.tif", 0, 0, side, side, 0);
     DatasetHandle(GDALDataset::Open(path("mask.tif").c_str(), GDAL_OF_RASTER | GDAL_OF_UPDATE))
         ->GetRasterBand(1)
         ->SetNoDataValue(0);
     const Ref<IRaster> mask = full(open("mask.tif"));
     const auto correction = create<IRasterColorCorrection>(classes::RasterColorCorrection);
+    const auto balanceLike = [&](const Ref<IRaster>& picture) {
+        check(correction->putref_TargetColorRaster(picture.get()));
+        const HRESULT done = correction->PrepareMosaicDataset(nullptr, nullptr, city.get());
+        Bstr message;
+        check(correction->get_Message(message.out()));
+        return std::pair(done, message.str());
+    };
     check(correction->put_BalanceMethod(BalanceLocally));
     check(correction->putref_SourceMask(nullptr, mask.get()));
-    ASSERT_EQ(correction->PrepareMosaicDataset(model.get(), nullptr, city.get()), S_OK);
+    EXPECT_EQ(balanceLike(elsewhere), std::pair(S_FALSE, std::string(messageText(683))));
+    EXPECT_EQ(balanceLike(model), std::pair(S_OK, std::string(messageText(659))));
     const CorrectionTable rows(MosaicStore::open(path("City.qmd")).colorCorrection().value());
     const auto isFlat = [&](int64_t id) {
         const std::vector<double> means = rows.ofImage(id)->planes->means;
@@ -123,7 +136,61 @@ TEST_F(BalanceTest, APictureMayTellTheColorsAndAMaskWhatCounts) {
     EXPECT_TRUE(isFlat(1));
     EXPECT_FALSE(isFlat(20));
     const auto all = corrected();
-    EXPECT_NEAR(std::accumulate(all[19].begin(), all[19].end(), 0.0) / (side * side), 180, 3);
+    for (const size_t image : {1, 19})
+        EXPECT_NEAR(std::accumulate(all[image].begin(), all[image].end(), 0.0) / (side * side), 180, 3) << image;
+}
+
+// Those of one flight keep their differences.
+TEST_F(BalanceTest, ImagesOfAGroupGetTheSame) {
+    photograph();
+    Table catalog = MosaicStore::open(path("City.qmd")).catalog();
+    catalog.addField({.name = "Flight", .type = FieldType::integer});
+    catalog.refresh();
+    const int flight = catalog.schema().find("Flight");
+    Cursor images = catalog.search();
+    for (Row row; images.next(row); catalog.update(row, {flight}))
+        if (row.id > 2) row.values[static_cast<size_t>(flight)] = row.id % 2;
+    for (const ColorBalanceMethod method : {BalanceHistograms, BalanceDeviations}) {
+        const auto correction = create<IRasterColorCorrection>(classes::RasterColorCorrection);
+        check(correction->put_BalanceMethod(method));
+        check(correction->put_GroupingField(Bstr("Flug")));
+        EXPECT_EQ(correction->PrepareMosaicDataset(nullptr, nullptr, city.get()), S_FALSE);
+        check(correction->put_GroupingField(Bstr("Flight")));
+        ASSERT_EQ(correction->PrepareMosaicDataset(nullptr, nullptr, city.get()), S_OK);
+        const CorrectionTable rows(MosaicStore::open(path("City.qmd")).colorCorrection().value());
+        const auto levels = [&](int64_t id) { return rows.ofImage(id)->record->levels().table; };
+        for (int64_t id = 5; id <= BalanceTest::images; ++id) EXPECT_EQ(levels(id), levels(id - 2));
+        for (int64_t id = 1; id <= 3; ++id) EXPECT_NE(levels(id), levels(id + 1)) << "without a flight, and another";
+    }
+}
+
+// Where there is no place for corrections they show as long as somebody holds them.
+TEST_F(BalanceTest, ImagesNeedNoMosaicDataset) {
+    photograph();
+    ASSERT_EQ(balance(BalanceLocally), S_OK);
+    const auto expected = corrected()[7];
+    std::vector<Ref<IDatasetName>> names;
+    for (int i = 0; i < images; ++i) {
+        Ref<IName> name;
+        check(open(("i" + std::to_string(i) + ".tif").c_str()).query<IDataset>()->get_FullName(name.out()));
+        names.push_back(name.query<IDatasetName>());
+    }
+    Ref<IFeatureClass> catalog;
+    check(city->get_Catalog(catalog.out()));
+    check(create<IRasterColorCorrection>(classes::RasterColorCorrection)->DeleteAuxiliaryTable(city.get()));
+    const auto correction = create<IRasterColorCorrection>(classes::RasterColorCorrection);
+    const Ref<IRaster> eighth = full(open("i7.tif"));
+    for (const bool isCatalog : {true, false}) {
+        ASSERT_EQ(isCatalog ? correction->PrepareCatalog(nullptr, nullptr, catalog.get())
+                            : correction->PrepareRasterNames(nullptr, enumerate<IEnumDatasetName>(names).get()),
+                  S_OK);
+        const Ref<IPixelBlock> block = newPixelBlock({1, side, side, PT_U8});
+        check(eighth->Read(newPnt(0, 0).get(), block.get()));
+        ASSERT_EQ(correction->CorrectNamedRasterBlock(eighth.get(), newPnt(0, 0).get(), block.get()), S_OK);
+        const auto* shown = static_cast<const uint8_t*>(planesOf(block.get())[0].pixels);
+        EXPECT_TRUE(std::ranges::equal(expected, std::span(shown, expected.size()))) << isCatalog;
+    }
+    EXPECT_FALSE(MosaicStore::open(path("City.qmd")).colorCorrection());
 }
 
 // Somebody else's workers measure what the correction itself would.
@@ -162,19 +229,22 @@ TEST_F(BalanceTest, CommandsMeasureSingleImages) {
     EXPECT_EQ(count, BalanceTest::images);
 }
 
-// Each image alone, wherever its pixels lie.
+// Each image alone, wherever its pixels lie. Of 12 bits the rows tell the levels in bins of 16.
 TEST_F(BalanceTest, LevelsFollowTheWholeMosaic) {
-    photograph();
-    std::vector<uint16_t> whole;
-    for (const auto& image : pixels) whole.insert(whole.end(), image.begin(), image.end());
-    std::ranges::sort(whole);
-    ASSERT_EQ(balance(BalanceHistograms), S_OK);
-    const auto matched = corrected();
-    for (size_t i = 0; i < matched.size(); ++i)
-        for (size_t pixel = 0; pixel < matched[i].size(); pixel += 97) {
-            const auto below = std::ranges::count_if(pixels[i], [&](int value) { return value <= pixels[i][pixel]; });
-            ASSERT_NEAR(matched[i][pixel], whole[static_cast<size_t>(below) * images - 1], 1);
-        }
+    for (const bool isWide : {true, false}) {
+        photograph(isWide);
+        std::vector<uint16_t> whole;
+        for (const auto& image : pixels) whole.insert(whole.end(), image.begin(), image.end());
+        std::ranges::sort(whole);
+        ASSERT_EQ(balance(BalanceHistograms), S_OK);
+        const auto matched = corrected();
+        for (size_t i = 0; i < matched.size(); ++i)
+            for (size_t pixel = 0; pixel < matched[i].size(); pixel += 97) {
+                const auto below =
+                    std::ranges::count_if(pixels[i], [&](int value) { return value <= pixels[i][pixel]; });
+                ASSERT_NEAR(matched[i][pixel], whole[static_cast<size_t>(below) * images - 1], isWide ? 5 : 1);
+            }
+    }
     ASSERT_EQ(balance(BalanceDeviations), S_OK);
     const auto all = corrected();
     for (size_t i = 0; i < all.size(); ++i) {

@@ -1,35 +1,38 @@
 #include "color/balance/level_balance.h"
 
-#include "platform/raster_store/raster_info.h"
-
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 
 namespace vexa {
 namespace {
 
-double sumOf(const LevelCounts& counts) {
-    double sum = 0;
-    for (const auto& [level, count] : counts) sum += count;
-    return sum;
-}
+// Parts of all pixels that are as large as each other, but for the last digits.
+constexpr double almost = 1 - 1e-12;
 
 }  // namespace
 
-// Whole counts are compared crosswise, as shares of them never reach 1.
+// Counts are compared crosswise, as shares of them never reach 1.
 void matchCounts(LevelMap& map, int32_t band, const LevelCounts& given, const LevelCounts& wished) {
-    if (given.empty() || wished.empty()) return;
-    const double all = sumOf(given), allWished = sumOf(wished);
-    const int32_t first = given.begin()->first;
-    std::vector<std::optional<int32_t>> known(static_cast<size_t>(given.rbegin()->first - first) + 1);
-    auto at = wished.begin();
-    double sum = 0, reached = at->second;
-    for (const auto& [level, count] : given) {
-        sum += count;
-        while (reached * all < sum * allWished && std::next(at) != wished.end()) reached += (++at)->second;
-        known[static_cast<size_t>(level - first)] = at->first;
+    const double all = std::accumulate(given.begin(), given.end(), 0.0),
+                 allWished = std::accumulate(wished.begin(), wished.end(), 0.0);
+    if (!(all > 0) || !(allWished > 0)) return;
+    const auto isSeen = [](double count) { return count > 0; };
+    const auto first = std::ranges::find_if(given, isSeen);
+    const auto last = std::find_if(wished.rbegin(), wished.rend(), isSeen).base() - 1;
+    auto at = std::ranges::find_if(wished, isSeen);
+    const auto levelOf = [&](auto entry, const LevelCounts& counts) {
+        return static_cast<int32_t>(std::lround(map.valueOf(static_cast<double>(entry - counts.begin()))));
+    };
+    std::vector<std::optional<int32_t>> known(static_cast<size_t>(given.end() - first));
+    double sum = 0, reached = *at;
+    for (auto entry = first; entry != given.end(); ++entry) {
+        if (!(*entry > 0)) continue;
+        sum += *entry;
+        while (reached * all < sum * allWished * almost && at != last) reached += *++at;
+        known[static_cast<size_t>(entry - first)] = levelOf(at, wished);
     }
-    map.complete(band, first, known);
+    map.complete(band, levelOf(first, given), known);
 }
 
 LevelMap balancedByDeviation(const ImageColors& image, const MosaicColors& mosaic,
@@ -52,27 +55,19 @@ LevelMap balancedByDeviation(const ImageColors& image, const MosaicColors& mosai
     return preStretch ? preStretch->then(map) : map;
 }
 
-LevelMap balancedByHistogram(std::span<const std::optional<BandHistogram>> histograms, const MosaicColors& mosaic,
+LevelMap balancedByHistogram(std::span<const BandStatistics> own, const MosaicColors& mosaic,
                              const std::optional<LevelMap>& preStretch) {
     LevelMap map(mosaic.type, mosaic.bands());
     for (int32_t band = 0; band < map.bands; ++band) {
         const auto place = static_cast<size_t>(band);
-        if (mosaic.tellsOpacity[place] || place >= histograms.size() || !histograms[place]) continue;
-        const BandHistogram& own = *histograms[place];
-        const double width = (own.maximum - own.minimum) / static_cast<double>(own.counts.size());
-        LevelCounts given, wished;
-        for (size_t bin = 0; bin < own.counts.size(); ++bin) {
-            const double level = std::floor(own.minimum + (static_cast<double>(bin) + 0.5) * width);
-            if (own.counts[bin] > 0)
-                given[static_cast<int32_t>(preStretch ? (*preStretch)(band, level) : level)] +=
-                    static_cast<double>(own.counts[bin]);
+        if (mosaic.tellsOpacity[place]) continue;
+        LevelCounts given = own[place].bins;
+        if (preStretch) {
+            std::ranges::fill(given, 0);
+            for (size_t entry = 0; entry < given.size(); ++entry)
+                given[preStretch->table[place * given.size() + entry]] += own[place].bins[entry];
         }
-        const BandStatistics& all = mosaic.histograms[place];
-        for (size_t bin = 0; bin < all.bins.size(); ++bin)
-            if (all.bins[bin] > 0)
-                wished[static_cast<int32_t>(std::floor(all.limitMin + static_cast<double>(bin) * all.resolution))] +=
-                    all.bins[bin];
-        matchCounts(map, band, given, wished);
+        matchCounts(map, band, given, mosaic.histograms[place].bins);
     }
     return preStretch ? preStretch->then(map) : map;
 }

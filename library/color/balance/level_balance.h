@@ -3,15 +3,13 @@
 #pragma once
 
 #include "color/image_colors.h"
+#include "color/level_counts.h"
 #include "color/level_map.h"
 
-#include <map>
 #include <optional>
+#include <span>
 
 namespace vexa {
-
-struct BandHistogram;
-using LevelCounts = std::map<int32_t, double>;  // pixels by their levels
 
 // Each level becomes the first one that as large a part of the wished pixels doesn't lie above.
 void matchCounts(LevelMap& map, int32_t band, const LevelCounts& given, const LevelCounts& wished);
@@ -19,8 +17,8 @@ void matchCounts(LevelMap& map, int32_t band, const LevelCounts& given, const Le
 // Two deviations on each side of the mean fill the whole range.
 LevelMap balancedByDeviation(const ImageColors& image, const MosaicColors& mosaic,
                              const std::optional<LevelMap>& preStretch);
-// `histograms` are those of the image's bands; one that is missing leaves its band as it is.
-LevelMap balancedByHistogram(std::span<const std::optional<BandHistogram>> histograms, const MosaicColors& mosaic,
+// `own` are the levels of the image's bands; one that has none stays as it is.
+LevelMap balancedByHistogram(std::span<const BandStatistics> own, const MosaicColors& mosaic,
                              const std::optional<LevelMap>& preStretch);
 
 }  // namespace vexa

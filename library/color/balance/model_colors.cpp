@@ -1,55 +1,96 @@
 #include "color/balance/model_colors.h"
 
+#include "color/corrected_value.h"
+#include "color/level_counts.h"
+#include "color/survey.h"
 #include "pixel/viewed_bands.h"
-#include "platform/raster_core/owned_plane.h"
 
 #include <algorithm>
+#include <cmath>
 
 namespace vexa {
 namespace {
 
-constexpr double mostCells = 1000;  // a side: brightness needs no finer look
+constexpr double cellsASide = 2000;  // brightness needs no finer look
+
+// The highest of all values with as many bits, as cameras have them: 255, 4095, 65535.
+double brightest(rstPixelType type, double value) {
+    if (isInteger(type) && bitsPerPixel(type) <= 8) return 255;
+    return std::exp2(std::max(std::ceil(std::log2(value + 1)), 1.0)) - 1;
+}
 
 }  // namespace
 
-ModelColors::ModelColors(SourceBands pixels, const MosaicColors& mosaic) : pixels_(std::move(pixels)), mosaic_(mosaic) {
-    const SourceShape shape = pixels_.shape();
-    if (shape.type() != mosaic.type || pixels_.count < mosaic.bands())
-        fail(E_INVALIDARG, "The picture whose colours are wanted has fewer bands than the images, or other pixels.");
-    extent_ = MapWay(shape.reference, nullptr, mosaic.reference).toMap(shape.grid.extent());
-    mosaic_.cellSize = std::max(extent_.width(), extent_.height()) / mostCells;
+ModelColors::ModelColors(const SourceBands& picture, const MosaicColors& mosaic) : mosaic_(mosaic) {
+    const SourceShape shape = picture.shape();
+    const Box2 whole = MapWay(shape.reference, nullptr, mosaic.reference).toMap(shape.grid.extent()),
+               common = whole.common(mosaic.extent);
+    isThere_ = common.width() > 0 && common.height() > 0;
+    const Box2& extent = isThere_ ? common : whole;
+    mosaic_.cellSize = std::max(extent.width(), extent.height()) / cellsASide;
+    const GridGeometry cells = GridGeometry::fitted(extent, mosaic_.cellSize, mosaic_.cellSize);
+    std::vector<OwnedPlane> owned;
+    std::vector<Plane> planes;
+    for (int32_t band = 0; band < std::min(picture.count, mosaic.bands()); ++band)
+        planes.push_back(owned.emplace_back(cells.columns, cells.rows, PT_F32).plane());
+    ViewedBands(picture, {.grid = cells, .reference = mosaic.reference, .xform = {}, .transformations = {}})
+        .read(1, {0, 0, static_cast<double>(cells.columns), static_cast<double>(cells.rows)}, planes);
+
+    double gain = 1;
+    if (shape.type() != mosaic.type) {
+        double highest = 0;
+        for (const Plane& plane : planes)
+            plane.as<float>().forEachValid([&](float value) { highest = std::max<double>(highest, value); });
+        gain = brightest(mosaic.type, mosaic.range.greatest) / brightest(shape.type(), highest);
+    }
+    image_ = std::make_shared<MemorySource>(SourceShape{
+        cells, mosaic.reference, std::vector<SourceBand>(static_cast<size_t>(mosaic.bands()), {mosaic.type})});
+    for (int32_t band = 0; band < mosaic.bands(); ++band)
+        visitPlane(image_->plane(band + 1), [&](auto view) {
+            using T = typename decltype(view)::Value;
+            const auto from = planes[static_cast<size_t>(band) % planes.size()].as<float>();
+            for (int32_t y = 0; y < view.height; ++y)
+                for (int32_t x = 0; x < view.width; ++x)
+                    if (from.isValid(x, y))
+                        view.at(x, y) = static_cast<T>(inside(allOf<T>(), std::round(from.at(x, y) * gain)));
+                    else view.valid.clear(view.index(x, y));
+        });
+}
+
+bool ModelColors::covers(const GridGeometry& target) const {
+    const Box2 own = image_->shape()->grid.extent(), wanted = target.extent();
+    return own.xMin <= wanted.xMin + target.cellWidth && own.xMax >= wanted.xMax - target.cellWidth &&
+           own.yMin <= wanted.yMin + target.cellHeight && own.yMax >= wanted.yMax - target.cellHeight;
 }
 
 ImageMeasures ModelColors::measured(const GridGeometry& target) const {
-    const ImageColors whole{0, extent_, mosaic_.averages};
-    const Box2 common = extent_.common(target.extent());
-    if (common.width() > 0 && common.height() > 0) {
-        ImageMeasures seen = measureImage(pixels_, whole, mosaic_, target, {});
-        if (std::ranges::any_of(seen.parts, [](const Moments& part) { return part.weight > 0; })) return seen;
-    }
-    ImageMeasures seen = measureImage(pixels_, whole, mosaic_, GridGeometry::divided(extent_, 1, 1), {});
-    const std::vector<Moments> bands = std::move(seen.parts);
-    seen.touched = {0, 0, target.columns, target.rows}, seen.parts.clear();
-    for (const Moments& band : bands)
-        seen.parts.insert(seen.parts.end(), static_cast<size_t>(target.cellCount()), band);
+    const SourceBands pixels{image_, 1, mosaic_.bands()};
+    const ImageColors whole{0, image_->shape()->grid.extent(), mosaic_.averages};
+    if (!isThere_) throw NotCorrected(683);
+    const ImageMeasures there = measureImage(pixels, whole, mosaic_, target, {});
+    const std::vector<Moments> all =
+        measureImage(pixels, whole, mosaic_, GridGeometry::divided(whole.extent, 1, 1), {}).parts;
+    ImageMeasures seen;
+    seen.touched = {0, 0, target.columns, target.rows};
+    const CellWindow& part = there.touched;
+    for (size_t band = 0; band < all.size(); ++band)
+        for (int64_t row = 0; row < target.rows; ++row)
+            for (int64_t column = 0; column < target.columns; ++column) {
+                const int64_t x = column - part.column, y = row - part.row;
+                const bool isThere = x >= 0 && y >= 0 && x < part.columns && y < part.rows;
+                const auto place = static_cast<size_t>((static_cast<int64_t>(band) * part.rows + y) * part.columns + x);
+                seen.parts.push_back(isThere && there.parts[place].weight > 0 ? there.parts[place] : all[band]);
+            }
     return seen;
 }
 
 std::vector<BandStatistics> ModelColors::histograms() const {
-    const GridGeometry cells = GridGeometry::fitted(extent_, mosaic_.cellSize, mosaic_.cellSize);
-    const ViewedBands view(pixels_,
-                           {.grid = cells, .reference = mosaic_.reference, .xform = {}, .transformations = {}});
-    const LevelMap levels(mosaic_.type, 1);  // which knows all values
-    std::vector<BandStatistics> all(static_cast<size_t>(mosaic_.bands()));
-    for (size_t band = 0; band < all.size(); ++band) {
-        const OwnedPlane own(cells.columns, cells.rows, mosaic_.type);
-        view.read(static_cast<int32_t>(band) + 1,
-                  {0, 0, static_cast<double>(cells.columns), static_cast<double>(cells.rows)}, {&own.plane(), 1});
-        all[band].defineHistogram(levels.entries, 1, levels.valueOf(levels.first), levels.valueOf(levels.last));
-        visitPlane(own.plane(), [&](auto pixels) {
-            pixels.forEachValid([&](auto value) { all[band].addToHistogram(static_cast<double>(value), 1); });
+    std::vector<BandStatistics> all(static_cast<size_t>(mosaic_.bands()), levelsOf(mosaic_.type));
+    for (int32_t band = 0; band < mosaic_.bands(); ++band)
+        visitPlane(image_->plane(band + 1), [&](auto view) {
+            view.forEachValid(
+                [&](auto value) { all[static_cast<size_t>(band)].addToHistogram(static_cast<double>(value), 1); });
         });
-    }
     return all;
 }
 

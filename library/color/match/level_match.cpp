@@ -9,22 +9,17 @@
 namespace vexa {
 namespace {
 
-Moments momentsOf(const LevelMap& map, std::span<const uint16_t> entries) {
-    std::vector<double> counts(static_cast<size_t>(map.entries));
+LevelCounts countsOf(const LevelMap& map, std::span<const uint16_t> entries) {
+    LevelCounts counts(static_cast<size_t>(map.entries));
     for (const uint16_t entry : entries) ++counts[entry];
-    Moments all;
-    for (int32_t entry = 0; entry < map.entries; ++entry)
-        if (const double count = counts[static_cast<size_t>(entry)]; count > 0) all.add(map.valueOf(entry), count);
-    return all;
+    return counts;
 }
 
-LevelCounts countsOf(const LevelMap& map, std::span<const uint16_t> entries) {
-    std::vector<double> counts(static_cast<size_t>(map.entries));
-    for (const uint16_t entry : entries) ++counts[entry];
-    LevelCounts all;
-    for (int32_t entry = 0; entry < map.entries; ++entry)
-        if (const double count = counts[static_cast<size_t>(entry)]; count > 0)
-            all.emplace_hint(all.end(), static_cast<int32_t>(std::lround(map.valueOf(entry))), count);
+Moments momentsOf(const LevelMap& map, std::span<const uint16_t> entries) {
+    const LevelCounts counts = countsOf(map, entries);
+    Moments all;
+    for (size_t entry = 0; entry < counts.size(); ++entry)
+        if (counts[entry] > 0) all.add(map.valueOf(static_cast<double>(entry)), counts[entry]);
     return all;
 }
 

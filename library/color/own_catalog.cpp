@@ -1,0 +1,42 @@
+#include "color/own_catalog.h"
+
+namespace vexa {
+namespace {
+
+std::string pathIn(ScratchFileHelper& folder) { return folder.makeFolder() + "/colors.qmd"; }
+
+}  // namespace
+
+OwnCatalog::OwnCatalog(const std::vector<std::string>& images, const SpatialReference& reference)
+    : store_(MosaicStore::create(pathIn(folder_), reference)) {
+    store_.add(images);
+}
+
+OwnCatalog::OwnCatalog(const Table& other) : store_(MosaicStore::create(pathIn(folder_), other.schema().reference)) {
+    Table own = store_.catalog();
+    for (const Field& field : other.schema().fields)
+        if (own.schema().find(field.name) < 0 && field.type != FieldType::raster) own.addField(field);
+    own.refresh();
+    const TableSchema& schema = own.schema();
+    std::vector<int> places;
+    for (const Field& field : other.schema().fields) places.push_back(schema.find(field.name));
+    const auto from = static_cast<size_t>(other.schema().findRaster()), to = static_cast<size_t>(schema.findRaster());
+    Transaction all(store_.database());
+    Cursor rows = other.search();
+    for (Row row; rows.next(row);) {
+        Row copy = own.newRow();
+        copy.id = row.id, copy.shape = std::move(row.shape);
+        for (size_t i = 0; i < places.size(); ++i)
+            if (places[i] >= 0) copy.values[static_cast<size_t>(places[i])] = row.values[i];
+        if (const auto* bytes = std::get_if<Blob>(&row.values[from])) {
+            ItemRecord image = ItemRecord::unpack(*bytes);
+            image.findFrom(other.database().path());
+            image.leadFrom(store_.database().path());
+            copy.values[to] = image.pack();
+        }
+        own.insert(copy);
+    }
+    all.commit();
+}
+
+}  // namespace vexa
