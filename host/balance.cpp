@@ -67,8 +67,7 @@ private:
     int32_t count_ = 0;
 };
 
-void computeMissingStatistics(const std::string& path, ITable* catalog) {
-    Interrupt interrupt;
+void computeMissingStatistics(const std::string& path, ITable* catalog, Interrupt& interrupt) {
     Statistics commands(path, catalog);
     const auto executor = create<ICommandExecutor>(classes::CommandExecutor);
     check(executor->put_InstanceCount(0), "setting the number of workers");
@@ -87,8 +86,9 @@ template<class Run> int64_t correctColors(const std::string& path, IMosaicDatase
     Ref<IMosaicDefinition> definition;
     check(mosaic->get_Catalog(catalog.out()), "opening the catalog");
     check(mosaic->get_Definition(definition.out()), "opening the mosaic dataset");
+    Interrupt interrupt;
     const Bar bar;
-    computeMissingStatistics(path, catalog.get());
+    computeMissingStatistics(path, catalog.get(), interrupt);
     const auto correction = create<IRasterColorCorrection>(classes::RasterColorCorrection);
     check(correction->put_ThreadCount(static_cast<int32_t>(std::max(1U, std::thread::hardware_concurrency()))),
           "setting the number of threads");
@@ -115,7 +115,10 @@ void balanceMosaic(const Arguments& arguments) {
     std::vector<std::string> words = arguments.words;
     const bool undo = std::erase(words, "--undo") > 0;
     const int32_t method = methodIn(words, balanceMethods);
-    const std::string like = taken(words, "--like");
+    const bool adds = std::erase(words, "--new") > 0;
+    const std::string like = taken(words, "--like"), mask = taken(words, "--mask"), group = taken(words, "--group");
+    if (!like.empty() && method == BalanceDeviations)
+        throw Usage("a picture tells colours for the methods dodging and histogram");
     const Ref<IMosaicDataset> mosaic = openMosaic(words);
     if (undo) {
         Ref<IMosaicDefinition> definition;
@@ -128,6 +131,11 @@ void balanceMosaic(const Arguments& arguments) {
     }
     const int64_t images = correctColors(words[0], mosaic.get(), [&](IRasterColorCorrection* correction) {
         check(correction->put_BalanceMethod(method), "choosing a method");
+        check(correction->put_Incremental(adds ? VARIANT_TRUE : VARIANT_FALSE), "choosing images");
+        check(correction->put_GroupingField(Bstr(group)), "choosing groups");
+        Ref<IRaster> valid;
+        if (!mask.empty()) check(openRaster(mask)->CreateDefaultRaster(valid.out()), ("opening " + mask).c_str());
+        check(correction->putref_SourceMask(nullptr, valid.get()), "choosing a mask");
         const Ref<IRasterDataset> model = like.empty() ? Ref<IRasterDataset>() : openRaster(like);
         return correction->PrepareMosaicDataset(model.get(), nullptr, mosaic.get());
     });

@@ -17,12 +17,15 @@ const host::Command commands[] = {
      &host::adjustMosaic, "It goes by the points that `vexa tiepoints` has found, and by control points among them.\n"},
     {"align", "IMAGE REFERENCE", "put an image that lies wrong, or nowhere, where another one shows the same ground",
      &host::alignImage, "Its pixels stay as they are; the place is kept beside the file.\n"},
-    {"balance", "CATALOG.qmd [--method NAME] [--like IMAGE] [--undo]",
+    {"balance", "CATALOG.qmd [--method NAME] [--like IMAGE] [--mask RASTER] [--group FIELD] [--new] [--undo]",
      "make the images of a mosaic dataset one even picture, or show their own colours again", &host::balanceMosaic,
      "  --method NAME                 dodging: as bright around each place as all images are there\n"
      "                                histogram: each level as often as in all images together\n"
      "                                deviation: each image over the whole range\n"
-     "  --like IMAGE                  a picture whose colours the images take\n"},
+     "  --like IMAGE                  a picture whose colours the images take\n"
+     "  --mask RASTER                 pixels count for brightness where it is valid\n"
+     "  --group FIELD                 images with the same value in this field are balanced as one\n"
+     "  --new                         only images that have no correction yet get one\n"},
     {"batch", "COMMANDS.json [WORKERS]", "run the commands in a file on all cores and tell what each answered",
      &host::runBatch,
      "  COMMANDS.json                 [{\"command\": \"BuildPyramids\", \"Raster\": \"a.tif\", \"Levels\": 4}, ...]\n"
