@@ -139,6 +139,8 @@ void fillTiles(const TileSettings& settings, const TileFilling& job, ITrackCance
     Ref<IRaster> written;  // by this thread, where workers can't
     if (!file) written = writtenHere(job.output, settings.shape);
     const SourceShape shape = file ? shapeOf(*file->info()) : pixelsOf(written.get()).shape();
+    if (file && shapeOf(job.input).bands.size() != shape.bands.size())
+        fail(E_INVALIDARG, "The output has another number of bands than the source.");
     TileRun run = settings.runOver(shape, slicesIn(job.input).size());
     BundleLog log{run.tiles, {}};
     const KeptLog kept(job.output, run.tiles);
@@ -172,6 +174,7 @@ void fillTiles(const TileSettings& settings, const TileFilling& job, ITrackCance
     const std::vector<TilePlace> tried = merges ? std::vector<TilePlace>() : run.places;
     const std::optional<BundleLog> older = fills || isWhole ? std::nullopt : kept.readAny();
     if (isWhole && !fills) kept.forget();  // should this run end early, the few tiles of an older one aren't all
+    std::string reason;                    // of the last failure
     for (int32_t pass = 0; pass <= retries && !run.places.empty(); ++pass) {
         log.passes.emplace_back();
         const auto tolerated = std::max<size_t>(2, static_cast<size_t>(run.places.size() * 0.05 + 0.5));
@@ -182,7 +185,7 @@ void fillTiles(const TileSettings& settings, const TileFilling& job, ITrackCance
             } catch (const Failure& failure) {
                 if (result.status == E_ABORT || result.status == E_CANCELLED) throw;
                 if (settings.log) settings.log->AddMessage(2, failure.code(), Bstr(failure.text()));
-                log.record(place, result.status, failure.text());
+                log.record(place, result.status, reason = failure.text());
                 failures.push_back(place);
                 if (failures.size() > tolerated) fail(tooManyFailed, failure.text());
                 return;
@@ -194,7 +197,7 @@ void fillTiles(const TileSettings& settings, const TileFilling& job, ITrackCance
     }
     if (older) log.join(*older, tried);
     if (!log.passes.empty()) kept.keep(log);
-    if (!run.places.empty()) fail(someFailed, numberText(run.places.size()) + " failed bundles");
+    if (!run.places.empty()) fail(someFailed, numberText(run.places.size()) + " failed bundles. " + reason);
     if (!settings.statistics) return;
     if (isWhole && file) statistics.keepWith(job.output, 1, 1, {});
     else measureTiles(settings, job.output, {.everywhere = true}, cancel);  // also of what was there
