@@ -9,12 +9,16 @@ namespace vexa {
 struct IFields;
 struct ITable;
 
-// Class GenerateRasterHelper. Rasters are datasets. What it fills is there
-// already, and keeps its cells; an extent only chooses among its bundles. Options:
+// Class GenerateRasterHelper. Rasters are datasets. What it fills is there already, and keeps its cells; an extent only
+// chooses among its bundles, as does an area by which a caller has the input's first band clipped (IRasterMaskPrivate).
+// Options:
 //   - "_Retry_": how often bundles that failed are tried again. What still fails then is kept with the output.
-//   - "_Fill_", 1: makes only what an earlier run left in that way.
+//   - "_Fill_", 1: makes only what earlier runs left in that way.
+//   - "_Recycle_": after how many bundles each worker makes room for a new one.
+//   - "NOFILL", 1: parts without a valid pixel aren't written, so that the output keeps what it has there.
 //   - "ProcessFullImage", true: all is one bundle. "ProgressMessage": a text.
 //   - "Boundary": an area outside of which nothing is measured or merged.
+//   - "_GPUInstance_": a name for the job whose workers share "_nGPU_" graphics processors.
 struct IGenerateRasterHelper : IUnknown {
     static constexpr Guid iid{"825F2600-016B-49BE-BBBD-3A1CBD3BA996"};
     // S_OK when all of it is there. `extent` may be null.
@@ -35,14 +39,18 @@ struct IGenerateRasterHelper : IUnknown {
     virtual HRESULT put_Commander(IUnknown* commander) = 0;
     virtual HRESULT get_DistributedCommander(IUnknown** commander) = 0;
     virtual HRESULT putref_DistributedCommander(IUnknown* commander) = 0;
+    // The cells of an output that has none yet. Without it that is E_PENDING.
     virtual HRESULT get_TemplateRasterInfo(IUnknown** info) = 0;
     virtual HRESULT putref_TemplateRasterInfo(IUnknown* info) = 0;
+    // Bundles of rasters with slices are up to so many times wider and higher, as long as a block may be that large.
     virtual HRESULT get_BundleScale(int32_t* scale) = 0;
     virtual HRESULT put_BundleScale(int32_t scale) = 0;
     virtual HRESULT get_Options(IPropertySet** options) = 0;
     virtual HRESULT putref_Options(IPropertySet* options) = 0;
+    // With covariances. Each slice of a raster is a band, with statistics of its own.
     virtual HRESULT ComputeStatisticsHistogram(IUnknown* raster, IUnknown* extent, int32_t skipX, int32_t skipY,
                                                VARIANT ignoreValues, ITrackCancel* cancel) = 0;
+    // "Value" and "Count", and where the raster has slices "Count_S0", "Count_S1" and so on.
     virtual HRESULT BuildRasterAttributeTable(IUnknown* raster, ITrackCancel* cancel) = 0;
     virtual HRESULT CanMosaic(IUnknown* raster, VARIANT_BOOL* can) = 0;  // S_FALSE when it can't
     virtual HRESULT Mosaic(IUnknown* raster, int32_t mosaicOperator, IUnknown* output, ITrackCancel* cancel) = 0;

@@ -21,6 +21,11 @@ public:
     HRESULT Next(IRasterCommand** command) override {
         if (!command) return E_POINTER;
         *command = nullptr;
+        if (!again_.empty()) {
+            const Ref<IRasterCommand> next = std::move(again_.front());
+            again_.pop_front();
+            return give(command, next);
+        }
         if (early_ > most) return E_COMMANDS_IN_FLIGHT;
         return guarded([&] {
             Ref<IRasterCommand> next;
@@ -48,6 +53,13 @@ public:
         return result;
     }
 
+    void giveAgain() {  // all that have no result yet
+        again_.clear();
+        for (const Place& place : order_)
+            if (!place.result) again_.push_back(place.command);
+    }
+    bool isDone() const { return order_.empty(); }
+
     size_t most = 0;
 
 private:
@@ -57,6 +69,7 @@ private:
     };
     const Ref<IRasterCommands> commands_;
     std::deque<Place> order_;
+    std::deque<Ref<IRasterCommand>> again_;
     size_t early_ = 0;
 };
 
@@ -74,10 +87,7 @@ private:
 class Run {
 public:
     explicit Run(const CommandTerms& terms) : terms_(terms), executor_(terms.executor) {
-        if (executor_ || terms.workers < 2) return;
-        const auto own = create<ICommandExecutor>(classes::CommandExecutor);
-        check(own->put_InstanceCount(terms.workers));
-        executor_ = own;
+        if (!executor_ && terms.workers > 1) executor_ = ownWorkers();
     }
     ~Run() {
         if (!terms_.finish) return;
@@ -92,15 +102,23 @@ public:
         if (terms_.expected > 0) status.FireStart(terms_.expected, terms_.message);
         const auto ordered = make<OrderedCommands>(commands);
         ordered->most = 2 * static_cast<size_t>(workers());
-        const auto renewed = executor_.query<ICommandRunner>();
         const int64_t lifetime = int64_t{std::max(0, terms_.renewAfter)} * std::max(terms_.workers, 1);
         int64_t done = 0;
         try {
-            const auto results = start(ordered.get(), terms_.cancel);
-            for (Ref<IUnknown> next; check(results->Next(next.out())) == S_OK;) {
+            auto results = start(ordered.get(), terms_.cancel);
+            for (Ref<IUnknown> next;;) {
+                const HRESULT answer = results->Next(next.out());
+                if (answer == needsNewWorkers) {
+                    executor_ = ownWorkers();
+                    ordered->giveAgain();
+                    results = start(ordered.get(), terms_.cancel);
+                    continue;
+                }
+                if (check(answer) != S_OK) break;
                 ordered->put(next.query<IRasterCommandResult>());
-                if (renewed && lifetime > 0 && ++done % lifetime == 0)
-                    check(renewed->Recycle(static_cast<HRESULT>(0x8004805A)));
+                if (const auto runner = executor_.query<ICommandRunner>();
+                    runner && lifetime > 0 && ++done % lifetime == 0)
+                    check(runner->Recycle(needsNewWorkers));
                 while (const auto result = ordered->take()) {
                     for (CommandResult& one : GetSubcommandResults(result.get())) {
                         if (!terms_.failuresToo) one.checkStatus();
@@ -109,6 +127,7 @@ public:
                     status.FireSteps();
                 }
             }
+            if (!ordered->isDone()) fail(E_UNEXPECTED, "Some commands have no result.");
         } catch (...) {
             if (executor_) executor_->Cancel();  // waits for those who are still at these commands
             throw;
@@ -116,6 +135,14 @@ public:
     }
 
 private:
+    // A host's executor answers it when it can't go on; ours is told so when its workers have done enough.
+    static constexpr auto needsNewWorkers = static_cast<HRESULT>(0x8004805A);
+
+    Ref<ICommandExecution> ownWorkers() const {
+        const auto own = create<ICommandExecutor>(classes::CommandExecutor);
+        check(own->put_InstanceCount(std::max(terms_.workers, 1)));
+        return own;
+    }
     Ref<IRasterCommandResults> start(IRasterCommands* commands, ITrackCancel* cancel) {
         if (!executor_) return runHere(commands, cancel);
         Ref<IRasterCommandResults> results;

@@ -18,8 +18,10 @@ std::string idOf(TilePlace bundle) {
     return text;
 }
 
-TilePlace placeOf(const std::string& id) {
+// Some logs tell slices apart ("S0002R0010C0003"); here a tile has all of them.
+TilePlace placeOf(std::string_view id) {
     TilePlace place;
+    if (id.starts_with('S') && id.find('R') != id.npos) id.remove_prefix(id.find('R'));
     const char* end = id.data() + id.size();
     const size_t middle = id.find('C');
     if (!id.starts_with('R') || middle == std::string::npos) fail(E_INVALIDARG);
@@ -46,6 +48,7 @@ std::vector<TilePlace> BundleLog::toFill() const {
     std::vector<TilePlace> places;
     for (const auto& [id, entry] : lastFailures()) places.push_back(placeOf(id));
     std::ranges::sort(places, {}, rowAfterRow);
+    places.erase(std::unique(places.begin(), places.end()), places.end());
     return places;
 }
 

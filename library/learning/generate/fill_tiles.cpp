@@ -170,6 +170,7 @@ void fillTiles(const TileSettings& settings, const TileFilling& job, ITrackCance
     if (file) setProperty(terms.finish.get(), "OutputURI", file->path());
     terms.failuresToo = isLogged;
     terms.renewAfter = option("_Recycle_");
+    if (terms.renewAfter > 0) put(run, "_RECYCLE@", terms.renewAfter);  // for workers of hosts
 
     const std::vector<TilePlace> tried = merges ? std::vector<TilePlace>() : run.places;
     const std::optional<BundleLog> older = fills || isWhole ? std::nullopt : kept.readAny();

@@ -40,6 +40,7 @@ public:
             return guarded([&] {
                 Ref<IRasterCommand> command;
                 if (check(commands_->Next(command.out())) != S_OK) return S_FALSE;
+                if (owner_->ran.size() == owner_->most) return static_cast<HRESULT>(0x8004805A);
                 Variant argument, value;
                 Bstr name;
                 check(command->get_Argument(argument.out()));
@@ -72,6 +73,7 @@ public:
     HRESULT Stop() override { return S_OK; }
     HRESULT putref_Options(IUnknown*) override { return S_OK; }
 
+    size_t most = SIZE_MAX;                        // of commands, before others have to take over
     std::vector<HRESULT> reasons;                  // for new workers
     std::set<std::pair<int32_t, int32_t>> broken;  // column and row of the first cell
     std::vector<std::pair<int32_t, int32_t>> ran;
@@ -448,6 +450,14 @@ TEST_F(Generation, WhatFailedIsMadeLater) {
     check(helper_->put_InstanceCount(2));
     EXPECT_EQ(generate(), S_OK);
     EXPECT_EQ(executor->reasons, std::vector<HRESULT>(3, static_cast<HRESULT>(0x8004805A))) << "20 tiles, 6 at a time";
+
+    executor->most = 7;
+    std::filesystem::remove(target);
+    const Ref<IUnknown> again = openDataset(raster("target.tif", false));
+    executor->ran.clear();
+    EXPECT_EQ(helper_->Generate(input.get(), nullptr, again.get(), nullptr), S_OK);
+    EXPECT_EQ(pixelsIn(target), pixelsIn(source));
+    EXPECT_EQ(executor->ran.size(), 7u);
 }
 
 TEST_F(Generation, ARasterIsMergedWhereItLies) {
@@ -478,6 +488,10 @@ TEST(BundleLog, DamagedOnesAreRefused) {
     EXPECT_EQ(stored["errors"][0]["id"], "R0010C0003");
     EXPECT_EQ(stored["errors"][0]["message"], "first");
     EXPECT_EQ(BundleLog::fromJson(stored).toFill(), (std::vector<TilePlace>{{3, 16}}));
+    Json sliced = stored;
+    sliced["errors"].push_back(stored["errors"][0]);
+    sliced["errors"][0]["id"] = "S0001R0010C0003", sliced["errors"][1]["id"] = "S0002R0010C0003";
+    EXPECT_EQ(BundleLog::fromJson(sliced).toFill(), (std::vector<TilePlace>{{3, 16}}));
     const std::pair<const char*, Json> faults[]{{"/by", 0},
                                                 {"/bx", "wide"},
                                                 {"/errors", 5},

@@ -6,6 +6,7 @@
 #include "command/pyramids_statistics.h"
 #include "platform/com/give.h"
 #include "platform/com/object.h"
+#include "platform/core/server_site.h"
 #include "platform/geometry/objects.h"
 #include "platform/tables/objects.h"
 #include "raster/raster_band.h"
@@ -62,7 +63,11 @@ CommandTerms Workers::terms(const Variant& raster, bool stays, ITrackCancel* can
     terms.finish = newPropertySet();
     setProperty(terms.finish.get(), "Raster", raster);
     if (stays) return terms;
-    terms.workers = count;
+    Ref<IPropertySet> site;
+    constexpr int32_t manyForSites = 60, mostOfSites = 48;  // of sites that hold content, whose cores others need, too
+    const bool isLimited = count >= manyForSites && RunningInServerEnvironment(&site) &&
+                           equalNoCase(property(site.get(), "IsContentHive").text(), "true");
+    terms.workers = isLimited ? mostOfSites : count;
     terms.executor = executor;
     if (executor || !options || count < 1) return terms;
     const auto own = create<ICommandExecutor>(classes::CommandExecutor);
