@@ -69,8 +69,11 @@ void countAll(const Ref<IRaster>& raster, const Counts& counts) {
     const GridGeometry grid = gridOf(raster.get());
     const SourceBands pixels = pixelsOf(raster.get());
     const rstPixelType type = typeOf(raster);
+    RasterStatusHelper status;
+    status.FireStart(int64_t{grid.columns} * grid.rows, messageText(630));
     forEachTile(grid.columns, grid.rows, 1024, 256, [&](int32_t x, int32_t y, int32_t columns, int32_t rows) {
         counts.add(readBlock(pixels, x, y, columns, rows, type).get());
+        status.FireSteps(int64_t{columns} * rows);
     });
 }
 

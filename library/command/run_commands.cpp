@@ -5,8 +5,10 @@
 #include "platform/com/give.h"
 #include "platform/com/numbers.h"
 #include "platform/com/object.h"
+#include "platform/core/messages.h"
 
 #include <algorithm>
+#include <cstdio>
 #include <deque>
 #include <thread>
 
@@ -180,6 +182,10 @@ void CommandResult::checkStatus() const {
     } catch (const Failure& failure) {
         reason = failure.text();
     }
+    char code[16];
+    std::snprintf(code, sizeof code, "0x%08X", static_cast<unsigned>(status));
+    if (reason.empty()) reason = errorMessage(status);
+    if (reason.empty()) reason = code;
     fail(status, "Failed to execute raster command: " + name.str() + " (ID = " + numberText(id) + "). " + reason);
 }
 
