@@ -287,6 +287,15 @@ struct IStereoPairTileCommands : IRasterCommands {
                          IPropertySet* parameters) = 0;
 };
 
+// The host's: where networks and what runs them are installed. Reconstruction engines are told, unless the environment variable
+// QRN_DL_ENV_PATH names another place. The host shares it under its key (ISharedRasterProperties).
+struct IDeepLearningEnvironment : IUnknown {
+    static constexpr Guid iid{"8DB82F8D-768F-4B67-939A-BF60600A317B"};
+    static constexpr auto key = u"{8DB82F8D-768F-4B67-939A-BF60600A317B}";
+    virtual HRESULT Reserved1() { return E_NOTIMPL; }
+    virtual HRESULT get_Folder(BSTR* folder) = 0;
+};
+
 namespace classes {
 // Answers IImageRegistration3, IImageOperation, IRasterCommandResults3.
 inline constexpr Guid ImageRegistration{"3688D80C-3154-4719-958C-68C7FD9D976D"};

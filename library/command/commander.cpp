@@ -87,7 +87,7 @@ public:
             if (!command) fail(E_INVALID_COMMAND, messageText(625));
             Variant value;
             const HRESULT status = command->work(args, value);
-            if (!failed(status) && !value.empty()) {  // else the caller's stays as it is
+            if (!value.empty()) {  // else the caller's stays as it is
                 VariantClear(result);
                 *result = value.detach();
             }

@@ -5,6 +5,7 @@
 #include "platform/com/class_entry.h"
 #include "platform/com/give.h"
 #include "platform/core/containers.h"
+#include "raster/shared_objects.h"
 
 #include <cstdlib>
 #include <map>
@@ -175,4 +176,11 @@ ClassEntry sharedEntry{{.clsid = classes::SharedRasterProperties,
                         .ownFactory = &shared}};
 
 }  // namespace
+
+Ref<IUnknown> sharedObject(const char16_t* key) {
+    Ref<IUnknown> value;
+    check(shared.GetProperty(key, value.out()));
+    return value;
+}
+
 }  // namespace vexa

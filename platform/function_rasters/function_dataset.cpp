@@ -311,10 +311,11 @@ private:
         if (made != S_OK) return made;
         return guarded([&] {
             if (bound_.place) check(queryAs<IRaster2>(*raster)->put_GeodataXform(bound_.place.get()));
-            const auto size = property(chain_.properties.get(), "_cellsize").object<IPnt>();
+            const auto size = property(chain_.properties.get(), "_cellsize").object<IPoint>();
             const Variant native = property(chain_.properties.get(), "_native");
             if (!size || (!native.empty() && native.as<bool>())) return;
-            const auto [width, height] = coordsOf(size.get());
+            double width = 0, height = 0;
+            check(size->QueryCoords(&width, &height));
             setGrid(*raster, GridGeometry::fitted(gridOf(*raster).extent(), width, height));
         });
     }

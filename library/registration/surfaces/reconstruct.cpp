@@ -1,5 +1,7 @@
 // The command that lets an outside engine work off one task of a reconstruction. What goes wrong with that is the command's answer,
 // a text, as its callers tell it from a success by the kind of the value.
+#include <vexa/image_registration.h>
+
 #include "command/cancel_flag.h"
 #include "command/commander.h"
 #include "platform/com/module.h"
@@ -8,6 +10,7 @@
 #include "platform/core/progress.h"
 #include "platform/core/trace.h"
 #include "platform/geometry/spatial_reference.h"
+#include "raster/shared_objects.h"
 #include "registration/surfaces/reconstruction_engine.h"
 
 #include <proj.h>
@@ -36,14 +39,24 @@ std::vector<std::string> projectionFolders() {
     return there;
 }
 
+// Where networks and what runs them are installed: the user says so, else the host knows.
+std::string learningFolder() {
+    const char* const chosen = std::getenv("QRN_DL_ENV_PATH");
+    if (chosen && *chosen) return chosen;
+    Bstr folder;
+    if (const auto service = sharedObject(IDeepLearningEnvironment::key).query<IDeepLearningEnvironment>())
+        check(service->get_Folder(folder.out()));
+    return folder.str();
+}
+
 void reconstruct(const std::string& task, const std::string& folder, IPropertySet* credentials) {
     RasterStatusHelper status;
     zn::Engine engine;
     engine.SetProjectionEngineDataHomes(projectionFolders());
     try {
-        const char* const learning = std::getenv("QRN_DL_ENV_PATH");
-        tell(200, std::string("Set deep learning environment: ") + (learning ? learning : ""));
-        engine.SetDeepLearningEnvironment(learning ? learning : "");
+        const std::string learning = learningFolder();
+        tell(200, "Set deep learning environment: " + learning);
+        engine.SetDeepLearningEnvironment(learning);
     } catch (const Failure&) {
         tell(2, "Failed to set deep learning environment.");
     }
@@ -74,7 +87,8 @@ HRESULT kelda(const Args& args, Variant& result) {
         reconstruct(task, folder, credentials.get());
         result = Variant(int32_t{0});
     } catch (const zn::ProcessingCancelled&) {
-        throw;
+        result = Variant(int32_t{E_ABORT});
+        return E_ABORT;
     } catch (const std::exception& failure) {
         const std::string text = failure.what();
         result = Variant(text.empty() ? "An unknown runtime error occurred." : text);

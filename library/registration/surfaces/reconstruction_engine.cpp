@@ -54,7 +54,7 @@ struct Engine::Library {
 
     Library() {
         const std::string own = libraryFolder() + "/" + fileName;
-        file_.reset(dlopen(fileExists(own) ? own.c_str() : fileName, RTLD_NOW | RTLD_LOCAL));
+        file_ = dlopen(fileExists(own) ? own.c_str() : fileName, RTLD_NOW | RTLD_LOCAL | RTLD_NODELETE);
         if (!file_) fail(E_FAIL, std::string("Failed to load ") + fileName);
         for (const char* name :
              {"zn_get_version", "zn_get_build_id", "zn_get_current_executable", "zn_engine_set_name",
@@ -77,17 +77,14 @@ struct Engine::Library {
 
 private:
     void* find(const char* name) const {
-        void* const found = dlsym(file_.get(), name);
+        void* const found = dlsym(file_, name);
         if (!found) fail(E_FAIL, "Failed to resolve function symbol");
         return found;
     }
     template<class Function> void find(const char* name, Function& function) const {
         function = reinterpret_cast<Function>(find(name));
     }
-    struct Close {
-        void operator()(void* file) const { dlclose(file); }
-    };
-    std::unique_ptr<void, Close> file_;
+    void* file_;
 };
 
 Engine::Engine(const std::string& folder, Log log) : library_(std::make_unique<const Library>()), log_(std::move(log)) {

@@ -4,7 +4,7 @@
 //     engine.Process(zn::ResolveVsiPath(task), [](double done) { ... });   // returns when it is done
 //
 // Other threads may call Cancel meanwhile; the work then ends with ProcessingCancelled. What the caller's functions raise stops
-// nothing: the engine only hears that they failed. It is loaded as long as somebody uses it.
+// nothing: the engine only hears that they failed. Once loaded it stays: threads of its own may go on.
 #pragma once
 
 #include <vexa/containers.h>

@@ -1,6 +1,7 @@
 // The commands that let outside programs match images, join and sort clouds of points, and make scenes of them. Each program gets a
 // text file that tells what to do, the name of one where it may answer, and writes its product at the "path" that it was told.
 // These files lie beside the product and go with the command. What lies in a cloud store is worked on in a folder of this machine.
+#include <vexa/dataset_edit.h>
 #include <vexa/function_raster.h>
 #include <vexa/image_registration.h>
 #include <vexa/raster.h>
@@ -24,6 +25,7 @@
 #include "platform/raster_store/files.h"
 #include "platform/raster_store/path_tests.h"
 #include "registration/base/adjustment_options.h"
+#include "registration/surfaces/natural_colors.h"
 #include "server/module.h"
 #include "store/copy_file.h"
 #include "store/stores_below.h"
@@ -153,6 +155,11 @@ private:
 
 // ---- images
 
+const InputDataset& withID(const InputDataset& image) {
+    if (image.id < 0) fail(E_INVALIDARG, "Each image needs an id.");
+    return image;
+}
+
 Json sensorOf(const Ref<IDataset>& dataset, bool withParameters) {
     Ref<IGeodataXform> xform;
     if (const auto placed = dataset.query<IGeoDataset2>()) check(placed->get_GeodataXform(xform.out()));
@@ -194,7 +201,7 @@ Ref<IRasterDataset> forMatching(Ref<IRasterDataset> image, IRasterInfo& info) {
     if (bands > 3) {
         const auto arguments = create<IBandExtractionFunctionArguments>(classes::BandExtractionFunctionArguments);
         check(arguments->putref_Raster(image.get()));
-        check(arguments->putref_Bands(newLongArray(std::array{0, 1, 2}).get()));
+        check(arguments->putref_Bands(newLongArray(naturalColors(image)).get()));
         image = through(classes::BandExtractionFunction, arguments);
     }
     if (type > PT_U8) {
@@ -215,13 +222,19 @@ HRESULT matchImages(const Args& args, Variant&) {
         InputDataset input;
         std::string role;
     };
+    constexpr auto colorRole = "RGB";
     std::vector<Image> images;
     const bool isPair = !args.has("Images") && !args.has("Rasters");
     if (isPair) {
         images.push_back({{openInput<IDataset>(args, "Image"), args.number("ImageID", -1)}, "limage"});
         images.push_back({{openInput<IDataset>(args, "Image2"), args.number("ImageID2", -1)}, "rimage"});
+        // Colours for the points: what the left image is computed from, as that stands, without a place of its own.
+        Ref<IUnknown> inner;
+        if (const auto left = images[0].input.dataset.query<IRasterDatasetImpl>())
+            left->GetInputDataset(0, inner.out());
+        if (inner.query<IRawBlocks>()) images.push_back({{inner.query<IDataset>(), images[0].input.id}, colorRole});
     } else {
-        for (InputDataset& input : openDatasets(args)) images.push_back({input, numberText(input.id)});
+        for (InputDataset& input : openDatasets(args)) images.push_back({withID(input), numberText(input.id)});
     }
     ToolRun run(generateDSM, args);
     if (!systemOf(run.reference().get()).isProjected()) fail(E_INVALIDARG, "Points are made in maps of lengths.");
@@ -237,7 +250,8 @@ HRESULT matchImages(const Args& args, Variant&) {
         check(cloudStoresBelow(input.dataset.get())->GetAllProperties(names.out(), values.out()));
         if (countOf(names) > 0) check(stores->SetProperties(names, values));
 
-        Ref<IRasterDataset> image = imageBelow(input.dataset.get());
+        const bool isColor = role == colorRole;
+        Ref<IRasterDataset> image = isColor ? nullptr : imageBelow(input.dataset.get());
         if (!image) image = input.dataset.query<IRasterDataset>();
         const auto blocks = image.query<IRawBlocks>();
         if (!blocks) fail(E_INVALIDARG, "Only images can be matched.");
@@ -255,11 +269,12 @@ HRESULT matchImages(const Args& args, Variant&) {
         }
         image = forMatching(image, *info);
         Json told;
-        told["name"] = isCoarse
+        told["name"] = isCoarse || isColor
                            ? fileOf(run, image, role, "_cellsize", Variant(newPoint({cell, cell}, reference.get())))
                            : fileOf(run, image, role, "_native", Variant(true));
         told["iid"] = input.id;
-        if (Json sensor = sensorOf(input.dataset, !isCoarse); !sensor.is_null()) told["XF"] = std::move(sensor);
+        if (Json sensor = isColor ? Json() : sensorOf(input.dataset, !isCoarse); !sensor.is_null())
+            told["XF"] = std::move(sensor);
         if (isPair) run.json[role] = std::move(told);
         else list.push_back(std::move(told));
     }
@@ -327,11 +342,10 @@ void addReference(ToolRun& run) {
 }
 
 void addImage(ToolRun& run, const InputDataset& input, const std::string& name) {
-    if (input.id < 0) fail(E_INVALIDARG, "Each image needs an id.");
     Json told;
     told["name"] = name;
     if (Json sensor = sensorOf(input.dataset, true); !sensor.is_null()) told["XF"] = std::move(sensor);
-    run.json[numberText(input.id)] = std::move(told);
+    run.json[numberText(withID(input).id)] = std::move(told);
 }
 
 HRESULT texture(const Args& args, Variant&) {

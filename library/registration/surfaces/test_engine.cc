@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <cstdio>
 #include <cstring>
+#include <stdexcept>
 #include <string>
 #include <thread>
 
@@ -44,7 +45,9 @@ ENTRY int32_t zn_engine_set_vsi_path_option(void* handle, const char* path, cons
     return note(handle, std::string(path) + " " + key + "=" + (value ? value : "null"));
 }
 ENTRY int32_t zn_engine_set_projection_engine_data_homes(void*, const char* folders) { return *folders ? 0 : 1; }
-ENTRY int32_t zn_engine_set_deep_learning_environment(void*, const char*) { return 1; }
+ENTRY int32_t zn_engine_set_deep_learning_environment(void* handle, const char* folder) {
+    return *folder ? note(handle, std::string("learning ") + folder) : 1;
+}
 ENTRY int32_t zn_engine_set_processing_directory(void* handle, const char* folder) {
     engine(handle).folder = folder;
     return 0;
@@ -61,6 +64,7 @@ ENTRY int32_t zn_engine_process(void* handle, const char* task, int32_t (*progre
         std::fputs(own.told.c_str(), file);
         std::fclose(file);
     }
+    if (std::strstr(task, "raising")) throw std::runtime_error("out of everything");
     while (std::strstr(task, "endless") && !own.stopped) std::this_thread::sleep_for(std::chrono::milliseconds(5));
     return std::strstr(task, "bad") ? 7 : own.stopped ? 2 : 0;
 }

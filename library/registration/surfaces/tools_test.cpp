@@ -1,16 +1,23 @@
 // What outside programs are told, and what is left when they fail; depths and shapes on the map.
+#include <vexa/environment.h>
+#include <vexa/image_registration.h>
+
 #include "command/new_command.h"
 #include "platform/com/attach.h"
+#include "platform/com/object.h"
 #include "platform/core/file.h"
 #include "platform/core/json.h"
 #include "platform/core/path.h"
 #include "platform/geometry/shape_json.h"
 #include "platform/raster_core/owned_plane.h"
+#include "platform/raster_core/raster_grid.h"
 #include "platform/raster_store/raster_input.h"
 #include "platform/raster_store/test_folder.h"
+#include "platform/raster_store/test_store.h"
 #include "registration/base/catalog_images.h"
 #include "registration/base/registration_tables.h"
 #include "registration/base/test_photos.h"
+#include "registration/surfaces/natural_colors.h"
 #include "registration/surfaces/operations.h"
 #include "registration/surfaces/reconstruction_engine.h"
 
@@ -125,6 +132,7 @@ TEST_F(ToolsTest, ProgramsAreToldWhatToDo) {
 }
 
 TEST_F(ToolsTest, ImagesForMatchingAreBytes) {
+    const GridGeometry grid{0, 20, 2, 2, 20, 10};
     std::vector<OwnedPlane> planes;
     std::vector<Plane> views;
     for (int band = 0; band < 4; ++band) {
@@ -134,7 +142,7 @@ TEST_F(ToolsTest, ImagesForMatchingAreBytes) {
     }
     {
         RasterWriter writer(path("large.tif"), formatNamed("TIFF"),
-                            {.columns = 20, .rows = 10, .bands = 4, .type = PT_U16});
+                            {.columns = 20, .rows = 10, .bands = 4, .type = PT_U16, .transform = transformOf(grid)});
         writer.write(0, 0, views);
         writer.finish();
     }
@@ -150,9 +158,20 @@ TEST_F(ToolsTest, ImagesForMatchingAreBytes) {
     ASSERT_EQ(run("GenerateDSM", pair), "");
     EXPECT_EQ(told()["limage"]["name"], path("frame1.tif"));
     EXPECT_TRUE(told()["limage"]["XF"].contains("focalLength"));
+    EXPECT_FALSE(told().contains("RGB"));
     const SourceBands seen = shownPixels(Variant(path("seen.qfr")));
     EXPECT_EQ(seen.count, 3);
     EXPECT_EQ(seen.shape().type(), PT_U8);
+
+    EXPECT_EQ(gridOf(rasterBehind(Variant(path("seen.qfr"))).get()), grid);
+
+    // An image that is computed has colours of its own below it. Coarse matching wants cells of one size.
+    setProperty(pair.get(), "Image", PackObject(CatalogImages(city_.get())[1].datasetName().get()));
+    setProperty(pair.get(), "ImageID", 7);
+    setProperty(pair.get(), "Method", "etm");
+    ASSERT_EQ(run("GenerateDSM", pair), "");
+    EXPECT_EQ(told()["RGB"], (Json{{"name", path("frame2.tif")}, {"iid", 7}}));
+    EXPECT_EQ(gridOf(rasterBehind(Variant(path("seen.qfr"))).get()), (GridGeometry{0, 20, 1, 1, 40, 20}));
 
     replaceFile(path("bin/GenerateDSM"), "#!/bin/sh\nsleep 60\n", 0755);
     replaceFile(path("stop"), "");
@@ -161,6 +180,71 @@ TEST_F(ToolsTest, ImagesForMatchingAreBytes) {
     EXPECT_NE(run("GenerateDSM", pair), "");
     EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(20));
     EXPECT_FALSE(std::ranges::any_of(listing(), [](const std::string& name) { return name.ends_with("image.qfr"); }));
+}
+
+// The more an image tells of its bands, the better they are chosen.
+TEST_F(ToolsTest, BandsLookNatural) {
+    { RasterWriter(path("many.tif"), formatNamed("TIFF"), {.columns = 2, .rows = 2, .bands = 5}).finish(); }
+    Ref<IRasterDataset> dataset;
+    const auto open = [&] { dataset = openDataset(path("many.tif")).query<IRasterDataset>(); };
+    const auto chosen = [&] { return naturalColors(dataset); };
+    open();
+    EXPECT_EQ(chosen(), (std::array{0, 1, 2}));
+    {
+        RasterWriter(path("many.tif"), formatNamed("TIFF"),
+                     {.columns = 2, .rows = 2, .bands = 5, .colorRoles = {5, 4, 3, 0, 0}}, true)
+            .finish();
+    }
+    open();
+    EXPECT_EQ(chosen(), (std::array{2, 1, 0}));
+    const std::array names{"Red Edge", "blue", "green", "red", "NIR"};
+    const std::array wavelengths{"0.66", "0.84", "0.48", "0.44", "0.55"};
+    for (int32_t band = 0; band < 5; ++band) {
+        Ref<IRasterBand> one;
+        check(dataset.query<IRasterBandCollection>()->Item(band, one.out()));
+        check(one.query<IRasterBandImpl>()->put_BandName(Bstr(names[static_cast<size_t>(band)])));
+    }
+    EXPECT_EQ(chosen(), (std::array{3, 2, 1}));
+    for (int32_t band = 0; band < 5; ++band)
+        check(dataset.query<IRasterKeyProperties>()->SetBandProperty(Bstr("wavelength"), band,
+                                                                     Variant(wavelengths[static_cast<size_t>(band)])));
+    EXPECT_EQ(chosen(), (std::array{0, 4, 2}));
+}
+
+TEST_F(ToolsTest, CloudsComeFromStoresAndGoBack) {
+    // It joins all clouds, and takes the map along that lies beside one.
+    replaceFile(path("bin/FuseDSM"),
+                "#!/bin/sh\ntarget=$(sed -n 's/^ \"path\": \"\\(.*\\)\",$/\\1/p' \"$1\")\necho \"$target\" > '" +
+                    path("target") +
+                    "'\nfor cloud in $(sed -n 's/^  \"\\(.*\\)\",*$/\\1/p' \"$1\"); do\n  cat \"$cloud\" || exit 1\n"
+                    "  [ ! -f \"${cloud%.las}.prj\" ] || cp \"${cloud%.las}.prj\" \"${target%.las}.prj\"\n"
+                    "done > \"$target\"\n",
+                0755);
+    TestStore store;
+    store.files = {{"one/a.las", "1"}, {"one/a.prj", "map"}, {"one/ab.las", "no"}, {"two/a.las", "2"}};
+    const std::map<std::string, std::string> before = store.files;
+    const auto clouds = basics("Las", std::string(store.place) + "city/tile.las");
+    const auto list = [&](const std::vector<std::string>& paths) {
+        setProperty(clouds.get(), "LasFiles", Variant(newStringArray(paths)));
+    };
+    list({std::string(store.place) + "one/a.las", "s3://store/two/a.las", path("here.las")});
+    replaceFile(path("here.las"), "3");
+    ASSERT_EQ(run("FuseDSM", clouds), "");
+    EXPECT_EQ(store.files["city/tile.las"], "123");
+    EXPECT_EQ(store.files["city/tile.prj"], "map");
+    EXPECT_EQ(store.files.size(), before.size() + 2);
+    std::string target = readFile(path("target"));
+    EXPECT_FALSE(std::filesystem::exists(splitPath(target).folder));
+
+    setProperty(clouds.get(), "Las", path("tile.las"));
+    ASSERT_EQ(run("FuseDSM", clouds), "");
+    EXPECT_EQ(readFile(path("tile.las")), "123");
+
+    store.files = before;
+    setProperty(clouds.get(), "Las", std::string(store.place) + "city/tile.las");
+    list({std::string(store.place) + "one/none.las"});
+    EXPECT_NE(run("FuseDSM", clouds), "");
+    EXPECT_EQ(store.files, before);
 }
 
 // From pairs to scenes, by programs that only make what they are asked for.
@@ -212,6 +296,13 @@ TEST_F(ToolsTest, EachStageFindsWhatTheLastOneMade) {
     EXPECT_GE(count("*.i3s"), tiles);
 }
 
+class Networks final : public Object<Networks, IDeepLearningEnvironment> {
+public:
+    static constexpr Guid clsid{"00000000-1111-2222-3333-555555555555"};
+    static constexpr auto className = "Networks";
+    HRESULT get_Folder(BSTR* folder) override { return *folder = Bstr("/networks").detach(), S_OK; }
+};
+
 TEST_F(ToolsTest, AnEngineReconstructs) {
     using namespace zn;
     const std::string slashes = "/vsis3/bucket/folder/sub/task.json";
@@ -253,10 +344,25 @@ TEST_F(ToolsTest, AnEngineReconstructs) {
     };
     EXPECT_EQ(answer("good").as<int32_t>(), 0);
     EXPECT_EQ(answer("bad").text(), "The task is no good.");
+    EXPECT_EQ(answer("raising").text(), "out of everything");
+    EXPECT_EQ(readFile(path("told.txt")).find("learning"), std::string::npos);
+
+    check(create<ISharedRasterProperties>(classes::SharedRasterProperties)
+              ->SetProperty(IDeepLearningEnvironment::key, make<Networks>().query<IUnknown>().get()));
+    answer("good");
+    EXPECT_TRUE(readFile(path("told.txt")).starts_with("learning /networks\n"));
+    setenv("QRN_DL_ENV_PATH", "/own", 1);
+    answer("good");
+    unsetenv("QRN_DL_ENV_PATH");
+    EXPECT_TRUE(readFile(path("told.txt")).starts_with("learning /own\n"));
     replaceFile(path("stop"), "");
     setProperty(arguments.get(), "CancelFlag", path("stop"));
     setProperty(arguments.get(), "TaskPath", "endless");
-    EXPECT_NE(run("KELDA", arguments).find("Processing cancelled"), std::string::npos);
+    Variant result;
+    EXPECT_EQ(
+        create<IRasterCommander>(classes::RasterCommander)->Execute(Bstr("KELDA"), Variant(arguments), result.out()),
+        E_ABORT);
+    EXPECT_EQ(result.as<int32_t>(), E_ABORT);
 }
 
 TEST_F(ToolsTest, DepthMapsFollowTheGround) {

@@ -1,0 +1,71 @@
+#include "registration/surfaces/natural_colors.h"
+
+#include "platform/com/text.h"
+#include "platform/function_rasters/chosen_slices.h"
+#include "platform/raster_store/raster_input.h"
+#include "spectral/wavelengths.h"
+
+#include <algorithm>
+#include <cmath>
+#include <vector>
+
+namespace vexa {
+namespace {
+
+struct Color {
+    const char* name;
+    double wavelength;  // nanometres
+    int32_t role;       // BandInfo::colorRole
+};
+constexpr std::array<Color, 3> colors{{{"Red", 650, 3}, {"Green", 560, 4}, {"Blue", 470, 5}}};
+constexpr double widest = 60;  // nanometres from there
+
+// The middle of each band; none where one of them doesn't tell.
+std::vector<double> wavelengthsOf(const Ref<IRasterDataset>& image) {
+    try {
+        const RasterBandSet bands = bandsOf(image.get());
+        if (!bands.lower.empty() && !bands.centres.empty()) return {};
+        std::vector<double> middles = bands.centres;
+        for (size_t i = 0; i < bands.lower.size(); ++i) middles.push_back((bands.lower[i] + bands.upper[i]) / 2);
+        for (double& middle : middles) middle *= unitFactor(bands.units, Nanometers);
+        return middles;
+    } catch (const Failure&) {
+        return {};
+    }
+}
+
+}  // namespace
+
+std::array<int32_t, 3> naturalColors(const Ref<IRasterDataset>& image) {
+    std::array<int32_t, 3> found{};
+    // How far each band is from a colour; the nearest one is taken.
+    const auto choose = [&](size_t count, auto&& distance) {
+        for (size_t i = 0; i < colors.size(); ++i) {
+            double least = INFINITY;
+            for (size_t band = 0; band < count; ++band)
+                if (const double away = distance(band, colors[i]); away < least)
+                    least = away, found[i] = static_cast<int32_t>(band);
+            if (!std::isfinite(least)) return false;
+        }
+        return found[0] != found[1] && found[1] != found[2] && found[0] != found[2];
+    };
+    const std::vector<double> wavelengths = wavelengthsOf(image);
+    if (choose(wavelengths.size(), [&](size_t band, const Color& color) {
+            const double away = std::fabs(wavelengths[band] - color.wavelength);
+            return away <= widest ? away : INFINITY;
+        }))
+        return found;
+    const auto when = [](bool is) { return is ? 0 : INFINITY; };
+    const std::vector<std::string> names = bandNamesOf(image);
+    if (choose(names.size(),
+               [&](size_t band, const Color& color) { return when(equalNoCase(names[band], color.name)); }))
+        return found;
+    const auto file = fileBehind(image);
+    const std::vector<BandInfo> bands = file ? file->info()->bands : std::vector<BandInfo>();
+    if (choose(bands.size(),
+               [&](size_t band, const Color& color) { return when(bands[band].colorRole == color.role); }))
+        return found;
+    return {0, 1, 2};
+}
+
+}  // namespace vexa
