@@ -2,16 +2,19 @@
 
 #include <algorithm>
 #include <array>
+#include <future>
+#include <span>
 
 namespace vexa {
 namespace {
 
 constexpr int32_t fewPoints = 16;
-constexpr double farEnough = 4;  // times the radius
+constexpr int32_t manyPoints = 1 << 16;  // worth a thread
+constexpr double farEnough = 4;          // times the radius
 
 }  // namespace
 
-void InverseDistances::Moments::add(Coord d, double weight) {
+inline void InverseDistances::Moments::add(Coord d, double weight) {
     const double square = d.x * d.x + d.y * d.y;
     const auto times = [&](Complex a) { return Complex{a.re * d.x - a.im * d.y, a.re * d.y + a.im * d.x}; };
     const auto sum = [](Complex& to, Complex a, double factor) { to.re += a.re * factor, to.im += a.im * factor; };
@@ -22,7 +25,7 @@ void InverseDistances::Moments::add(Coord d, double weight) {
 }
 
 // `u` is one divided by the way from the centre to the place: 1 / |p - d|^2 is a power series of d there.
-double InverseDistances::Moments::at(Complex u, double square) const {
+inline double InverseDistances::Moments::at(Complex u, double square) const {
     const auto next = [&](Complex sum, double re, double im) {  // sum * u + more
         return Complex{sum.re * u.re - sum.im * u.im + re, sum.re * u.im + sum.im * u.re + im};
     };
@@ -42,38 +45,50 @@ InverseDistances::InverseDistances(const Shape& points) {
     level_ /= static_cast<double>(points_.size());
     for (Point& point : points_) point.value -= level_;
     nodes_.reserve(points_.size() / 4 + 1);
-    build(0, static_cast<int32_t>(points_.size()));
+    build(nodes_, 0, static_cast<int32_t>(points_.size()));
 }
 
-int32_t InverseDistances::build(int32_t first, int32_t last) {
-    const auto index = static_cast<size_t>(nodes_.size());
+void InverseDistances::build(std::vector<Node>& nodes, int32_t first, int32_t last) {
+    const size_t index = nodes.size();
     const std::span<Point> own(points_.data() + first, static_cast<size_t>(last - first));
     Node node{.first = first, .last = last};
-    Box2 box;
+    Coord least = own[0].place, most = least;
     for (const Point& point : own) {
-        box.add(point.place);
+        least = {std::min(least.x, point.place.x), std::min(least.y, point.place.y)};
+        most = {std::max(most.x, point.place.x), std::max(most.y, point.place.y)};
         node.centre.x += point.place.x - own[0].place.x, node.centre.y += point.place.y - own[0].place.y;
     }
     const auto count = static_cast<double>(own.size());
     node.centre = {own[0].place.x + node.centre.x / count, own[0].place.y + node.centre.y / count};
     for (const Point& point : own) {
         const Coord d{point.place.x - node.centre.x, point.place.y - node.centre.y};
-        node.radius = std::max(node.radius, std::hypot(d.x, d.y));
+        node.radius = std::max(node.radius, d.x * d.x + d.y * d.y);
         node.counts.add(d, 1);
         node.values.add(d, point.value);
     }
-    nodes_.push_back(node);
-    if (own.size() > fewPoints && node.radius > 0) {
-        const int32_t middle = first + (last - first) / 2;
-        const bool isWide = box.width() > box.height();
-        std::nth_element(own.begin(), own.begin() + (middle - first), own.end(), [&](const Point& a, const Point& b) {
-            return isWide ? a.place.x < b.place.x : a.place.y < b.place.y;
-        });
-        build(first, middle);
-        const int32_t second = build(middle, last);
-        nodes_[index].second = second;
+    node.radius = std::sqrt(node.radius);
+    nodes.push_back(node);
+    if (own.size() <= fewPoints || node.radius == 0) return;
+
+    const int32_t middle = first + (last - first) / 2;
+    const bool isWide = most.x - least.x > most.y - least.y;
+    std::nth_element(own.begin(), own.begin() + (middle - first), own.end(), [&](const Point& a, const Point& b) {
+        return isWide ? a.place.x < b.place.x : a.place.y < b.place.y;
+    });
+    if (own.size() < manyPoints) {
+        build(nodes, first, middle);
+        nodes[index].second = static_cast<int32_t>(nodes.size());
+        return build(nodes, middle, last);
     }
-    return static_cast<int32_t>(index);
+    std::vector<Node> others;
+    std::future<void> work = std::async([&] { build(others, middle, last); });
+    build(nodes, first, middle);
+    work.get();
+    const auto before = static_cast<int32_t>(nodes.size());
+    nodes[index].second = before;
+    for (Node& other : others)
+        if (other.second > 0) other.second += before;
+    nodes.insert(nodes.end(), others.begin(), others.end());
 }
 
 double InverseDistances::at(Coord place, double reach) const {

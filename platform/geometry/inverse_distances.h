@@ -33,7 +33,7 @@ private:
         int32_t second = 0;           // its second half; the first one follows it. 0: it has none
         Moments counts, values;
     };
-    int32_t build(int32_t first, int32_t last);
+    void build(std::vector<Node>& nodes, int32_t first, int32_t last);
 
     struct Point {
         Coord place;

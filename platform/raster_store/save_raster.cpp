@@ -86,7 +86,8 @@ std::shared_ptr<RasterSource> copyBlocks(const RasterSource& source, const std::
                          .options = options.options},
                         options.replace);
     double done = 0;
-    readTiles(source, 2048, 512,
+    const int32_t tileHeight = source.isCostly() ? std::clamp(rows / 16, 32, 512) : 512;  // work for all cores
+    readTiles(source, 2048, tileHeight,
               [&](const CellWindow& tile, std::span<const Plane> planes) {
                   writer.write(static_cast<int32_t>(tile.column), static_cast<int32_t>(tile.row), planes);
                   done += static_cast<double>(tile.columns) * static_cast<double>(tile.rows);
