@@ -23,6 +23,15 @@ template<class T> T at(std::string_view bytes, size_t place) {
 constexpr size_t recordHeader = 54;
 constexpr uint16_t textRecord = 2112, keyRecord = 34735;
 
+// Unknown where it can't be made out: heights in old codes, or systems that nobody knows.
+SpatialReference readable(auto&& make) {
+    try {
+        return make();
+    } catch (const Failure&) {
+        return {};
+    }
+}
+
 // As TIFF files tell it: a list of keys, the codes of systems among them.
 SpatialReference referenceOfKeys(std::string_view keys) {
     constexpr uint16_t geographic = 2048, projected = 3072, vertical = 4096, own = 32767;
@@ -33,11 +42,7 @@ SpatialReference referenceOfKeys(std::string_view keys) {
         if (key == projected || (key == geographic && code == 0)) code = value;
         if (key == vertical) heights = value;
     }
-    try {
-        return code ? SpatialReference::fromCode(code, heights) : SpatialReference();
-    } catch (const Failure&) {
-        return {};  // heights in old codes, or a code that nobody knows
-    }
+    return code ? readable([&] { return SpatialReference::fromCode(code, heights); }) : SpatialReference();
 }
 
 }  // namespace
@@ -74,7 +79,8 @@ LasFile::LasFile(const std::string& path) : path_(path) {
         rest.remove_prefix(recordHeader);
         const std::string_view content = rest.substr(0, length);
         rest.remove_prefix(content.size());
-        if (isPlace && id == textRecord) reference_ = SpatialReference::fromText(content.substr(0, content.find('\0')));
+        if (isPlace && id == textRecord)
+            reference_ = readable([&] { return SpatialReference::fromText(content.substr(0, content.find('\0'))); });
         if (isPlace && id == keyRecord && !reference_.isKnown()) reference_ = referenceOfKeys(content);
     }
 }

@@ -96,9 +96,16 @@ protected:
         while (tile_ < grid_.count()) {
             status_.FirePosition(tile_ + 1);
             const Box2 whole = grid_.tile(tile_++);
+            writeTraceAt(100, "Current tile        : " + numberText(tile_) + " (" + numberText(column()) + ", " +
+                                  numberText(row()) + ").");
+            writeExtent("Current tile extent ", whole);
             const Shape common = intersectionOf(area_, polygonOf(whole));
-            if (!(areaOf(common) > 0)) continue;
+            if (!(areaOf(common) > 0)) {
+                writeTraceAt(100, "Skipped current tile. The intersection geometry was empty.");
+                continue;
+            }
             needed = grid_.fitted(whole, extentOf(common));
+            writeExtent("Adjusted tile extent", needed);
             return true;
         }
         return false;
@@ -110,6 +117,10 @@ protected:
     Variant envelope(const Box2& box) const { return Variant(newEnvelope(box, newReference(map_).get())); }
     static void writeTraceAt(int level, const std::string& text) {
         if (traces(level)) writeTrace("StereoPairCommands", text);
+    }
+    static void writeExtent(const std::string& what, const Box2& box) {
+        writeTraceAt(100, what + ": xmin = " + numberText(box.xMin) + ", ymin = " + numberText(box.yMin) +
+                              ", xmax = " + numberText(box.xMax) + ", ymax = " + numberText(box.yMax) + ".");
     }
 
     const std::string name_, path_;
@@ -293,6 +304,7 @@ public:
         if (!reference) fail(E_INVALIDARG, "The tiles need a map.");
         setArea(systemOf(reference));
         grid_ = SurfaceTiles(extentOf(area_), {terms.cell, terms.width, terms.height, inner("tox"), inner("toy")});
+        writeExtent("AOI extent    ", extentOf(area_));
         writeTraceAt(100, "LAS tile count: " + numberText(grid_.count()) + " (" + numberText(grid_.columns) + " x " +
                               numberText(grid_.rows) + ").");
         status_.FireStart(grid_.count(), messageText(is("FuseDSM") ? 735 : is("FilterDSM") ? 734 : 737));

@@ -161,7 +161,9 @@ void computeStereoPairs(const Job& job, IUnknown* mosaic, IQueryFilter* filter, 
         views[i].reset();  // nobody asks for it again
     };
     try {
-        for (size_t i = 0; i < order.size(); ++i) find(i);
+        cancellable([&] {
+            for (size_t i = 0; i < order.size(); ++i) find(i);
+        });
     } catch (...) {
         change.commit();
         throw;

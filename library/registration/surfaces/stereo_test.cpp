@@ -81,6 +81,17 @@ TEST_F(StereoTest, PairsAreFoundAndHandedOut) {
         EXPECT_GT(areaOf(pair.common), 0);
     }
 
+    const auto cancel = create<ITrackCancel>(classes::TrackCancel);
+    check(cancel->Cancel());
+    const Job cancelled({}, newPropertySet(), cancel.get());
+    try {
+        computeStereoPairs(cancelled, city.get(), nullptr, {});
+        ADD_FAILURE();
+    } catch (const Failure& failure) {
+        EXPECT_EQ(failure.code(), E_ABORT);
+    }
+    EXPECT_EQ(rows.table().count(), 8);
+
     // One command a pair; then the table tells which were used. Each image takes part twice.
     const auto commands = create<IStereoPairCommands>(classes::StereoPairCommands);
     const auto start = [&](const Ref<IPropertySet>& set, double coverage) {

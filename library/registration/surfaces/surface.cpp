@@ -72,7 +72,8 @@ Cloud adjustedPoints(const SurfaceToMake& asked) {
 }
 
 // A file, all of a folder, or those that fit a pattern.
-std::vector<std::string> filesAt(const std::string& path) {
+std::vector<std::string> filesAt(const std::string& name) {
+    const std::string path = absolutePath(name);
     const auto facts = files::facts(path);
     if (facts && !facts->isFolder) return {path};
     const PathParts parts = splitPath(path);
@@ -81,6 +82,7 @@ std::vector<std::string> filesAt(const std::string& path) {
     for (const files::Entry& entry : files::list(folder))
         if (!entry.facts.isFolder && matchesFilter(splitPath(entry.name).name, pattern))
             found.push_back(folder + "/" + entry.name);
+    if (found.empty()) fail(STG_E_FILENOTFOUND, "There are no LAS files at " + name + ".");
     std::ranges::sort(found);
     return found;
 }
@@ -118,15 +120,18 @@ Cloud laserPoints(const SurfaceToMake& asked, RasterStatusHelper& status) {
     };
     std::unordered_map<int64_t, Sum> cells;
     uint64_t seen = 0;
+    Box2 covered;  // files that were cut may still tell the extent of the whole
     for (const LasFile& file : clouds) {
         if (!needed.touches(file.extent())) continue;
         file.read([&](const LasPoint& point) {
             if (++seen % 65536 == 0) status.FireSteps(0);  // somebody may want to stop
             const auto& [x, y, z] = point.place;
+            if (!needed.contains({x, y})) return;
+            covered.add(Coord{x, y});
             const bool isWanted = asked.isTerrain
                                       ? point.kind == LasPoint::ground || point.kind == LasPoint::keyPoint
                                       : point.kind != LasPoint::lowNoise && point.kind != LasPoint::highNoise;
-            if (!isWanted || !accepted(point.place) || !needed.contains({x, y})) return;
+            if (!isWanted || !accepted(point.place)) return;
             const auto column = static_cast<int64_t>((x - needed.xMin) / asked.cellWidth),
                        row = static_cast<int64_t>((y - needed.yMin) / asked.cellHeight);
             Sum& sum = cells[row << 32 | column];
@@ -134,6 +139,7 @@ Cloud laserPoints(const SurfaceToMake& asked, RasterStatusHelper& status) {
             sum.x += x - needed.xMin, sum.y += y - needed.yMin, sum.z += z, ++sum.count;
         });
     }
+    if (!asked.extent) cloud.extent = covered;
     std::vector<std::pair<int64_t, Sum>> order(cells.begin(), cells.end());
     std::ranges::sort(order, {}, &std::pair<int64_t, Sum>::first);
     for (const auto& [cell, sum] : order)

@@ -24,7 +24,7 @@ struct Stage {
     const char* method = "";
 };
 constexpr Stage stages[]{
-    {"GenerateDSM", "Generate pairwise LAS files by dense image matching.", true, true, 200},
+    {"GenerateDSM", "Generate pairwise LAS files from {} images by dense image matching.", true, true, 200},
     {"FuseDSM", "Fuse pairwise LAS files to tiled LAS files.", false, true},
     {"FilterDSM", "Classify ground points from tiled LAS files.", false, true},
     {"TextureDSM", "Texture tiled LAS files.", false, false},
@@ -35,10 +35,6 @@ constexpr Stage stages[]{
 
 HRESULT runSurfaceStage(const Job& job, const char* name, const SurfaceTerms& terms) {
     const Stage& stage = *std::ranges::find(stages, std::string_view(name), &Stage::name);
-    const Trace trace(5, name, [&] { return std::string(stage.summary); });
-    trace.parameters("lasFolder", terms.folder, "lasName", terms.name, "gsd", terms.cellSize, "tdx", terms.tileWidth,
-                     "tdy", terms.tileHeight, "method", terms.method, "options", terms.options.value_or(""));
-
     const auto city = queryAs<IMosaicDataset>(terms.mosaic);
     if (!city) fail(E_INVALIDARG, "Surfaces are made of the images of a mosaic dataset.");
     Ref<IFeatureClass> catalog;
@@ -46,6 +42,18 @@ HRESULT runSurfaceStage(const Job& job, const char* name, const SurfaceTerms& te
     check(city->get_Catalog(catalog.out()));
     check(city->get_StereoTable(pairs.out()));
     if (!pairs) fail(E_INVALIDARG, "The mosaic dataset has no table of stereo pairs.");
+    const Trace trace(5, name, [&] {
+        std::string summary = stage.summary;
+        int64_t images = 0;
+        if (const size_t place = summary.find("{}"); place != std::string::npos) {
+            check(catalog.query<ITable>()->RowCount(terms.filter, &images));
+            summary.replace(place, 2, numberText(images));
+        }
+        return summary;
+    });
+    trace.parameters("lasFolder", terms.folder, "lasName", terms.name, "gsd", terms.cellSize, "tdx", terms.tileWidth,
+                     "tdy", terms.tileHeight, "method", terms.method, "options", terms.options.value_or(""));
+
     try {
         if (!isWholeName(terms.folder)) files::makeFolder(terms.folder);
     } catch (const Failure& failure) {
