@@ -1,20 +1,13 @@
 #include "learning/export/chip_labels.h"
 
-#include "platform/com/activation.h"
 #include "platform/com/numbers.h"
-#include "platform/com/text.h"
-#include "platform/geometry/objects.h"
 #include "platform/geometry/shape_algebra.h"
-#include "platform/tables/objects.h"
 
 #include <algorithm>
 #include <cstdio>
-#include <functional>
 
 namespace vexa {
 namespace {
-
-bool isHole(const Shape& polygon, size_t ring) { return ringsAround(polygon, ring).size() % 2 == 1; }
 
 // What of a feature lies in the area to at least this share; of several parts each by itself.
 Shape shownEnough(const Shape& shape, const Shape& area, double share) {
@@ -44,81 +37,6 @@ template<class... Values> std::string printed(const char* form, Values... values
     return line;
 }
 
-// The features near an area, on the raster's map.
-void eachFeature(const Args& args, const Ref<IFeatureClass>& table, const std::string& prefix, const Box2& area,
-                 const Ref<ISpatialReference>& reference,
-                 const std::function<void(IRow* row, int32_t value, Shape shape)>& take) {
-    if (!table) fail(E_INVALIDARG, "Labels need features.");
-    const double buffer = args.number("BufferRadius", 0.0);
-    const auto field = args.number<int32_t>(prefix + "ClassValueFieldIndex", -1);
-    const auto otherwise = args.number<int32_t>("DefaultSingleClassValue", 1);
-    Ref<IFields> fields;
-    check(table->get_Fields(fields.out()));
-    const Ref<ISpatialReference> own = newReference(schemaOf(fields.get()).reference);
-    const Box2 searched = boxIn(newEnvelope(area, reference.get()).get(), own.get()).grown(buffer, buffer);
-    const auto within = create<ISpatialFilter>(classes::SpatialFilter);
-    check(within->putref_Geometry(newGeometry(polygonOf(searched), own.get()).get()));
-    check(within->put_SpatialRel(SpatialEnvelopeIntersects));
-    const auto wanted = prefix.empty() ? args.object<IQueryFilter>("FeatureFilter") : Ref<IQueryFilter>();
-    Ref<ICursor> rows;
-    check(table->Search(CombineQueryFilters(wanted.get(), within.get()).get(), rows.out()));
-    if (!rows) fail(E_FAIL, "The features can't be read.");
-    for (Ref<IRow> row; check(rows->NextRow(row.out())) == S_OK; row = nullptr) {
-        Ref<IGeometry> geometry;
-        check(row.query<IFeature>()->get_Shape(geometry.out()));
-        if (!geometry) continue;
-        if (buffer > 0) geometry = newGeometry(bufferOf(shapeOf(geometry.get()), buffer), own.get());
-        Shape shape = shapeIn(geometry.get(), reference.get());
-        if (shape.isEmpty()) continue;
-        Variant value(otherwise);
-        if (field >= 0) check(row->get_Value(field, value.out()));
-        if (value.empty()) fail(E_FAIL, "A feature has no class.");
-        take(row.get(), value.as<int32_t>(), std::move(shape));
-    }
-}
-
-// The classes that a row names: in one field, or by a field for each, "MultiLabel_Roof", that is above 0.
-class RowNames {
-public:
-    RowNames(const Args& args, const Ref<IFeatureClass>& table)
-        : one_(args.number<int32_t>("ClassNameFieldIndex", -1)) {
-        for (const char* name : {"ClassName", "Class_Name", "ClassLabel", "Class_Label", "Caption"})
-            if (one_ < 0) one_ = fieldIndex(table.get(), name);
-        if (one_ >= 0) return;
-        constexpr std::string_view start = "MultiLabel_";
-        Ref<IFields> fields;
-        int32_t count = 0;
-        check(table->get_Fields(fields.out()));
-        check(fields->get_FieldCount(&count));
-        for (int32_t i = 0; i < count; ++i) {
-            Ref<IField> field;
-            Bstr name;
-            check(fields->get_Field(i, field.out()));
-            check(field->get_Name(name.out()));
-            const std::string text = name.str();
-            if (equalNoCase(text.substr(0, start.size()), start)) each_.emplace_back(i, text.substr(start.size()));
-        }
-        if (each_.empty()) fail(E_INVALIDARG, "The features have no field with names of their classes.");
-    }
-    std::string of(IRow* row) const {
-        Variant value;
-        if (one_ >= 0) {
-            check(row->get_Value(one_, value.out()));
-            return value.type() == VT_BSTR ? value.text() : "";
-        }
-        std::string names;
-        for (const auto& [field, name] : each_) {
-            check(row->get_Value(field, value.out()));
-            if (!value.empty() && value.as<int32_t>() > 0) names += (names.empty() ? "" : ",") + name;
-        }
-        return names;
-    }
-
-private:
-    int32_t one_;
-    std::vector<std::pair<int32_t, std::string>> each_;
-};
-
 std::string escaped(const std::string& text) {
     std::string safe;
     for (const char c : text)
@@ -131,39 +49,8 @@ std::string escaped(const std::string& text) {
 
 }  // namespace
 
-bool belongsTo(const Box2& area, const Box2& whole, Coord place) {
-    return place.x >= area.xMin && (place.x < area.xMax || (area.xMax == whole.xMax && place.x == area.xMax)) &&
-           place.y >= area.yMin && (place.y < area.yMax || (area.yMax == whole.yMax && place.y == area.yMax));
-}
-
-std::vector<CentredFeature> centredFeatures(const Args& args, const Ref<IFeatureClass>& table, const Box2& raster,
-                                            const Box2& area, const Ref<ISpatialReference>& reference, bool haveNames) {
-    std::vector<CentredFeature> found;
-    std::optional<RowNames> names;
-    if (haveNames && table) names.emplace(args, table);
-    eachFeature(args, table, {}, area, reference, [&](IRow* row, int32_t value, const Shape& shape) {
-        const std::string name = names ? names->of(row) : "";
-        if (names && name.empty()) return;
-        const auto add = [&](Shape part) {
-            CentredFeature one{value, name, std::move(part)};
-            if (belongsTo(area, raster, one.centre())) found.push_back(std::move(one));
-        };
-        if (shape.kind == ShapeKind::point || shape.kind == ShapeKind::multipoint)
-            for (const Coord& point : shape.points) add(pointShape(point));
-        for (size_t i = 0; i < shape.partCount(); ++i) {
-            if (shape.kind == ShapeKind::polygon && isHole(shape, i)) continue;
-            Shape part;
-            part.kind = shape.kind;
-            part.addPart(shape.part(i));
-            add(std::move(part));
-        }
-    });
-    return found;
-}
-
 LabelledFeatures::LabelledFeatures(const Args& args, const GridGeometry& raster, const CellWindow& area,
-                                   const ChipTerms& chip, const Ref<ISpatialReference>& reference,
-                                   const std::string& prefix)
+                                   const ChipTerms& chip, const ImagePlace& image, const std::string& prefix)
     : whole_(raster.extent()), leastShare_(prefix.empty() ? args.number("MinPolygonOverlapRatio", 0.0) : 0) {
     const Box2 extent = raster.extentOf(area);
     places_ = GridGeometry::fitted(extent, chip.width * raster.cellWidth, chip.height * raster.cellHeight,
@@ -179,7 +66,7 @@ LabelledFeatures::LabelledFeatures(const Args& args, const GridGeometry& raster,
                     static_cast<uint32_t>(features_.size()));
         features_.push_back({value, std::move(shape), around});
     };
-    eachFeature(args, args.object<IFeatureClass>(prefix + "FeatureClass"), prefix, extent, reference, add);
+    FeatureSource(args, args.object<IFeatureClass>(prefix + "FeatureClass"), image, prefix).each(extent, add);
 }
 
 std::vector<ChipLabel> LabelledFeatures::on(const TileFrame& chip) const {

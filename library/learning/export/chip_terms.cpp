@@ -69,16 +69,17 @@ ChipTerms::ChipTerms(const Args& args)
       height(sizeIn(args, "TileSizeY")),
       strideX(sizeIn(args, "StrideX")),
       strideY(sizeIn(args, "StrideY")),
-      strideDegree(args.number("StrideDegree", 360.0)) {
+      strideDegree(args.number("StrideDegree", 360.0)),
+      inImageSpace(equalNoCase(args.text("ImageSpaceMode"), "PIXEL_SPACE")),
+      areLabelled(args.number("HasClassData", 0) == 1 && !args.has("ClassifiedRaster") &&
+                  !args.has("ClassifiedImageFolder")),
+      withoutFeatures(args.number("OutputNoFeatureTiles", 0) == 1) {
     const std::string wanted = args.text("MetaDataFormat");
     if (labels.empty()) fail(E_INVALIDARG, "There are no labels of the format \"" + wanted + "\".");
     if (format.empty()) fail(E_INVALIDARG, "Chips are written as TIFF, MRF, PNG, JPEG or CRF.");
     if (!(strideDegree >= 0.01)) fail(E_INVALIDARG, "Chips are turned by 0.01 degrees or more at a time.");
     if (int64_t{width} * height > int64_t{1} << 28) fail(E_INVALIDARG, "Chips of this size are too large.");
-    for (const char* later : {"ImageSequenceStringArray", "CurrentImageInSequence"})
-        if (args.has(later)) fail(E_NOTIMPL, "\"" + std::string(later) + "\" can't be exported yet.");
-    for (const char* later : {"ProcessIShapeBlob", "ProcessMDItemsSeparately", "RunDistributed"})
-        if (args.number(later, 0) > 0) fail(E_NOTIMPL, "\"" + std::string(later) + "\" can't be exported yet.");
+    if (args.number("RunDistributed", 0) != 0) fail(E_NOTIMPL, "Chips are made on this machine alone.");
 }
 
 int64_t ChipTerms::angles() const { return static_cast<int64_t>(std::ceil(360 / strideDegree)); }

@@ -31,6 +31,9 @@ struct ChipTerms {
     std::string labels, format;  // how labels are written, and chips
     int32_t width, height, strideX, strideY;
     double strideDegree;
+    bool inImageSpace;     // pixels as they were taken
+    bool areLabelled;      // by features
+    bool withoutFeatures;  // chips that show none are made, too
 };
 
 }  // namespace vexa

@@ -7,22 +7,39 @@
 #include "command/open_input.h"
 #include "command/raster_sources.h"
 #include "platform/com/text.h"
+#include "platform/core/path.h"
 
 namespace vexa {
 namespace {
 
+Ref<IRaster> slicesOf(const Args& args, bool inImageSpace) {
+    const Ref<IRaster> raster = openRaster(args.text("MultiDimRasterFilename"), inImageSpace);
+    return slicesAsBands(raster.query<IMultidimensionalRaster2>().get(), args.text("VariableName"),
+                         args.text("DimensionName"));
+}
+
 HRESULT exportTrainingData(const Args& args, Variant& result) {
     const bool inImageSpace = equalNoCase(args.text("ImageSpaceMode"), "PIXEL_SPACE");
     const Ref<IPropertySet> opened = copyOfValues(args.set());
+    const auto put = [&](const char* name, const Ref<IRaster>& raster) {
+        setProperty(opened.get(), name, Variant(raster));
+    };
     const auto open = [&](const char* name, const char* band) {
         if (!args.has(name)) return;
         const Ref<IRaster> raster = openRaster(args, name, inImageSpace);
-        const bool isOne = band && args.has(band);
-        setProperty(opened.get(), name, Variant(isOne ? bandOf(raster.get(), args.number<int32_t>(band, 0)) : raster));
+        put(name, band && args.has(band) ? bandOf(raster.get(), args.number<int32_t>(band, 0)) : raster);
     };
-    open("Raster", "SelectBandFromRaster");
-    open("Raster2", "SelectBandFromRaster2");
-    open("ClassifiedRaster", nullptr);
+    const std::string image = args.text("CurrentImageInSequence");
+    const auto openBeside = [&](const char* name, const char* band, const char* folder) {
+        if (image.empty() || !args.has(folder)) return open(name, band);
+        put(name, openRaster(joinPath(args.text(folder), splitPath(image).name), inImageSpace));
+    };
+    if (!image.empty()) put("Raster", openRaster(image, inImageSpace));
+    else if (args.flag("InRasterIsMultiDim") && args.has("MultiDimRasterFilename"))
+        put("Raster", slicesOf(args, inImageSpace));
+    else open("Raster", "SelectBandFromRaster");
+    openBeside("Raster2", "SelectBandFromRaster2", "Image2Folder");
+    openBeside("ClassifiedRaster", nullptr, "ClassifiedImageFolder");
     for (const char* name : {"FeatureClass", "InstanceFeatureClass"}) {
         if (!args.has(name)) continue;
         auto table = args.value(name).object<IFeatureClass>();  // perhaps a host's own, which has no name
@@ -35,9 +52,12 @@ HRESULT exportTrainingData(const Args& args, Variant& result) {
 }
 CommandHandler exporting{
     "ExportTrainingData", &exportTrainingData,
-    "Raster OutputFolder:text MetaDataFormat:text TileSizeX:number TileSizeY:number StrideX:number StrideY:number "
-    "Extent Width:number Height:number ",
-    "[nPosX:number nPosY:number nTilesXCurr:number nTilesYCurr:number SubExtent CropTileModeName:text "
+    "OutputFolder:text MetaDataFormat:text TileSizeX:number TileSizeY:number StrideX:number StrideY:number ",
+    "[Raster Extent Width:number Height:number CurrentImageInSequence:text Image2Folder:text "
+    "ClassifiedImageFolder:text EnvExtent EnvCellsize ClassDataExtent InRasterIsMultiDim:flag "
+    "MultiDimRasterFilename:text VariableName:text DimensionName:text SingleImageFilename:text "
+    "PixelCooBlobFieldIndex:number "
+    "nPosX:number nPosY:number nTilesXCurr:number nTilesYCurr:number SubExtent CropTileModeName:text "
     "BlackenAroundFeature:number ClassNameFieldIndex:number nStartTileIndexThisBundle:number StrideDegree:number "
     "ImageFormat:text ImageSpaceMode:text Raster2 "
     "ClassifiedRaster SelectBandFromRaster:number SelectBandFromRaster2:number MaskPolygon FeatureClass FeatureFilter "

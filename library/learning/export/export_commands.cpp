@@ -1,8 +1,10 @@
-// Divides an export into blocks of tiles, with a command for each.
+// Divides an export into blocks of tiles, areas with some features each, or the images of a sequence, with a command for
+// each.
 #include <vexa/training_data.h>
 
 #include "command/new_command.h"
-#include "learning/export/chip_labels.h"
+#include "command/raster_sources.h"
+#include "learning/export/sequence_image.h"
 #include "learning/tile_grid.h"
 #include "platform/com/class_entry.h"
 #include "platform/com/give.h"
@@ -10,91 +12,91 @@
 
 #include <algorithm>
 #include <cmath>
+#include <memory>
+#include <optional>
 
 namespace vexa {
 namespace {
 
-class ExportTrainingDataCommands final : public Object<ExportTrainingDataCommands, IExportTrainingDataCommands> {
+// Hands out the parts of an export. Each part gets numbers for as many chips as it may have.
+class Parts {
 public:
-    static constexpr Guid clsid = classes::ExportTrainingDataCommands;
-    static constexpr auto className = "ExportTrainingDataCommands";
-    static constexpr bool raisesErrors = true;
+    virtual ~Parts() = default;
+    // Says what the next command is to do; false when nothing is left. `place` counts parts, also those left out.
+    virtual bool next(IPropertySet* argument, int32_t& place) = 0;
 
-    HRESULT Init(BSTR name, IPropertySet* parameters, IUnknown* raster, IUnknown* features, int32_t workers) override {
-        blocks_ = {};
-        parameters_ = nullptr;
-        if (!name || !*name || !parameters || !raster) return E_INVALIDARG;
-        return guarded([&] {
-            const Args args{Variant(Ref(parameters))};
-            const ChipTerms terms(args);
-            first_ = args.number("StartTileIndex", 0.0);
-            each_ = static_cast<double>(terms.chipsPerCell());
-            tiles_ = TileGrid{gridOf(raster), terms.width, terms.height}.all();
-            const auto all = static_cast<double>(tiles_.columns * tiles_.rows);
-            // At most some 500 blocks side by side, and about four for each worker.
-            const auto side = [&](int64_t tiles) {
-                if (workers > 1 && workers * 2500.0 > all)
-                    return std::max<int64_t>(3, std::lround(std::sqrt(all / (workers * 4.0))));
-                const int64_t usual = std::min<int64_t>(50, tiles);
-                return tiles / usual > 500 ? tiles / 500 : usual;
-            };
-            blocks_ = {0, 0, side(tiles_.columns), side(tiles_.rows)};
-            isParallel_ = all * each_ >= 100;
-            areas_.clear();
-            if (terms.areCentred()) {
-                each_ = static_cast<double>(terms.angles());
-                divide(args, terms, raster, queryAs<IFeatureClass>(features), workers);
-            }
-            name_ = bstrToUtf8(name);
-            parameters_ = Ref(parameters);
-            id_ = 0, read_ = 0;
-        });
-    }
+    double read = 0, given = 0, total = 0;  // chips; of a sequence: images for the first and the last
+    bool inParallel = false;
+};
 
-    HRESULT Next(IRasterCommand** command) override {
-        if (!command) return E_POINTER;
-        *command = nullptr;
-        if (!parameters_) return E_FAIL;
-        if (!areas_.empty()) return nextArea(command);
-        const CellWindow block = blocks_.common(tiles_);
-        if (block.isEmpty()) return S_FALSE;
-        return guarded([&] {
-            const Ref<IPropertySet> argument = copyOfValues(parameters_.get());
-            const auto put = [&](const char* name, const Variant& value) { setProperty(argument.get(), name, value); };
-            put("nStartTileIndexThisBundle", first_ + read_);
-            read_ += static_cast<double>(block.columns * block.rows) * each_;
-            put("JumpToFeatureMode", 0);
-            put("nPosX", static_cast<int32_t>(block.column));
-            put("nPosY", static_cast<int32_t>(block.row));
-            put("nTilesXCurr", static_cast<int32_t>(block.columns));
-            put("nTilesYCurr", static_cast<int32_t>(block.rows));
-            put("NumTilesRead", read_);
-            put("NumTilesTotal", static_cast<double>(tiles_.columns * tiles_.rows) * each_);
-            blocks_.column += blocks_.columns;
-            if (blocks_.column >= tiles_.columns) blocks_.column = 0, blocks_.row += blocks_.rows;
-            return give(command, newCommand(name_, id_++, Variant(argument)));
-        });
+void put(IPropertySet* argument, const char* name, const Variant& value) { setProperty(argument, name, value); }
+
+class Blocks final : public Parts {
+public:
+    Blocks(const Args& args, const ChipTerms& terms, const ImagePlace& image, const Ref<IFeatureClass>& table,
+           int32_t workers)
+        : grid_{image.cells, terms.width, terms.height},
+          tiles_(grid_.all()),
+          each_(static_cast<double>(terms.chipsPerCell())) {
+        const auto all = static_cast<double>(tiles_.columns * tiles_.rows);
+        // At most some 500 blocks side by side, and about four for each worker.
+        const auto side = [&](int64_t tiles) {
+            if (workers > 1 && workers * 2500.0 > all)
+                return std::max<int64_t>(3, std::lround(std::sqrt(all / (workers * 4.0))));
+            const int64_t usual = std::min<int64_t>(50, tiles);
+            return tiles / usual > 500 ? tiles / 500 : usual;
+        };
+        block_ = {0, 0, side(tiles_.columns), side(tiles_.rows)};
+        total = all * each_;
+        inParallel = total >= 100;
+        const bool isOfItem = args.number("ProcessIShapeBlob", 0) > 0 || args.number("ProcessMDItemsSeparately", 0) > 0;
+        if (table && terms.areLabelled && !terms.withoutFeatures && !terms.inImageSpace && !isOfItem &&
+            !args.has("MaskPolygon"))
+            features_.emplace(args, table, image);
     }
-    PROPERTY(VARIANT_BOOL, RunInParallel, isParallel_);
+    bool next(IPropertySet* argument, int32_t& place) override {
+        for (CellWindow block; !(block = block_.common(tiles_)).isEmpty(); ++place) {
+            const double chips = static_cast<double>(block.columns * block.rows) * each_;
+            block_.column += block_.columns;
+            if (block_.column >= tiles_.columns) block_.column = 0, block_.row += block_.rows;
+            read += chips;
+            if (features_ && !features_->areNear(around(block))) continue;
+            put(argument, "nPosX", static_cast<int32_t>(block.column));
+            put(argument, "nPosY", static_cast<int32_t>(block.row));
+            put(argument, "nTilesXCurr", static_cast<int32_t>(block.columns));
+            put(argument, "nTilesYCurr", static_cast<int32_t>(block.rows));
+            given += chips;
+            return true;
+        }
+        return false;
+    }
 
 private:
-    struct Area {
-        Box2 box;
-        std::vector<Coord> features;  // the middle of each
-    };
+    // Chips reach one tile beyond their own.
+    Box2 around(const CellWindow& block) const {
+        return grid_.cells.extentOf({(block.column - 1) * grid_.width, (block.row - 1) * grid_.height,
+                                     (block.columns + 2) * grid_.width, (block.rows + 2) * grid_.height});
+    }
+    const TileGrid grid_;
+    const CellWindow tiles_;
+    const double each_;
+    CellWindow block_;  // the next one
+    std::optional<FeatureSource> features_;
+};
 
+// For features that get chips of their own.
+class Areas final : public Parts {
+public:
     // Into quarters where there are most, until each has few or there is enough for all workers.
-    void divide(const Args& args, const ChipTerms& terms, IUnknown* raster, const Ref<IFeatureClass>& table,
-                int32_t workers) {
-        const Box2 whole = gridOf(raster).extent();
-        Ref<ISpatialReference> reference;
-        check(queryAs<IRasterProps>(raster)->get_SpatialReference(reference.out()));
+    Areas(const Args& args, const ChipTerms& terms, const ImagePlace& image, const Ref<IFeatureClass>& table,
+          int32_t workers)
+        : each_(static_cast<double>(terms.angles())) {
+        const Box2 whole = image.cells.extent();
         areas_.push_back({whole, {}});
-        for (const CentredFeature& one :
-             centredFeatures(args, table, whole, whole, reference, terms.labels == "MultiLabeled_Tiles"))
+        for (const CentredFeature& one : centredFeatures(args, table, image, whole, whole))
             areas_[0].features.push_back(one.centre());
-        total_ = static_cast<double>(areas_[0].features.size()) * each_;
-        isParallel_ = total_ >= 100;
+        total = static_cast<double>(areas_[0].features.size()) * each_;
+        inParallel = total >= 100;
         while (static_cast<int64_t>(areas_.size()) < int64_t{workers} * 50) {
             const auto most = std::ranges::max_element(areas_, {}, [](const Area& one) { return one.features.size(); });
             if (most->features.size() <= 500) break;
@@ -114,31 +116,110 @@ private:
             }
         }
     }
+    bool next(IPropertySet* argument, int32_t& place) override {
+        if (static_cast<size_t>(place) == areas_.size()) return false;
+        const Area& area = areas_[static_cast<size_t>(place)];
+        given = read += static_cast<double>(area.features.size()) * each_;
+        const std::vector<double> sides{area.box.xMin, area.box.xMax, area.box.yMin, area.box.yMax};
+        put(argument, "SubExtent", Variant(newDoubleArray(sides)));
+        return true;
+    }
 
-    HRESULT nextArea(IRasterCommand** command) {
-        if (static_cast<size_t>(id_) == areas_.size()) return S_FALSE;
+private:
+    struct Area {
+        Box2 box;
+        std::vector<Coord> features;  // the middle of each
+    };
+    std::vector<Area> areas_;
+    const double each_;
+};
+
+class Images final : public Parts {
+public:
+    Images(std::vector<std::string> images, ChipTerms terms, Ref<IFeatureClass> table)
+        : images_(std::move(images)), terms_(std::move(terms)), table_(std::move(table)) {
+        total = static_cast<double>(images_.size());
+        inParallel = images_.size() > 1;
+    }
+    bool next(IPropertySet* argument, int32_t& place) override {
+        for (; static_cast<size_t>(place) < images_.size(); ++place) {
+            put(argument, "CurrentImageInSequence", images_[static_cast<size_t>(place)]);
+            const double chips = chipsOf(Args{Variant(Ref(argument))}, images_[static_cast<size_t>(place)]);
+            if (chips <= 0) continue;
+            read = place, given += chips;
+            return true;
+        }
+        return false;
+    }
+
+private:
+    double chipsOf(const Args& args, const std::string& path) const {
+        const Ref<IRaster> raster = openRaster(path, terms_.inImageSpace);
+        const SequenceImage image(args, terms_, raster.get());
+        if (image.cells.cellCount() == 0) return 0;
+        if (terms_.areCentred())
+            return static_cast<double>(centredFeatures(args, table_, image.whole, image.area, image.area).size()) *
+                   static_cast<double>(terms_.angles());
+        const CellWindow tiles = TileGrid{image.cells, terms_.width, terms_.height}.all();
+        return static_cast<double>(tiles.columns * tiles.rows) * static_cast<double>(terms_.chipsPerCell());
+    }
+    const std::vector<std::string> images_;
+    const ChipTerms terms_;
+    const Ref<IFeatureClass> table_;
+};
+
+class ExportTrainingDataCommands final : public Object<ExportTrainingDataCommands, IExportTrainingDataCommands> {
+public:
+    static constexpr Guid clsid = classes::ExportTrainingDataCommands;
+    static constexpr auto className = "ExportTrainingDataCommands";
+    static constexpr bool raisesErrors = true;
+
+    HRESULT Init(BSTR name, IPropertySet* parameters, IUnknown* raster, IUnknown* features, int32_t workers) override {
+        parts_ = nullptr;
+        if (!name || !*name || !parameters || !raster) return E_INVALIDARG;
         return guarded([&] {
-            const Area& area = areas_[static_cast<size_t>(id_)];
-            const Ref<IPropertySet> argument = copyOfValues(parameters_.get());
-            const auto put = [&](const char* name, const Variant& value) { setProperty(argument.get(), name, value); };
-            put("nStartTileIndexThisBundle", first_ + read_);
-            read_ += static_cast<double>(area.features.size()) * each_;
-            put("JumpToFeatureMode", 1);
-            put("SubExtent", Variant(newDoubleArray(
-                                 std::vector<double>{area.box.xMin, area.box.xMax, area.box.yMin, area.box.yMax})));
-            put("NumTilesRead", read_);
-            put("NumTilesTotal", total_);
-            return give(command, newCommand(name_, id_++, Variant(argument)));
+            const Args args{Variant(Ref(parameters))};
+            const ChipTerms terms(args);
+            const auto table = queryAs<IFeatureClass>(features);
+            auto images = valuesOf(args.object<IStringArray>("ImageSequenceStringArray").get());
+            ImagePlace image{gridOf(raster), {}};
+            check(queryAs<IRasterProps>(raster)->get_SpatialReference(image.reference.out()));
+            first_ = args.number("StartTileIndex", 0.0);
+            name_ = bstrToUtf8(name);
+            parameters_ = Ref(parameters);
+            place_ = 0;
+            mode_ = terms.areCentred();
+            if (!images.empty()) parts_ = std::make_unique<Images>(std::move(images), terms, table);
+            else if (terms.areCentred()) parts_ = std::make_unique<Areas>(args, terms, image, table, workers);
+            else parts_ = std::make_unique<Blocks>(args, terms, image, table, workers);
+            isParallel_ = parts_->inParallel;
         });
     }
 
-    std::vector<Area> areas_;  // of features that get chips of their own
-    double total_ = 0;
+    HRESULT Next(IRasterCommand** command) override {
+        if (!command) return E_POINTER;
+        *command = nullptr;
+        if (!parts_) return E_FAIL;
+        return guarded([&] {
+            const Ref<IPropertySet> argument = copyOfValues(parameters_.get());
+            const double before = first_ + parts_->given;
+            if (!parts_->next(argument.get(), place_)) return S_FALSE;
+            put(argument.get(), "nStartTileIndexThisBundle", before);
+            put(argument.get(), "JumpToFeatureMode", mode_);
+            put(argument.get(), "NumTilesRead", parts_->read);
+            put(argument.get(), "NumTilesTotal", parts_->total);
+            return give(command, newCommand(name_, place_++, Variant(argument)));
+        });
+    }
+    PROPERTY(VARIANT_BOOL, RunInParallel, isParallel_);
+
+private:
+    std::unique_ptr<Parts> parts_;
     std::string name_;
     Ref<IPropertySet> parameters_;
-    CellWindow tiles_, blocks_;  // all of them, and the next block
-    double first_ = 0, each_ = 0, read_ = 0;
-    int32_t id_ = 0;
+    double first_ = 0;   // number of a chip
+    int32_t place_ = 0;  // of the next part
+    int32_t mode_ = 0;   // 1: chips are centred on features
     bool isParallel_ = false;
 };
 REGISTER_CLASS(ExportTrainingDataCommands);

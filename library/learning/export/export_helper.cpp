@@ -4,6 +4,8 @@
 
 #include "learning/export/chip_labels.h"
 #include "learning/export/label_counts.h"
+#include "learning/export/sequence_image.h"
+#include "learning/tile_grid.h"
 #include "platform/com/class_entry.h"
 #include "platform/com/give.h"
 #include "platform/com/numbers.h"
@@ -47,19 +49,27 @@ public:
           pixels_(LabelCounts::pixels, classes_.values.size()),
           instanceClasses_(args, "Instance", isPanoptic_),
           instances_(LabelCounts::features, instanceClasses_.values.size()),
-          withoutFeatures_(args.number("OutputNoFeatureTiles", 0) == 1) {
-        const auto extent = args.object<IEnvelope>("Extent");
-        const auto width = args.number<int32_t>("Width", 0), height = args.number<int32_t>("Height", 0);
-        if (!extent || width < 1 || height < 1) fail(E_INVALIDARG, "Chips need an extent, a width and a height.");
-        check(extent.query<IGeometry>()->get_SpatialReference(reference_.out()));
-        cells_ = GridGeometry::divided(boxOf(extent.get()), width, height);
-        files_.emplace(systemOf(reference_.get()));
-        args.required("Raster");
-        addImage("Raster", "images");
-        addImage("Raster2", "images2");
-        classified_ = shown("ClassifiedRaster");
-        isLabelled_ = !classified_ && args.number("HasClassData", 0) == 1;
-        if (const auto mask = args.object<IGeometry>("MaskPolygon")) mask_ = shapeIn(mask.get(), reference_.get());
+          isOfSequence_(!args.text("CurrentImageInSequence").empty()) {
+        const auto raster = args.required("Raster").object<IRaster>("Raster"), second = args.object<IRaster>("Raster2"),
+                   classified = args.object<IRaster>("ClassifiedRaster");
+        if (isOfSequence_) {
+            SequenceImage image(args, terms_, raster.get(), {second, classified});
+            whole_ = image.whole, cells_ = image.cells, area_ = image.area;
+        } else {
+            const auto extent = args.object<IEnvelope>("Extent");
+            const auto width = args.number<int32_t>("Width", 0), height = args.number<int32_t>("Height", 0);
+            if (!extent || width < 1 || height < 1) fail(E_INVALIDARG, "Chips need an extent, a width and a height.");
+            whole_.cells = gridOf(raster.get());
+            check(extent.query<IGeometry>()->get_SpatialReference(whole_.reference.out()));
+            cells_ = GridGeometry::divided(boxOf(extent.get()), width, height);
+        }
+        if (cells_.cellCount() == 0) return;
+        files_.emplace(systemOf(whole_.reference.get()));
+        images_.push_back({shown(raster), "images", {}});
+        if (second) images_.push_back({shown(second), "images2", {}});
+        if (classified) classified_ = shown(classified);
+        if (const auto mask = args.object<IGeometry>("MaskPolygon"))
+            mask_ = shapeIn(mask.get(), whole_.reference.get());
         if (terms_.labels == "Classified_Tiles" || isPanoptic_) {
             for (const int32_t value : classes_.values) {
                 if (value > 65535) fail(E_INVALIDARG, "Images of classes hold values up to 65535.");
@@ -75,9 +85,15 @@ public:
         const double first = number("nStartTileIndexThisBundle");
         if (!(first >= 0 && first < 1e15)) fail(E_INVALIDARG, "Chips are numbered from 0 on.");
         next_ = static_cast<int64_t>(first);
-        const CellWindow block{args_.number<int32_t>("nPosX", 0), args_.number<int32_t>("nPosY", 0),
-                               args_.number<int32_t>("nTilesXCurr", 0), args_.number<int32_t>("nTilesYCurr", 0)};
-        if (terms_.areCentred()) exportFeatures();
+        const CellWindow block =
+            isOfSequence_
+                ? TileGrid{cells_, terms_.width, terms_.height}.all()
+                : CellWindow{args_.number<int32_t>("nPosX", 0), args_.number<int32_t>("nPosY", 0),
+                             args_.number<int32_t>("nTilesXCurr", 0), args_.number<int32_t>("nTilesYCurr", 0)};
+        if (cells_.cellCount() == 0) {
+        }  // nothing of the image is asked for
+        else if (terms_.areCentred())
+            exportFeatures();
         else if (!block.isEmpty()) exportBlock(block);
 
         const Ref<IPropertySet> result = newPropertySet();
@@ -115,31 +131,27 @@ private:
     };
 
     // In the cells of the export: so all images of a chip show the same ground.
-    Ref<IRaster> shown(const char* name) const {
-        const auto given = args_.object<IRaster>(name);
-        if (!given) return {};
+    Ref<IRaster> shown(const Ref<IRaster>& given) const {
         const Ref<IRaster> own = copyOf(given);
-        if (reference_) check(own.query<IRasterProps>()->put_SpatialReference(reference_.get()));
+        if (whole_.reference && !terms_.inImageSpace)
+            check(own.query<IRasterProps>()->put_SpatialReference(whole_.reference.get()));
         setGrid(own.get(), cells_);
         return own;
-    }
-    void addImage(const char* name, const char* folder) {
-        if (const Ref<IRaster> raster = shown(name)) images_.push_back({raster, folder, {}});
     }
 
     void exportBlock(const CellWindow& block) {
         for (const Image& image : images_) makeFolders(folder_ + "/" + image.folder);
-        if (classified_ || isLabelled_) makeFolders(folder_ + "/labels");
+        if (classified_ || terms_.areLabelled) makeFolders(folder_ + "/labels");
         const int32_t width = terms_.width, height = terms_.height;
         // Chips reach one tile beyond their own, and turned ones as far to the other side.
         const auto readFeatures = [&](std::optional<LabelledFeatures>& features, const char* prefix) {
             features.emplace(args_, cells_,
                              CellWindow{(block.column - 1) * width, (block.row - 1) * height,
                                         (block.columns + 2) * width, (block.rows + 2) * height},
-                             terms_, reference_, prefix);
+                             terms_, whole_, prefix);
         };
         std::optional<LabelledFeatures> features;
-        if (isLabelled_) readFeatures(features, "");
+        if (terms_.areLabelled) readFeatures(features, "");
         if (isPanoptic_) readFeatures(instanceFeatures_, "Instance");
         RasterStatusHelper status;
         status.FireStart(block.columns * block.rows);
@@ -155,14 +167,17 @@ private:
     }
 
     void exportFeatures() {
-        const std::vector<double> area = valuesOf(args_.required("SubExtent").object<IDoubleArray>("SubExtent").get());
-        if (area.size() != 4) fail(E_INVALIDARG, "An area of features has four sides.");
+        Box2 whole = area_;
+        if (!isOfSequence_) {
+            const auto sides = valuesOf(args_.required("SubExtent").object<IDoubleArray>("SubExtent").get());
+            if (sides.size() != 4) fail(E_INVALIDARG, "An area of features has four sides.");
+            area_ = {sides[0], sides[2], sides[1], sides[3]}, whole = cells_.extent();
+        }
         makeFolders(folder_ + "/images");
         for (const std::string& name : classes_.folders) makeFolders(folder_ + "/images/" + name);
         if (terms_.labels != "Imagenet") makeFolders(folder_ + "/labels");
         const std::vector<CentredFeature> features =
-            centredFeatures(args_, args_.object<IFeatureClass>("FeatureClass"), cells_.extent(),
-                            {area[0], area[2], area[1], area[3]}, reference_, terms_.labels == "MultiLabeled_Tiles");
+            centredFeatures(args_, args_.object<IFeatureClass>("FeatureClass"), whole_, whole, area_);
         const bool isFixed = args_.text("CropTileModeName") == "FIXED_SIZE";
         RasterStatusHelper status;
         status.FireStart(static_cast<int64_t>(features.size()));
@@ -234,7 +249,7 @@ private:
         if (!(common.width() > 0 && common.height() > 0)) return;
         std::vector<ChipLabel> labels;
         if (features) labels = features->on(chip);
-        if (features && labels.empty() && !withoutFeatures_) return;
+        if (features && labels.empty() && !terms_.withoutFeatures) return;
         if (isMasked(footprint)) return;
 
         const auto read = [&](const Ref<IRaster>& raster, bool isSmooth) {
@@ -417,8 +432,9 @@ private:
     const bool isPanoptic_;  // classes of everything, and single things beside them
     const LabelClasses classes_;
     const std::string folder_;
-    GridGeometry cells_;
-    Ref<ISpatialReference> reference_;
+    ImagePlace whole_;    // the image
+    GridGeometry cells_;  // that are exported
+    Box2 area_;           // of features that get chips of their own
     std::optional<SmallRasterWriter> files_;
     std::vector<Image> images_;
     Ref<IRaster> classified_;
@@ -426,8 +442,8 @@ private:
     LabelCounts features_, pixels_;
     const LabelClasses instanceClasses_;
     LabelCounts instances_;
+    const bool isOfSequence_;
     std::optional<LabelledFeatures> instanceFeatures_;
-    bool isLabelled_ = false, withoutFeatures_ = false;
     int32_t background_ = 0;  // of images of classes
     int64_t next_ = 0;
     std::vector<std::string> lines_;  // of "map.txt"

@@ -1,0 +1,191 @@
+#include "learning/export/feature_source.h"
+
+#include <vexa/persist.h>
+
+#include "platform/com/activation.h"
+#include "platform/com/text.h"
+#include "platform/geometry/objects.h"
+#include "platform/geometry/shape_algebra.h"
+#include "platform/geometry/shape_json.h"
+#include "platform/tables/objects.h"
+
+#include <nlohmann/json.hpp>
+
+#include <algorithm>
+
+namespace vexa {
+namespace {
+
+std::string quoted(const std::string& text) {
+    std::string safe = "'";
+    for (const char c : text) safe += c == '\'' ? "''" : std::string(1, c);
+    return safe + "'";
+}
+
+// The classes that a row names: in one field, or by a field for each, "MultiLabel_Roof", that is above 0.
+class RowNames {
+public:
+    RowNames(const Args& args, const Ref<IFeatureClass>& table)
+        : one_(args.number<int32_t>("ClassNameFieldIndex", -1)) {
+        for (const char* name : {"ClassName", "Class_Name", "ClassLabel", "Class_Label", "Caption"})
+            if (one_ < 0) one_ = fieldIndex(table.get(), name);
+        if (one_ >= 0) return;
+        constexpr std::string_view start = "MultiLabel_";
+        Ref<IFields> fields;
+        int32_t count = 0;
+        check(table->get_Fields(fields.out()));
+        check(fields->get_FieldCount(&count));
+        for (int32_t i = 0; i < count; ++i) {
+            Ref<IField> field;
+            Bstr name;
+            check(fields->get_Field(i, field.out()));
+            check(field->get_Name(name.out()));
+            const std::string text = name.str();
+            if (equalNoCase(text.substr(0, start.size()), start)) each_.emplace_back(i, text.substr(start.size()));
+        }
+        if (each_.empty()) fail(E_INVALIDARG, "The features have no field with names of their classes.");
+    }
+    std::string of(IRow* row) const {
+        Variant value;
+        if (one_ >= 0) {
+            check(row->get_Value(one_, value.out()));
+            return value.type() == VT_BSTR ? value.text() : "";
+        }
+        std::string names;
+        for (const auto& [field, name] : each_) {
+            check(row->get_Value(field, value.out()));
+            if (!value.empty() && value.as<int32_t>() > 0) names += (names.empty() ? "" : ",") + name;
+        }
+        return names;
+    }
+
+private:
+    int32_t one_;
+    std::vector<std::pair<int32_t, std::string>> each_;
+};
+
+}  // namespace
+
+FeatureSource::FeatureSource(const Args& args, Ref<IFeatureClass> table, ImagePlace image, const std::string& prefix)
+    : table_(std::move(table)),
+      image_(std::move(image)),
+      buffer_(args.number("BufferRadius", 0.0)),
+      valueField_(args.number<int32_t>(prefix + "ClassValueFieldIndex", -1)),
+      otherwise_(args.number<int32_t>("DefaultSingleClassValue", 1)) {
+    if (!table_) fail(E_INVALIDARG, "Labels need features.");
+    Ref<IFields> fields;
+    check(table_->get_Fields(fields.out()));
+    const TableSchema schema = schemaOf(fields.get());
+    own_ = newReference(schema.reference);
+    if (!prefix.empty()) return;
+    filter_ = args.object<IQueryFilter>("FeatureFilter");
+    const bool areDrawn = args.number("ProcessIShapeBlob", 0) > 0;
+    if (areDrawn) drawnField_ = args.number<int32_t>("PixelCooBlobFieldIndex", -1);
+    if (schema.shape != ShapeKind::none) drawnKind_ = schema.shape;
+    if (!areDrawn && args.number("ProcessMDItemsSeparately", 0) <= 0) return;
+    const std::string name = args.text("CurrentImageInSequence", args.text("SingleImageFilename"));
+    if (fieldIndex(table_.get(), "ImageURI") < 0) return;
+    if (name.empty()) fail(E_INVALIDARG, "Features of one image are chosen by \"SingleImageFilename\".");
+    filter_ = CombineQueryFilters(filter_.get(), newQueryFilter("ImageURI = " + quoted(name)).get());
+}
+
+Ref<ICursor> FeatureSource::search(const Box2& area) const {
+    Ref<IQueryFilter> filter = filter_;
+    if (drawnField_ < 0) {
+        const Box2 near = boxIn(newEnvelope(area, image_.reference.get()).get(), own_.get()).grown(buffer_, buffer_);
+        const auto within = create<ISpatialFilter>(classes::SpatialFilter);
+        check(within->putref_Geometry(newGeometry(polygonOf(near), own_.get()).get()));
+        check(within->put_SpatialRel(SpatialEnvelopeIntersects));
+        filter = CombineQueryFilters(filter_.get(), within.get());
+    }
+    Ref<ICursor> rows;
+    check(table_->Search(filter.get(), rows.out()));
+    if (!rows) fail(E_FAIL, "The features can't be read.");
+    return rows;
+}
+
+bool FeatureSource::areNear(const Box2& area) const {
+    Ref<IRow> row;
+    return check(search(area)->NextRow(row.out())) == S_OK;
+}
+
+std::vector<Shape> FeatureSource::shapesOf(IRow* row) const {
+    if (drawnField_ < 0) {
+        Ref<IGeometry> geometry;
+        check(queryAs<IFeature>(row)->get_Shape(geometry.out()));
+        if (!geometry) return {};
+        if (buffer_ > 0) geometry = newGeometry(bufferOf(shapeOf(geometry.get()), buffer_), own_.get());
+        return {shapeIn(geometry.get(), image_.reference.get())};
+    }
+    Variant value;
+    check(row->get_Value(drawnField_, value.out()));
+    if (value.empty()) return {};
+    const auto blob = value.object<IBlobStream>();
+    const uint8_t* bytes = nullptr;
+    uint32_t count = 0;
+    if (!blob) fail(E_FAIL, "A feature isn't drawn in its field of bytes.");
+    check(blob->GetBuffer(&bytes, &count));
+    std::string_view text(reinterpret_cast<const char*>(bytes), count);
+    text = text.substr(0, text.find('\0'));
+    const Json json = parseJson(text);
+    std::vector<Shape> shapes;
+    const auto add = [&](const Json& one) {
+        Shape shape = shapeFromPlainJson(one, drawnKind_);
+        for (Coord& point : shape.points)
+            point = {image_.cells.left + point.x * image_.cells.cellWidth,
+                     image_.cells.top - point.y * image_.cells.cellHeight};
+        shapes.push_back(buffer_ > 0 ? bufferOf(shape, buffer_) : std::move(shape));
+    };
+    const auto several = json.find("geometries");
+    if (several != json.end() && several->is_array()) std::ranges::for_each(*several, add);
+    else add(json);
+    return shapes;
+}
+
+void FeatureSource::each(const Box2& area,
+                         const std::function<void(IRow* row, int32_t value, Shape shape)>& take) const {
+    const Ref<ICursor> rows = search(area);
+    for (Ref<IRow> row; check(rows->NextRow(row.out())) == S_OK; row = nullptr)
+        for (Shape& shape : shapesOf(row.get())) {
+            if (shape.isEmpty()) continue;
+            Variant value(otherwise_);
+            if (valueField_ >= 0) check(row->get_Value(valueField_, value.out()));
+            if (value.empty()) fail(E_FAIL, "A feature has no class.");
+            take(row.get(), value.as<int32_t>(), std::move(shape));
+        }
+}
+
+bool isHole(const Shape& polygon, size_t ring) { return ringsAround(polygon, ring).size() % 2 == 1; }
+
+bool belongsTo(const Box2& area, const Box2& whole, Coord place) {
+    return place.x >= area.xMin && (place.x < area.xMax || (area.xMax == whole.xMax && place.x == area.xMax)) &&
+           place.y >= area.yMin && (place.y < area.yMax || (area.yMax == whole.yMax && place.y == area.yMax));
+}
+
+std::vector<CentredFeature> centredFeatures(const Args& args, const Ref<IFeatureClass>& table, const ImagePlace& image,
+                                            const Box2& whole, const Box2& area) {
+    std::vector<CentredFeature> found;
+    const FeatureSource source(args, table, image);
+    std::optional<RowNames> names;
+    if (equalNoCase(args.text("MetaDataFormat"), "MultiLabeled_Tiles")) names.emplace(args, table);
+    source.each(area, [&](IRow* row, int32_t value, const Shape& shape) {
+        const std::string name = names ? names->of(row) : "";
+        if (names && name.empty()) return;
+        const auto add = [&](Shape part) {
+            CentredFeature one{value, name, std::move(part)};
+            if (belongsTo(area, whole, one.centre())) found.push_back(std::move(one));
+        };
+        if (shape.kind == ShapeKind::point || shape.kind == ShapeKind::multipoint)
+            for (const Coord& point : shape.points) add(pointShape(point));
+        for (size_t i = shape.partCount(); i-- > 0;) {
+            if (shape.kind == ShapeKind::polygon && isHole(shape, i)) continue;
+            Shape part;
+            part.kind = shape.kind;
+            part.addPart(shape.part(i));
+            add(std::move(part));
+        }
+    });
+    return found;
+}
+
+}  // namespace vexa
