@@ -1,4 +1,5 @@
 // Cuts an image into chips with labels, for the training of detectors and classifiers.
+#include <vexa/mosaic.h>
 #include <vexa/raster_dataset.h>
 #include <vexa/table.h>
 #include <vexa/training_data.h>
@@ -75,14 +76,52 @@ Ref<ILongArray> classesIn(ITable* table, int32_t field) {
     for (Ref<IRow> row; check(rows->NextRow(row.out()), "reading the features") == S_OK; row = nullptr) {
         VARIANT value{};
         check(row->get_Value(field, &value), "reading the features");
-        const bool isWhole = value.vt == VT_I4 || value.vt == VT_I2;
-        if (isWhole) values.insert(value.vt == VT_I4 ? value.i4 : value.i2);
+        const int64_t number = value.vt == VT_I8 ? value.i8 : value.vt == VT_I4 ? value.i4 : value.i2;
+        const bool isWhole = (value.vt == VT_I8 || value.vt == VT_I4 || value.vt == VT_I2) && number == int32_t(number);
+        if (isWhole) values.insert(static_cast<int32_t>(number));
         VariantClear(&value);
         if (!isWhole) throw std::runtime_error("each feature needs a whole number as its class");
     }
     const auto list = create<ILongArray>(classes::LongArray);
     for (const int32_t value : values) check(list->Add(value), "listing the classes");
     return list;
+}
+
+void putClasses(const Parameters& parameters, const std::string& prefix, const Ref<IFeatureClass>& features,
+                const std::string& field) {
+    int32_t place = -1, count = 0;
+    check(features->FindField(Bstr(field), &place), "finding the field of classes");
+    if (place < 0) throw Usage("the features have no field \"" + field + "\"");
+    const Ref<ILongArray> values = classesIn(features.get(), place);
+    check(values->get_Count(&count), "listing the classes");
+    const auto names = create<IStringArray>(classes::StringArray);  // of folders, where labels lie by class
+    for (int32_t i = 0; i < count; ++i) {
+        int32_t value = 0;
+        check(values->get_Element(i, &value), "listing the classes");
+        check(names->Add(Bstr(std::to_string(value))), "listing the classes");
+    }
+    parameters.put((prefix + "ClassValueFieldIndex").c_str(), place);
+    parameters.put((prefix + "NumClasses").c_str(), count);
+    parameters.put((prefix + "ClassValuesArray").c_str(), Ref<IUnknown>(values));
+    parameters.put((prefix + "ClassNamesArray").c_str(), Ref<IUnknown>(names));
+}
+
+std::vector<std::string> itemsOf(const std::string& catalog) {
+    const auto mosaic = openRaster(catalog).query<IMosaicDataset>();
+    if (!mosaic) throw Usage(catalog + " is no mosaic dataset");
+    Ref<IFeatureClass> rows;
+    check(mosaic->get_Catalog(rows.out()), "opening the catalog");
+    const auto shown = create<IQueryFilter>(classes::QueryFilter);
+    Ref<ICursor> cursor;
+    std::vector<std::string> items;
+    check(shown->put_WhereClause(Bstr("Category = 1")), "reading the catalog");  // others were set aside
+    check(rows->Search(shown.get(), cursor.out()), "reading the catalog");
+    for (Ref<IRow> row; check(cursor->NextRow(row.out()), "reading the catalog") == S_OK; row = nullptr) {
+        int64_t id = 0;
+        check(row->get_OID(&id), "reading the catalog");
+        items.push_back(catalog + "/Raster.OBJECTID=" + std::to_string(id));
+    }
+    return items;
 }
 
 double numberIn(IPropertySet* set, const char* name) {
@@ -102,36 +141,36 @@ void exportChips(const Arguments& arguments) {
         if (end && *end) throw Usage(std::string(key) + " needs a number");
         return number;
     };
-    const std::string format = taken(words, "--format"), field = taken(words, "--class");
+    const std::string format = taken(words, "--format"), field = taken(words, "--class"),
+                      single = taken(words, "--instances");
     const double size = numberOf("--size", 256), stride = numberOf("--stride", size), turn = numberOf("--turn", 360);
-    if (words.size() != 3) throw Usage("an image, features and a folder are needed");
+    const auto items = std::find(words.begin(), words.end(), "--items");
+    const bool areItems = items != words.end();
+    if (areItems) words.erase(items);
+    if (words.size() < 3) throw Usage("images, features and a folder are needed");
+    const std::string folder = words.back(), named = words[words.size() - 2];
+    words.resize(words.size() - 2);
 
     const Ref<IRasterDataset> image = openRaster(words[0]);
-    const Ref<IFeatureClass> features = openFeatures(words[1]);
+    const Ref<IFeatureClass> features = openFeatures(named),
+                             instances = single.empty() ? Ref<IFeatureClass>() : openFeatures(single);
     const Parameters parameters;
-    parameters.put("OutputFolder", words[2]);
+    parameters.put("OutputFolder", folder);
     parameters.put("MetaDataFormat", format.empty() ? "PASCAL_VOC_rectangles" : format);
     for (const char* name : {"TileSizeX", "TileSizeY"}) parameters.put(name, size);
     for (const char* name : {"StrideX", "StrideY"}) parameters.put(name, stride);
     parameters.put("StrideDegree", turn);
     parameters.put("HasClassData", 1);
-    if (!field.empty()) {
-        int32_t place = -1, count = 0;
-        check(features->FindField(Bstr(field), &place), "finding the field of classes");
-        if (place < 0) throw Usage("the features have no field \"" + field + "\"");
-        const Ref<ILongArray> values = classesIn(features.get(), place);
-        check(values->get_Count(&count), "listing the classes");
-        parameters.put("ClassValueFieldIndex", place);
-        parameters.put("NumClasses", count);
-        parameters.put("ClassValuesArray", Ref<IUnknown>(values));
-        const auto names = create<IStringArray>(classes::StringArray);  // of folders, where labels lie by class
-        for (int32_t i = 0; i < count; ++i) {
-            int32_t value = 0;
-            check(values->get_Element(i, &value), "listing the classes");
-            check(names->Add(Bstr(std::to_string(value))), "listing the classes");
-        }
-        parameters.put("ClassNamesArray", Ref<IUnknown>(names));
+    if (areItems || words.size() > 1) {
+        const auto images = create<IStringArray>(classes::StringArray);
+        for (const std::string& name : words)
+            for (const std::string& one : areItems ? itemsOf(name) : std::vector{name})
+                check(images->Add(Bstr(one)), "listing the images");
+        parameters.put("ImageSequenceStringArray", Ref<IUnknown>(images));
+        parameters.put("ProcessMDItemsSeparately", areItems);
     }
+    if (!field.empty()) putClasses(parameters, "", features, field);
+    if (instances && !field.empty()) putClasses(parameters, "Instance", instances, field);
 
     Ref<IPropertySet> result;
     {
@@ -140,8 +179,8 @@ void exportChips(const Arguments& arguments) {
         const auto whole = create<IExportTrainingData>(classes::ExportTrainingData);
         check(whole->put_NumWorkers(static_cast<int32_t>(std::max(1U, std::thread::hardware_concurrency()))),
               "choosing the number of workers");
-        check(whole->Export(image.get(), nullptr, nullptr, features.get(), nullptr, parameters.get(), &interrupt,
-                            result.out()),
+        check(whole->Export(image.get(), nullptr, nullptr, features.get(), instances.get(), parameters.get(),
+                            &interrupt, result.out()),
               "making chips");
     }
     std::printf(arguments.json ? "{\"chips\": %.0f}\n" : "%.0f chips, listed in map.txt\n",

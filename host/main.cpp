@@ -35,11 +35,15 @@ const host::Command commands[] = {
      "References: \"EPSG:25832\". Other objects name their class: {\"type\": \"RasterStorageDef\", "
      "\"compressionType\": \"LZW\"}\n",
      &host::helpOnBatches},
-    {"chips", "IMAGE FEATURES FOLDER [--format NAME] [--class FIELD] [--size CELLS] [--stride CELLS] [--turn DEGREES]",
-     "cut an image into chips with labels, for the training of detectors and classifiers", &host::exportChips,
+    {"chips",
+     "IMAGE... FEATURES FOLDER [--items] [--format NAME] [--class FIELD] [--instances FEATURES] [--size CELLS] "
+     "[--stride CELLS] [--turn DEGREES]",
+     "cut images into chips with labels, for the training of detectors and classifiers", &host::exportChips,
      "  FEATURES                      a shapefile, a GeoPackage or one of its tables: places.gpkg/Fields\n"
-     "  --format NAME                 PASCAL_VOC_rectangles, KITTI_rectangles, Classified_Tiles, RCNN_Masks or "
-     "Export_Tiles;\n"
+     "  --items                       the images of a mosaic dataset one by one, and not what they make together\n"
+     "  --format NAME                 PASCAL_VOC_rectangles, KITTI_rectangles, Classified_Tiles, RCNN_Masks, "
+     "Export_Tiles or\n"
+     "                                Panoptic_Segmentation, where the single things are --instances;\n"
      "                                with a chip for each feature: Labeled_Tiles, MultiLabeled_Tiles or Imagenet\n"
      "  --class FIELD                 a field of whole numbers\n"
      "  --size, --stride              of a chip, and from one to the next: 256 unless told\n"

@@ -209,9 +209,13 @@ expect "holes that are no number" 0 '"noData": "nan"' "$vexa" info nan.tif --jso
 gdal_translate -q -of VRT ramp.tif tilted.vrt
 sed -i 's|<GeoTransform>.*</GeoTransform>|<GeoTransform>500000, 10, 2, 5500000, 2, -10</GeoTransform>|' tilted.vrt
 printf 'WKT,Class\n"POLYGON((500020 5499990,500120 5499990,500120 5499890,500020 5499990))",4\n' > fields.csv
-ogr2ogr -f GPKG fields.gpkg fields.csv -oo GEOM_POSSIBLE_NAMES=WKT -a_srs EPSG:32633
+ogr2ogr -f GPKG fields.gpkg fields.csv -oo GEOM_POSSIBLE_NAMES=WKT -oo AUTODETECT_TYPE=YES -a_srs EPSG:32633
 expect "chips with labels" 0 '^[1-9][0-9]* chips' "$vexa" chips ramp.tif fields.gpkg chips --size 16 --stride 8
 expect "their list" 0 '^images/000000000000.tif labels/000000000000.xml$' cat chips/map.txt
+expect "chips of several images" 0 '^2 chips' "$vexa" chips ramp.tif ramp.tif fields.gpkg several --size 16
+expect "chips of a mosaic's images" 0 '^[1-9][0-9]* chips' "$vexa" chips City.qmd fields.gpkg items --items --size 16
+expect "single things" 0 'labels/000000000000.tif labels2/4/000000000000.tif$' bash -c "'$vexa' chips ramp.tif fields.gpkg \
+    things --size 16 --class Class --format Panoptic_Segmentation --instances fields.gpkg && cat things/map.txt"
 expect "labels of no known form" 1 'no labels of the format' "$vexa" chips ramp.tif fields.gpkg chips --format Nonsense
 expect "a tilted raster as it is" 0 '' "$vexa" copy tilted.vrt tilted.tif
 expect "its place" 0 '500000, 10, 2' bash -c 'gdalinfo tilted.tif | grep -A1 GeoTransform | tr -d "\n"'

@@ -12,6 +12,27 @@
 #include <cstring>
 
 namespace vexa {
+namespace {
+
+// work(plane, first, count) for the runs of pixels that a polygon leaves uncovered.
+template<class Work> void forEachOutside(const Shape& polygon, std::span<const Plane> planes, Work&& work) {
+    PolygonRasterizer inside = pixelsIn(polygon, planes[0].width, planes[0].height);
+    for (const Plane& plane : planes) {
+        size_t done = 0;
+        const auto leave = [&](size_t end) {
+            if (end > done) work(plane, done, end - done);
+        };
+        inside.restart();
+        for (PolygonRasterizer::Run run; inside.next(run);) {
+            const size_t row = static_cast<size_t>(run.row) * static_cast<size_t>(plane.width);
+            leave(row + static_cast<size_t>(run.first));
+            done = row + static_cast<size_t>(run.last) + 1;
+        }
+        leave(plane.size());
+    }
+}
+
+}  // namespace
 
 int64_t cornerCell(double cells) { return static_cast<int64_t>(std::ceil(cells + 0.5)); }
 
@@ -73,22 +94,15 @@ PolygonRasterizer pixelsIn(const Shape& polygon, int32_t width, int32_t height) 
 }
 
 void blackenAround(const Shape& polygon, std::span<const Plane> planes) {
-    PolygonRasterizer inside = pixelsIn(polygon, planes[0].width, planes[0].height);
-    for (const Plane& plane : planes) {
+    forEachOutside(polygon, planes, [](const Plane& plane, size_t first, size_t count) {
         const auto bytes = static_cast<size_t>(bytesPerPixel(plane.type));
-        auto* pixels = static_cast<uint8_t*>(plane.pixels);
-        size_t done = 0;
-        const auto clearTo = [&](size_t end) {
-            if (end > done) std::memset(pixels + done * bytes, 0, (end - done) * bytes);
-        };
-        inside.restart();
-        for (PolygonRasterizer::Run run; inside.next(run);) {
-            const size_t row = static_cast<size_t>(run.row) * static_cast<size_t>(plane.width);
-            clearTo(row + static_cast<size_t>(run.first));
-            done = row + static_cast<size_t>(run.last) + 1;
-        }
-        clearTo(plane.size());
-    }
+        std::memset(static_cast<uint8_t*>(plane.pixels) + first * bytes, 0, count * bytes);
+    });
+}
+
+void hideAround(const Shape& polygon, std::span<const Plane> planes) {
+    forEachOutside(polygon, planes,
+                   [](const Plane& plane, size_t first, size_t count) { plane.valid.fill(first, count, false); });
 }
 
 }  // namespace vexa

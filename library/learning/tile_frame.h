@@ -37,5 +37,6 @@ Ref<IPixelBlock> readTile(IRaster* raster, const TileFrame& tile, rstResamplingT
 // The pixels of a tile that a polygon in its pixels covers.
 PolygonRasterizer pixelsIn(const Shape& polygon, int32_t width, int32_t height);
 void blackenAround(const Shape& polygon, std::span<const Plane> planes);  // all others become 0, valid or not
+void hideAround(const Shape& polygon, std::span<const Plane> planes);     // all others become invalid
 
 }  // namespace vexa

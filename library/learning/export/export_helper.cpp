@@ -258,6 +258,9 @@ private:
         std::vector<Ref<IPixelBlock>> blocks;
         for (const Image& image : images_) blocks.push_back(read(image.raster, true));
         if (classified_) blocks.push_back(read(classified_, false));
+        if (isOfSequence_ && !cells_.extent().holds(extentOf(footprint)))  // nobody labels what lies beyond
+            for (const auto& block : blocks)
+                hideAround(chip.inPixels(polygonOf(cells_.extent())), planesOf(block.get()));
         const Plane first = planeOf(blocks[0].get(), 0);
         std::vector<uint8_t> bits(first.valid.data(), first.valid.data() + BitMask::bytesFor(first.size()));
         bits.resize(bits.size() + 8);

@@ -32,17 +32,7 @@ protected:
 
     void SetUp() override {
         TestFolder::SetUp();
-        NewRaster shape;
-        shape.columns = columns, shape.rows = rows, shape.type = PT_U32;
-        shape.transform = transformOf(grid_);
-        shape.reference = map_;
-        RasterWriter writer(path("image.tif"), formatNamed("TIFF"), shape);
-        const Ref<IPixelBlock> block = newPixelBlock({1, columns, rows, PT_U32});
-        const auto view = planeOf(block.get(), 0).as<uint32_t>();
-        for (int32_t y = 0; y < rows; ++y)
-            for (int32_t x = 0; x < columns; ++x) view.at(x, y) = valueAt(x, y);
-        writer.write(0, 0, planesOf(block.get()));
-        writer.finish();
+        writeImage("image.tif", 0, columns);
 
         Database base = Database::open(path("fields.gpkg"), Database::create);
         TableSchema schema;
@@ -76,6 +66,19 @@ protected:
                  {"NumClasses", 2},
                  {"ClassValuesArray", Variant(newLongArray(std::vector<int32_t>{1, 4}))}})
             set(name, value);
+    }
+    void writeImage(const std::string& name, int32_t left, int32_t width) const {  // some columns of the whole
+        NewRaster shape;
+        shape.columns = width, shape.rows = rows, shape.type = PT_U32;
+        shape.transform = {grid_.left + left * 0.5, 0.5, 0, grid_.top, 0, -0.5};
+        shape.reference = map_;
+        RasterWriter writer(path(name), formatNamed("TIFF"), shape);
+        const Ref<IPixelBlock> block = newPixelBlock({1, width, rows, PT_U32});
+        const auto view = planeOf(block.get(), 0).as<uint32_t>();
+        for (int32_t y = 0; y < rows; ++y)
+            for (int32_t x = 0; x < width; ++x) view.at(x, y) = valueAt(left + x, y);
+        writer.write(0, 0, planesOf(block.get()));
+        writer.finish();
     }
     static uint32_t valueAt(int32_t x, int32_t y) { return static_cast<uint32_t>(y * columns + x + 1); }
     void set(const char* name, const Variant& value) { setProperty(parameters_.get(), name, value); }
@@ -224,6 +227,79 @@ TEST_F(Export, EachFeatureHasANumberAndHidesNone) {
               readFile(path("masks/labels/wood/000000000000.tif")));
     EXPECT_TRUE(fileExists(path("panoptic/labels/000000000000.tif")));
     EXPECT_TRUE(property(result_.get(), "InstanceTrainStats").object<IPropertySet>());
+}
+
+TEST_F(Export, ImagesOfASequenceAreCutWhereTheyAreWanted) {
+    writeImage("left.tif", 0, 400), writeImage("away.tif", 0, 150), writeImage("right.tif", 400, 600);
+    const std::vector<std::string> images{path("left.tif"), path("away.tif"), path("right.tif")};
+    set("ImageSequenceStringArray", Variant(newStringArray(images)));
+    set("EnvExtent", Variant(newEnvelope({500100.1, 5499850, 501000, 5600000}, newReference(map_).get())));
+    set("StrideX", size), set("StrideY", size), set("OutputNoFeatureTiles", 1);
+    std::string map;
+    for (const int32_t workers : {0, 8}) {
+        const std::string folder = "sequence" + std::to_string(workers);
+        ASSERT_EQ(run(folder, workers, features_.get()), S_OK);
+        if (workers == 0) map = readFile(path(folder + "/map.txt"));
+        else EXPECT_EQ(readFile(path(folder + "/map.txt")), map);
+        std::multiset<std::pair<int32_t, int32_t>> corners;
+        for (const auto& [image, label] : chipsIn(folder)) {
+            const auto chip = pixelsOf<uint32_t>(folder + "/" + image, PT_U32);
+            const auto left = static_cast<int32_t>((chip[0] - 1) % columns),
+                       top = static_cast<int32_t>((chip[0] - 1) / columns);
+            corners.emplace(left, top);
+            int wrong = 0;
+            for (int32_t y = 0; y < size; ++y)
+                for (int32_t x = 0; x < size; ++x) {
+                    const bool isWanted = top + y < 300 && left + x < (left < 400 ? 400 : columns);
+                    wrong += chip[static_cast<size_t>(y * size + x)] != (isWanted ? valueAt(left + x, top + y) : 0);
+                }
+            EXPECT_EQ(wrong, 0) << image;
+        }
+        EXPECT_EQ(corners,
+                  (std::multiset<std::pair<int32_t, int32_t>>{
+                      {200, 0}, {200, 256}, {400, 0}, {400, 256}, {656, 0}, {656, 256}, {912, 0}, {912, 256}}));
+    }
+    set("MetaDataFormat", "Labeled_Tiles"), set("EnvExtent", Variant());
+    ASSERT_EQ(run("centred", 8, features_.get()), S_OK);
+    EXPECT_EQ(chipsIn("centred").size(), 60u + 2 * 6);  // the narrow image shows some once more
+}
+
+TEST_F(Export, FeaturesMayBelongToAnImageAndLieInItsPixels) {
+    Database base = Database::open(path("drawn.gpkg"), Database::create);
+    TableSchema schema;
+    schema.fields = {{"Class", FieldType::integer}, {"ImageURI"}, {"IShape", FieldType::blob}};
+    schema.shape = ShapeKind::polygon;
+    schema.reference = map_;
+    Table table = base.createTable("Drawn", schema);
+    const std::string uri = path("image.tif");
+    Transaction change(base);
+    for (const auto& [image, json] : std::initializer_list<std::pair<std::string, std::string>>{
+             {uri, R"({"geometries": [{"rings": [[[10, 20], [50, 20], [50, 60], [10, 20]]]},
+                                      {"rings": [[[300, 5], [310, 5], [310, 25], [300, 5]]]}]})"},
+             {"o'ther.tif", R"({"rings": [[[90, 20], [99, 20], [99, 60], [90, 20]]]})"},
+             {uri, R"({"rings": [[[100, 200], [120, 200], [120, 230], [100, 200]]]})"}}) {
+        Row row = table.newRow();
+        row.values = {int64_t{4}, image, Blob(json.begin(), json.end())};
+        row.shape = polygonOf(Box2{0, 0, 1, 1});  // far away: only the drawing counts
+        table.insert(row);
+    }
+    change.commit();
+    const Ref<ITable> drawn = newTable(table);
+    const auto all = Variant(newStringArray(std::vector<std::string>{uri}));
+    set("MetaDataFormat", "KITTI_rectangles"), set("StrideX", size), set("StrideY", size);
+    set("ProcessIShapeBlob", 1), set("PixelCooBlobFieldIndex", 4);
+    for (const bool isSequence : {false, true}) {
+        SCOPED_TRACE(isSequence);
+        const std::string folder = isSequence ? "one" : "single";
+        set("SingleImageFilename", uri), set("ImageSequenceStringArray", isSequence ? all : Variant());
+        ASSERT_EQ(run(folder, 0, drawn.get()), S_OK);
+        ASSERT_EQ(chipsIn(folder).size(), 2u);
+        EXPECT_EQ(readFile(path(folder + "/labels/000000000000.txt")),
+                  "  4 0.00 0 0   10.00   20.00   50.00   60.00 0 0 0 0 0 0 0\n"
+                  "  4 0.00 0 0  100.00  200.00  120.00  230.00 0 0 0 0 0 0 0\n");
+        EXPECT_EQ(readFile(path(folder + "/labels/000000000001.txt")),
+                  "  4 0.00 0 0   44.00    5.00   54.00   25.00 0 0 0 0 0 0 0\n");
+    }
 }
 
 TEST_F(Export, FeaturesGetChipsOfTheirOwn) {
