@@ -15,6 +15,8 @@
 //   BidirectionalMatching, DistanceRatioThreshold    how sure a match must be
 //   EstimatorModel, EstimatorThreshold    what all matches of a pair must obey, within so many pixels: "RANSAC_Homography" (flat
 //                      ground), "RANSAC_Fundamental" (any) or "None"
+//   Refine             1: more and exacter matches, found around the first ones; "MatchPointDensity" of them in each of
+//                      "MatchPointBinCount" parts of a block, and with "FrameCamera=1" only those that two such cameras can have
 //   IPSLimit           how many others an image is compared with, at most
 // Images that can't be read are left out: ReturnValues has the reason of each by its id afterwards.
 //

@@ -61,7 +61,9 @@ TEST(LeastSquaresMatch, FindsPartsOfPixels) {
     const GrayImage from = drawing(80, 80, 0, 0);
     double worst = 0;
     for (int i = 0; i < 40; ++i) {
-        const double dx = std::sin(i * 1.7) * 1.6, dy = std::cos(i * 2.3) * 1.6, x = 30 + i * 0.37, y = 45 - i * 0.29;
+        constexpr Coord edges[]{{5, 40}, {74, 40}, {40, 5}, {40, 74}};  // a good part of the piece lies outside there
+        const double dx = std::sin(i * 1.7) * 1.6, dy = std::cos(i * 2.3) * 1.6;
+        const auto [x, y] = i % 2 ? edges[i / 2 % 4] : Coord{30 + i * 0.37, 45 - i * 0.29};
         const auto spot = LeastSquaresMatch(from, {x, y}, drawing(80, 80, dx, dy, 0.5f, 40), {x, y});
         ASSERT_TRUE(spot) << i;
         worst = std::max(worst, std::hypot(spot->column - x + dx, spot->row - y + dy));

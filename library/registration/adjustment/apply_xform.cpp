@@ -1,14 +1,13 @@
-#include <vexa/function_raster.h>
 #include <vexa/mosaic.h>
 #include <vexa/xforms.h>
 
 #include "platform/core/containers.h"
 #include "platform/core/record.h"
-#include "platform/function_rasters/foreach_dataset.h"
 #include "registration/adjustment/operations.h"
 #include "registration/base/apply_adjustment.h"
 #include "registration/base/compose_adjustment.h"
 #include "registration/base/sensor_view.h"
+#include "registration/base/sharpened_parts.h"
 #include "xform/control_points.h"
 #include "xform/through.h"
 
@@ -17,15 +16,11 @@ namespace {
 
 // How many pixels of the colours a pixel of the fine grey is; 0 where there are no two.
 double scaleOfColours(IUnknown* dataset) {
-    const auto sharpened = functionsOfClass(dataset, classes::PansharpeningFunction);
+    const std::vector<SharpenedParts> sharpened = sharpenedParts(dataset);
     if (sharpened.empty()) return 0;
-    const auto inputs = sharpened.front().arguments.query<IPansharpeningFunctionArguments>();
     const auto columns = [](const Ref<IUnknown>& raster) { return SensorView(datasetBehind(raster).get()).columns(); };
-    Ref<IUnknown> colours, fine;
-    check(inputs->get_MultispectralRaster(colours.out()));
-    check(inputs->get_PanchromaticRaster(fine.out()));
-    const int32_t many = columns(fine);
-    return many > 0 ? static_cast<double>(columns(colours)) / many : 0;
+    const int32_t many = columns(sharpened[0].fine);
+    return many > 0 ? static_cast<double>(columns(sharpened[0].colours)) / many : 0;
 }
 
 // The same correction where pixels count in another size.

@@ -3,8 +3,8 @@
 #include "platform/com/text.h"
 #include "platform/function_rasters/chosen_slices.h"
 #include "platform/function_rasters/derived_source.h"
-#include "platform/function_rasters/foreach_dataset.h"
 #include "platform/raster_core/vectorized.h"
+#include "registration/base/sharpened_parts.h"
 
 #include <algorithm>
 #include <cmath>
@@ -36,14 +36,23 @@ void mix(const PixelSource& source, const CellArea& area, const Plane& plane, Re
         if (!std::isfinite(sum[i])) plane.valid.clear(i), sum[i] = 0;
 }
 
+void leaveOutBeyond(const Box2& part, const CellArea& area, const Plane& plane) {
+    const double across = area.columns / plane.width, down = area.rows / plane.height;
+    size_t i = 0;
+    for (int32_t row = 0; row < plane.height; ++row)
+        for (int32_t column = 0; column < plane.width; ++column, ++i)
+            if (!part.contains({area.column + (column + 0.5) * across - 0.5, area.row + (row + 0.5) * down - 0.5}))
+                plane.valid.clear(i);
+}
+
 class GrayBand final : public DerivedSource {
 public:
-    GrayBand(SourceShape shape, const Pixels& source)
-        : DerivedSource(std::move(shape), {source}), isColored_(source->shape()->bands.size() > 2) {
+    GrayBand(SourceShape shape, const Pixels& source, std::optional<Box2> part)
+        : DerivedSource(std::move(shape), {source}), isColored_(source->shape()->bands.size() > 2), part_(part) {
         const GridGeometry& grid = shape_->grid;
         const OwnedPlane seen(std::min(grid.columns, 1024), std::min(grid.rows, 1024), PT_F32);
-        mix(*source, {0, 0, static_cast<double>(grid.columns), static_cast<double>(grid.rows)}, seen.plane(),
-            Resampling::nearest, isColored_);
+        readPart({0, 0, static_cast<double>(grid.columns), static_cast<double>(grid.rows)}, seen.plane(),
+                 Resampling::nearest);
         std::vector<float> values;
         seen.plane().as<float>().forEachValid([&](float value) { values.push_back(value); });
         if (values.empty()) return;
@@ -60,7 +69,7 @@ private:
                     Resampling resampling) const override {
         const WorkPlanes exact(planes, PT_F32);
         const Plane& plane = exact.planes()[0];
-        mix(*inputs_[0], area, plane, resampling, isColored_);
+        readPart(area, plane, resampling);
         float* const values = static_cast<float*>(plane.pixels);
         const size_t count = plane.size();
         const float darkest = darkest_, gain = gain_, most = shape_->type() == PT_U8 ? 255 : 1;
@@ -73,7 +82,13 @@ private:
         exact.convertTo(planes);
     }
 
+    void readPart(const CellArea& area, const Plane& plane, Resampling resampling) const {
+        mix(*inputs_[0], area, plane, resampling, isColored_);
+        if (part_) leaveOutBeyond(*part_, area, plane);
+    }
+
     const bool isColored_;
+    const std::optional<Box2> part_;
     float darkest_ = 0, gain_ = 0;
 };
 
@@ -91,10 +106,8 @@ Pixels referenceBand(const Variant& image) {
     if (found != bands.end() && bands.size() == pixels->shape()->bands.size())
         return selectBands(pixels, {static_cast<int32_t>(found - bands.begin()) + 1});
     if (!equalNoCase(name.text(), panchromaticBand)) return nullptr;
-    for (const FunctionChain& sharpened : functionsOfClass(dataset.get(), classes::PansharpeningFunction)) {
-        Ref<IUnknown> fine;
-        check(sharpened.arguments.query<IPansharpeningFunctionArguments>()->get_PanchromaticRaster(fine.out()));
-        const Pixels pan = pixelsBehind(Variant(fine));
+    for (const SharpenedParts& parts : sharpenedParts(dataset.get())) {
+        const Pixels pan = pixelsBehind(Variant(parts.fine));
         // A raster that shows the image elsewhere has other cells.
         if (pan->shape()->grid == pixels->shape()->grid) return selectBands(pan, {1});
     }
@@ -108,7 +121,7 @@ std::shared_ptr<const PixelSource> grayBand(const Variant& image, const GrayTerm
     if (!pixels) pixels = pixelsBehind(image);
     SourceShape shape = *pixels->shape();
     shape.bands = {{terms.bytes ? PT_U8 : PT_F32, std::nullopt}};
-    return std::make_shared<GrayBand>(std::move(shape), pixels);
+    return std::make_shared<GrayBand>(std::move(shape), pixels, terms.part);
 }
 
 }  // namespace vexa

@@ -1,9 +1,11 @@
 #include "registration/base/sensor_view.h"
 
 #include <vexa/raster_dataset.h>
+#include <vexa/xforms.h>
 
 #include "platform/com/error.h"
 #include "platform/geometry/projection.h"
+#include "xform/control_points.h"
 #include "xform/through.h"
 #include "xform/transform_chain.h"
 
@@ -177,6 +179,17 @@ Coord SensorView::pixelSize() const {
     moveThrough(*interior, TransformForward, film);
     return {std::hypot(film[1].x - film[0].x, film[1].y - film[0].y),
             std::hypot(film[2].x - film[0].x, film[2].y - film[0].y)};
+}
+
+std::optional<Box2> SensorView::betweenMarks() const {
+    Ref<IGeodataXform> interior;
+    if (const auto camera = frame()) check(camera->get_InteriorOrientation(interior.out()));
+    const auto fitted = interior.query<IPolynomialXform>();
+    Ref<IPointCollection> marks;
+    if (!fitted || check(fitted->GetControlPoints(marks.out(), nullptr)) != S_OK) return std::nullopt;
+    Box2 box;
+    for (const Coord mark : pointsOf(marks.get())) box.add(pixelOf(mark));
+    return box;
 }
 
 }  // namespace vexa

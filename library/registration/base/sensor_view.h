@@ -60,6 +60,9 @@ public:
     // It takes and gives image coordinates.
     std::optional<PreparedCamera> camera() const;
     Coord pixelSize() const;  // on their film; not-a-number for all others
+    // What lies between the marks that a film camera leaves at the edges of its photos, in pixels. Nothing where nobody told
+    // their places (IFrameXform::DefineInteriorOrientation).
+    std::optional<Box2> betweenMarks() const;
 
 private:
     SpatialReference own_, map_;

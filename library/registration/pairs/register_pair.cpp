@@ -84,7 +84,7 @@ Coord placeOf(const GridGeometry& grid, const CellWindow& window, Coord pixel) {
 
 // One piece of the first image: its corners are looked for around where they should be.
 void matchPiece(const PixelSource& one, const PixelSource& other, const CellWindow& piece, const Way& way,
-                int32_t radius, std::vector<MapLink>& links) {
+                int32_t radius, int32_t density, std::vector<MapLink>& links) {
     const GridGeometry here = one.shape()->grid, there = other.shape()->grid;
     const auto across = [&](Coord pixel) {  // from pixels of the piece to those of the other image
         const Coord cells = there.cellsAt(way(placeOf(here, piece, pixel)));
@@ -105,19 +105,15 @@ void matchPiece(const PixelSource& one, const PixelSource& other, const CellWind
     if (part.common({0, 0, there.columns, there.rows}).isEmpty()) return;
     const GrayImage image = readGray(one, 1, piece), target = readGray(other, 1, part);
 
-    constexpr int32_t cells = 3;  // a side, with a corner in each
-    std::array<const Corner*, cells * cells> best{};
-    const std::vector<Corner> corners = findCorners(cornerResponse(image, {.sigma = 2}), 1e-9);
-    for (const Corner& corner : corners) {
+    constexpr int32_t cells = 3;  // a side
+    std::array<int32_t, cells * cells> tried{};
+    for (const Corner& corner : findCorners(cornerResponse(image, {.sigma = 2}), 1e-9)) {  // the strongest first
         if (std::min({corner.column, corner.row, image.columns - 1 - corner.column, image.rows - 1 - corner.row}) < 5)
             continue;
-        const Corner*& place =
-            best[static_cast<size_t>(corner.row * cells / image.rows * cells + corner.column * cells / image.columns)];
-        if (!place) place = &corner;
-    }
-    for (const Corner* corner : best) {
-        if (!corner) continue;
-        const Coord from{double(corner->column), double(corner->row)};
+        const auto cell =
+            static_cast<size_t>(corner.row * cells / image.rows * cells + corner.column * cells / image.columns);
+        if (tried[cell]++ >= density) continue;
+        const Coord from{double(corner.column), double(corner.row)};
         const auto local = [&](Coord pixel) {
             const Coord at = across(pixel);
             return Coord{at.x - double(part.column), at.y - double(part.row)};
@@ -134,7 +130,7 @@ void matchPiece(const PixelSource& one, const PixelSource& other, const CellWind
                 turned.row(y)[x] = target.at(std::llround(at.x), std::llround(at.y));
             }
         const GrayImage chip =
-            image.part({corner->column - chipHalf, corner->row - chipHalf, 2 * chipHalf + 1, 2 * chipHalf + 1});
+            image.part({corner.column - chipHalf, corner.row - chipHalf, 2 * chipHalf + 1, 2 * chipHalf + 1});
         const Spot spot = findPattern(chip, turned);
         if (!(spot.correlation > 0.5)) continue;
         const Coord start = shape({spot.column - radius, spot.row - radius});
@@ -157,16 +153,22 @@ void keepThoseThatAgree(std::vector<MapLink>& links, const GridGeometry& grid) {
 
 }  // namespace
 
+Ref<ISpatialReference> referenceShown(IRaster* raster) {
+    Ref<ISpatialReference> reference;
+    const auto props = queryAs<IRasterProps>(raster);
+    if (!props) fail(E_INVALIDARG, "There is no raster.");
+    check(props->get_SpatialReference(reference.out()));
+    return reference;
+}
+
 Source shownIn(IRaster* raster, const SpatialReference& map, Coord cell) {
     if (!raster) fail(E_INVALIDARG, "There is no raster.");
     const auto own = copyOf(Ref(raster));
     const auto props = own.query<IRasterProps>();
     if (own.get() == raster || !props) fail(E_INVALIDARG, "The raster can't be shown in another way.");
     Ref<IEnvelope> extent;
-    Ref<ISpatialReference> reference;
-    check(props->get_SpatialReference(reference.out()));
-    if (map.isKnown() && systemOf(reference.get()).isKnown() && !(systemOf(reference.get()) == map))
-        check(props->put_SpatialReference(newReference(map).get()));
+    const SpatialReference now = systemOf(referenceShown(raster).get());
+    if (map.isKnown() && now.isKnown() && !(now == map)) check(props->put_SpatialReference(newReference(map).get()));
     check(own->put_ResampleMethod(ResampleBilinear));
     if (cell.x > 0 && cell.y > 0) {
         check(props->get_Extent(extent.out()));
@@ -224,6 +226,7 @@ std::vector<MapLink> matchImages(IRaster* first, IRaster* second, const SpatialR
     const auto side = static_cast<int32_t>(std::max(std::sqrt(double(terms.blockCount)), 1.0));
     const int64_t width = std::min<int64_t>(area.columns / side, terms.blockSize),
                   height = std::min<int64_t>(area.rows / side, terms.blockSize);
+    const auto density = static_cast<int32_t>(terms.density >= 0.5 ? std::min(terms.density + 0.5, 1e6) : 1e6);
     RasterStatusHelper status;
     status.FireStart(side * side);
     std::vector<MapLink> links;
@@ -232,7 +235,7 @@ std::vector<MapLink> matchImages(IRaster* first, IRaster* second, const SpatialR
             matchPiece(*one, *other,
                        {area.column + area.columns * (2 * column + 1) / (2 * side) - width / 2,
                         area.row + area.rows * (2 * row + 1) / (2 * side) - height / 2, width, height},
-                       way, radius, links);
+                       way, radius, density, links);
             status.FireSteps();
         }
     if (!coarse) keepThoseThatAgree(links, grid);

@@ -1,38 +1,26 @@
 // Images against each other: what one shows in another, and the place that it takes from there.
-#include <vexa/function_raster.h>
 #include <vexa/raster_geometry.h>
 
 #include "command/commander.h"
 #include "command/new_command.h"
 #include "command/open_input.h"
-#include "matching/corners.h"
-#include "matching/least_squares_match.h"
 #include "platform/com/text.h"
-#include "platform/function_rasters/foreach_dataset.h"
 #include "platform/geometry/objects.h"
 #include "platform/geometry/projection.h"
 #include "platform/raster_store/raster_input.h"
 #include "registration/base/apply_adjustment.h"
 #include "registration/base/point_table.h"
+#include "registration/base/sharpened_parts.h"
 #include "registration/pairs/links.h"
 #include "registration/pairs/operations.h"
 #include "registration/pairs/register_pair.h"
 #include "registration/tie_points/matched_image.h"
 #include "xform/control_points.h"
 
-#include <bit>
 #include <cfloat>
 
 namespace vexa {
 namespace {
-
-Ref<ISpatialReference> referenceShown(IRaster* raster) {
-    Ref<ISpatialReference> reference;
-    const auto props = queryAs<IRasterProps>(raster);
-    if (!props) fail(E_INVALIDARG, "There is no raster.");
-    check(props->get_SpatialReference(reference.out()));
-    return reference;
-}
 
 struct FoundLinks {
     std::vector<MapLink> links;
@@ -43,7 +31,8 @@ FoundLinks linksBetween(const Job& job, IRaster* first, IRaster* second) {
     const Args args = job.args();
     const SpatialReference own = systemOf(referenceShown(first).get()), other = systemOf(referenceShown(second).get());
     PairTerms terms{.blockSize = job.sampleBlockSize,
-                    .blockCount = job.sampleBlockCount,
+                    .blockCount = job.generationMode == 0 ? 1 : job.sampleBlockCount,
+                    .density = args.number("MatchPointDensity", 1.0),
                     .expand = args.number("ExpandDistance", -1),
                     .looksCoarse = args.flag("DownSampling", true),
                     .coarseIsEnough = args.flag("Approximation")};
@@ -62,13 +51,9 @@ FoundLinks linksBetween(const Job& job, IRaster* first, IRaster* second) {
 using RasterPair = std::pair<Ref<IRaster>, Ref<IRaster>>;
 // The coloured part and the fine grey one of a pansharpened image; none of any other.
 std::optional<RasterPair> pansharpeningInputs(IUnknown* dataset) {
-    const std::vector<FunctionChain> sharpened = functionsOfClass(dataset, classes::PansharpeningFunction);
+    const std::vector<SharpenedParts> sharpened = sharpenedParts(dataset);
     if (sharpened.size() != 1) return std::nullopt;
-    const auto arguments = sharpened[0].arguments.query<IPansharpeningFunctionArguments>();
-    Ref<IUnknown> colours, fine;
-    check(arguments->get_MultispectralRaster(colours.out()));
-    check(arguments->get_PanchromaticRaster(fine.out()));
-    return RasterPair{rasterBehind(Variant(colours)), rasterBehind(Variant(fine))};
+    return RasterPair{rasterBehind(Variant(sharpened[0].colours)), rasterBehind(Variant(sharpened[0].fine))};
 }
 
 // "City.qmd/City_TiePoints"; nothing for anything else.
@@ -246,100 +231,6 @@ Ref<IPointCollection> removeBlunders(const Job& job, IPointCollection* from, IPo
     };
     if (!removed.empty()) put(from, links.from), put(to, links.to);
     return newPoints(removed);
-}
-
-void matchImagePatch(const Job& job, IRaster* pattern, IRaster* searched, IImageMatchPoints* matches) {
-    const Ref<ISpatialReference> reference = referenceShown(searched);
-    const SpatialReference map = systemOf(reference.get());
-    std::shared_ptr<const PixelSource> one = shownIn(pattern, map), other = shownIn(searched, map);
-    const auto cellOf = [](const auto& source) {
-        return Coord{source->shape()->grid.cellWidth, source->shape()->grid.cellHeight};
-    };
-    // The finer one is seen as coarse as the other.
-    if (cellOf(one).x < cellOf(other).x) one = shownIn(pattern, map, cellOf(other));
-    else if (cellOf(other).x < cellOf(one).x) other = shownIn(searched, map, cellOf(one));
-    const Args args = job.args();
-    const bool isPlain = job.matchMethod == 2;
-    const int32_t columns = args.number("TemplateCol", 17), rows = args.number("TemplateRow", 17),
-                  across = args.number("SearchExt_W", 55), down = args.number("SearchExt_H", 55);
-    if (std::min({columns, rows, across, down}) < 1 || std::max({columns, rows, across, down}) > 4096)
-        fail(E_INVALIDARG, "The pieces to be compared have no sensible size.");
-
-    int32_t count = 0;
-    check(matches->get_Count(&count));
-    if (count < 1) fail(E_INVALIDARG, "There is no match to begin with.");
-    for (int32_t i = 0; i < (isPlain ? 1 : count); ++i) {
-        Ref<IImageMatchPoint> match;
-        Ref<IImageFeaturePoint> ends[2];
-        Coord at[2];
-        check(matches->get_Element(i, match.out()));
-        check(match->get_From(ends[0].out()));
-        check(match->get_To(ends[1].out()));
-        for (const size_t end : {0, 1}) {
-            Ref<IPoint> place;
-            if (ends[end]) check(ends[end]->get_Location(place.out()));
-            if (!place) fail(E_INVALIDARG, "A match has no place.");
-            const Coord cells =
-                (end ? other : one)->shape()->grid.cellsAt(shapeIn(place.query<IGeometry>().get(), map).points.at(0));
-            at[end] = {cells.x - 0.5, cells.y - 0.5};
-        }
-        const GridGeometry& grid = other->shape()->grid;
-        if (!CellWindow{0, 0, grid.columns, grid.rows}
-                 .common({std::llround(at[1].x), std::llround(at[1].y), 1, 1})
-                 .columns) {
-            if (isPlain) fail(E_FAIL, "The place lies outside of the raster that is searched.");
-            continue;
-        }
-        const auto pieceAt = [](const auto& source, Coord place, int32_t width, int32_t height) {
-            const CellWindow window{std::llround(place.x) - width / 2, std::llround(place.y) - height / 2, width,
-                                    height};
-            return std::pair(readGray(*source, 1, window), window);
-        };
-        const auto [image, there] = pieceAt(other, at[1], isPlain ? across + columns : 79, isPlain ? down + rows : 79);
-        const auto [piece, here] = pieceAt(one, at[0], isPlain ? columns : 41, isPlain ? rows : 41);
-        const Coord from{at[0].x - double(here.column), at[0].y - double(here.row)},
-            start{at[1].x - double(there.column), at[1].y - double(there.row)};
-        std::optional<Spot> found;
-        if (isPlain) {
-            if (const Spot spot = findPattern(piece, image); spot.correlation > 0)
-                found = {spot.column + from.x, spot.row + from.y, spot.correlation};
-            else fail(E_FAIL, "The place has nothing that could be found again.");
-        } else {
-            found = LeastSquaresMatch(piece, from, image, start, {.half = 16, .farthest = 6, .rings = 2});
-            if (!found || found->correlation < 0.6125) continue;
-        }
-        const Coord place{grid.left + (double(there.column) + found->column + 0.5) * grid.cellWidth,
-                          grid.top - (double(there.row) + found->row + 0.5) * grid.cellHeight};
-        check(ends[1]->putref_Location(newPoint(place, reference.get()).get()));
-        check(match->put_Score(found->correlation));
-    }
-}
-
-Ref<IImageFeaturePoint> detectCorner(const Job& job, IUnknown* image, IPoint* location) {
-    if (!image || !location) fail(E_INVALIDARG, "A raster and a place in it are needed.");
-    const Args args = job.args();
-    const double sigma = args.number("Sigma", 1.0), k = args.number("K", 0.04),
-                 threshold = args.number("CornerThreshold", 1200.0);
-    const int32_t side = args.number("SearchWndSize", 7);
-    if (!(sigma >= 0 && sigma < 100 && k >= 0 && threshold >= 0) || side < 1 || side > 4096)
-        fail(E_INVALIDARG, "A setting of the search for corners makes no sense.");
-    const SourceBands shown = shownPixels(Variant(Ref(image)));
-    const auto shape = shown.source->shape();
-    const Coord cells = shape->grid.cellsAt(shapeIn(queryAs<IGeometry>(location).get(), shape->reference).points.at(0));
-    const int32_t whole = side + 2 + 2 * std::max(static_cast<int32_t>(std::ceil(3 * sigma)), 1);
-    const CellWindow window{static_cast<int64_t>(std::floor(cells.x)) - whole / 2,
-                            static_cast<int64_t>(std::floor(cells.y)) - whole / 2, whole, whole};
-    const std::vector<Corner> corners =
-        findCorners(cornerResponse(readGray(*shown.source, shown.first, window), {sigma, k}), threshold);
-    if (corners.empty()) return nullptr;
-    const auto point = create<IImageFeaturePoint>(classes::ImageFeaturePoint);
-    const auto bytes = std::bit_cast<std::array<uint8_t, 8>>(corners[0].response);
-    check(point->putref_Location(
-        newPoint(shape->grid.centreOf(window.column + corners[0].column, window.row + corners[0].row),
-                 newReference(shape->reference).get())
-            .get()));
-    check(point->put_Signature(Variant(SafeArray::of(std::span<const uint8_t>(bytes)))));
-    return point;
 }
 
 }  // namespace vexa

@@ -1,5 +1,6 @@
 #include "platform/com/attach.h"
 #include "platform/com/object.h"
+#include "platform/core/file.h"
 #include "platform/function_rasters/function_template.h"
 #include "platform/raster_store/test_folder.h"
 #include "registration/base/catalog_images.h"
@@ -9,6 +10,7 @@
 #include "registration/pairs/operations.h"
 
 #include <functional>
+#include <gdal_alg.h>
 
 namespace vexa {
 namespace {
@@ -81,6 +83,55 @@ TEST_F(Registering, AnImageTakesItsPlaceFromAnother) {
     }
 }
 
+// A file of links does what gdaltransform does with them; with too few of them for the order nothing changes.
+TEST_F(Registering, LinksAreFittedAsOthersFitThem) {
+    constexpr double east = 400000, north = 5000000;
+    const GridGeometry grid{east, north, 2, 2, 500, 400};
+    std::vector<GDAL_GCP> gcps(20);
+    GDALInitGCPs(static_cast<int>(gcps.size()), gcps.data());
+    std::string text = "Link table\n";
+    for (size_t i = 0; i < gcps.size(); ++i) {
+        GDAL_GCP& gcp = gcps[i];
+        gcp.dfGCPPixel = 50 + 97 * static_cast<double>(i % 5), gcp.dfGCPLine = 20 + 110 * static_cast<double>(i / 5);
+        const double x = gcp.dfGCPPixel / 250 - 1, y = gcp.dfGCPLine / 200 - 1, noise = std::sin(double(i * i)) / 4;
+        gcp.dfGCPX = east + 90 + 480 * x + 35 * y + 6 * x * x - 4 * x * y + 2 * y * y * y + noise;
+        gcp.dfGCPY = north - 40 - 410 * y + 28 * x + 5 * y * y - 3 * x * x * x - noise;
+        for (const double value : {double(i), grid.left + 2 * gcp.dfGCPPixel, grid.top - 2 * gcp.dfGCPLine, gcp.dfGCPX})
+            text += numberText(value) + '\t';
+        text += numberText(gcp.dfGCPY) + '\n';
+    }
+    replaceFile(path("links.txt"), text);
+    const Job job({}, newPropertySet(), nullptr);
+    setProperty(job.parameters.get(), "MaximumRMS", 0.0);  // all of them count
+    for (const int order : {1, 2, 3}) {
+        const auto image = write(
+            "image.tif", 500, 400, [](Coord p) { return p; }, &grid);
+        registerRaster(job, full(image), nullptr, {"", order, path("links.txt"), ""});
+        const auto again = create<IRasterDataset>(classes::RasterDataset);
+        check(again->OpenFromFile(Bstr(path("image.tif"))));
+        const SensorView view(again.get(), testMap());
+        void* const gdal = GDALCreateGCPTransformer(static_cast<int>(gcps.size()), gcps.data(), order, FALSE);
+        for (double column = 0; column < 500; column += 83)
+            for (double row = 0; row < 400; row += 79) {
+                double x = column + 0.5, y = row + 0.5, z = 0;
+                int good = 0;
+                GDALGCPTransform(gdal, FALSE, 1, &x, &y, &z, &good);
+                std::vector<WKSPointZ> place{{column, row, 0}};
+                view.toMap(place);
+                EXPECT_LT(std::hypot(place[0].x - x, place[0].y - y), 1e-5) << order;
+            }
+        GDALDestroyGCPTransformer(gdal);
+    }
+    for (GDAL_GCP& gcp : gcps) GDALDeinitGCPs(1, &gcp);
+
+    replaceFile(path("links.txt"), text.substr(0, text.find("\n5\t") + 1));
+    const auto image = write(
+        "few.tif", 500, 400, [](Coord p) { return p; }, &grid);
+    const std::set<std::string> files = listing();
+    EXPECT_THROW(registerRaster(job, full(image), nullptr, {"", 2, path("links.txt"), ""}), Failure);
+    EXPECT_EQ(listing(), files);
+}
+
 // What shows another ground stays where it was, however much it looks like this one.
 TEST_F(Registering, AnImageOfSomethingElseStays) {
     const GridGeometry grid{TestBlock::east - 60, TestBlock::north + 50, 0.25, 0.25, 480, 400};
@@ -134,6 +185,32 @@ TEST_F(Registering, MatchesLeadToWhatIsThere) {
             if (!isRefined) check(placeOf(match, true)->PutCoords(to.x + 0.6, to.y - 0.4));
         }
         if (!isRefined) matchImagePatch(job, a.get(), b.get(), matches.get());
+    }
+
+    // What is less alike is believed only where other links say the same.
+    const auto noisy = full(write(
+        "noisy.tif", other.columns, other.rows,
+        [&](Coord p) {
+            const Coord at = placed(other)(p);
+            return Coord{at.x + std::sin(p.x * 91 + p.y * 57) * 0.6, at.y + std::sin(p.x * 71 - p.y * 83) * 0.6};
+        },
+        &other, 200, east - 25));
+    for (const int links : {-1, 8}) {
+        setProperty(job.parameters.get(), "NumberOfControlPoints", links);
+        int32_t believed = 0;
+        for (int32_t i = 0; i < count; ++i) {
+            const auto alone = create<IImageMatchPoints>(classes::ImageMatchPoints);
+            Ref<IImageMatchPoint> match;
+            double score = 0;
+            check(matches->get_Element(i, match.out()));
+            check(match->put_Score(-1));
+            check(alone->Add(match.get()));
+            matchImagePatch(job, a.get(), noisy.get(), alone.get());
+            check(match->get_Score(&score));
+            believed += score > 0;
+        }
+        if (links < 0) EXPECT_LT(believed, count / 10);
+        else EXPECT_GT(believed, count / 2);
     }
 }
 

@@ -16,11 +16,6 @@ namespace {
 constexpr int32_t half = 10;  // of what is compared, besides the pixel in its middle
 constexpr size_t fewest = 20, fewestTrue = 10;
 
-int32_t squareSide(const GrayImage& image, double density) {
-    const double side = std::sqrt(image.columns / density * (image.rows / 9.0));
-    return std::clamp(static_cast<int32_t>(side), 31, 81);
-}
-
 CellWindow around(Coord place, int32_t reach) {
     return {static_cast<int64_t>(std::floor(place.x + 0.5)) - reach,
             static_cast<int64_t>(std::floor(place.y + 0.5)) - reach, 2 * reach + 1, 2 * reach + 1};
@@ -28,9 +23,12 @@ CellWindow around(Coord place, int32_t reach) {
 
 }  // namespace
 
-FeatureSet extractCorners(const GrayImage& image, const Args& terms) {
+FeatureSet extractCorners(const GrayImage& image, const Args& terms, const CornerSquares& squares) {
     FeatureSet set{harrisCorrelator, {}, 0, {}};
-    const int32_t side = squareSide(image, std::max(terms.number("MatchPointDensity", 9.0), 9.0));
+    const double density = std::max(terms.number("MatchPointDensity", 9.0), 9.0);
+    const auto side =
+        std::clamp(static_cast<int32_t>(std::sqrt(image.columns / density * (double(image.rows) / squares.bins))),
+                   squares.least, 81);
     std::set<std::pair<int32_t, int32_t>> taken;
     for (const Corner& corner : findCorners(cornerResponse(image), 1e-9))  // the strongest first
         if (taken.insert({corner.column / side, corner.row / side}).second)

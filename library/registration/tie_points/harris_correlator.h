@@ -10,8 +10,11 @@ namespace vexa {
 
 inline constexpr auto harrisCorrelator = "RyZMch";  // as parameters call it
 
-// The best corner in each square of the image; "MatchPointDensity" tells how many squares there are.
-FeatureSet extractCorners(const GrayImage& image, const Args& terms);
+// The best corner in each square of the image. "MatchPointDensity" tells how many squares each of the image's bins has.
+struct CornerSquares {
+    int32_t bins = 9, least = 31;  // pixels a side
+};
+FeatureSet extractCorners(const GrayImage& image, const Args& terms, const CornerSquares& squares = {});
 
 // `shift`: where pixel (0, 0) of the second image lies in the first. Corners are looked for within "SearchRadius" pixels (64) of
 // their places, and must be as alike as "Similarity" says. Distances are from 0 (the same) to 1.

@@ -42,6 +42,17 @@ SiftTerms siftTerms(const Args& args) {
     return terms;
 }
 
+// Those stay that obey the geometry of two cameras; false, and all of them stay, where too few do.
+bool keepEpipolar(std::vector<FeatureMatch>& matches, double tolerance) {
+    std::vector<PlacePair> places;
+    for (const auto& [a, b, distance] : matches) places.push_back({{a.column, a.row}, {b.column, b.row}});
+    const auto fit = robustFit<EpipolarModel>(places, tolerance);
+    if (!fit || fit->count < 2 * EpipolarModel::needed) return false;
+    size_t i = 0;
+    std::erase_if(matches, [&](const FeatureMatch&) { return !fit->fits[i++]; });
+    return true;
+}
+
 // "RANSAC_Homography" finds the perspective of flat ground, "RANSAC_Fundamental" that of any ground, "None" neither.
 std::vector<FeatureMatch> matchesBy(const FeatureSet& from, const FeatureSet& to, const Args& args) {
     const std::string model = args.text("EstimatorModel", "RANSAC_Homography");
@@ -56,13 +67,8 @@ std::vector<FeatureMatch> matchesBy(const FeatureSet& from, const FeatureSet& to
     std::vector<FeatureMatch> matches = matchFeatures(from, to, terms);
     if (!isLimited || !isAnyGround) return matches;
 
-    std::vector<PlacePair> places;
-    for (const auto& [a, b, distance] : matches) places.push_back({{a.column, a.row}, {b.column, b.row}});
-    const auto fit = robustFit<EpipolarModel>(places, tolerance);
     // Any eight matches have a geometry; only many more that obey it tell that it is true.
-    if (!fit || fit->count < 2 * EpipolarModel::needed) return {};
-    size_t i = 0;
-    std::erase_if(matches, [&](const FeatureMatch&) { return !fit->fits[i++]; });
+    if (!keepEpipolar(matches, tolerance)) matches.clear();
     return matches;
 }
 
@@ -83,7 +89,7 @@ MatchedImage::MatchedImage(int32_t id, IUnknown* dataset, const SpatialReference
       window_(window) {}
 
 std::shared_ptr<const PixelSource> MatchedImage::pixels() const {
-    if (!window_) return grayBand(Variant(dataset_));
+    if (!window_) return grayBand(Variant(dataset_), {.part = view_.betweenMarks()});
     const auto dataset = dataset_.query<IRasterDataset2>();
     Ref<IRaster> raster;
     if (!dataset || check(dataset->CreateFullRaster(raster.out())) != S_OK || !raster)
@@ -179,11 +185,14 @@ std::vector<FeatureMatch> sensible(std::vector<FeatureMatch> matches, const Args
 }
 
 std::vector<FeatureMatch> refined(const MatchedImage& from, const MatchedImage& to, const Args& terms) {
-    return sensible(expandMatches(matchesBy(from.features, to.features, terms),
-                                  extractCorners(from.gray, terms).features, from.gray, to.gray,
-                                  {.alike = ParseSimilarityLevel(terms.text("Similarity")) / 100.0,
-                                   .searchRadius = std::clamp(terms.number("SearchRadius", 64), 1, 1000)}),
-                    terms);
+    const int32_t bins = terms.number("MatchPointBinCount", 9);
+    std::vector<FeatureMatch> matches = expandMatches(
+        matchesBy(from.features, to.features, terms),
+        extractCorners(from.gray, terms, {.bins = bins > 0 ? bins : 9, .least = 21}).features, from.gray, to.gray,
+        {.alike = ParseSimilarityLevel(terms.text("Similarity")) / 100.0,
+         .searchRadius = std::clamp(terms.number("SearchRadius", 64), 1, 1000)});
+    if (terms.flag("FrameCamera")) keepEpipolar(matches, 1.5);
+    return sensible(std::move(matches), terms);
 }
 
 }  // namespace

@@ -1,7 +1,9 @@
+#include "matching/feature_stream.h"
 #include "platform/com/attach.h"
 #include "platform/com/object.h"
 #include "platform/raster_store/test_folder.h"
 #include "platform/tables/objects.h"
+#include "registration/base/catalog_images.h"
 #include "registration/base/registration_tables.h"
 #include "registration/base/test_photos.h"
 #include "registration/tie_points/matched_image.h"
@@ -134,6 +136,36 @@ TEST_F(TiePointRun, IsTheSameWithAnyWorkersAndLeavesNothingHalf) {
     EXPECT_EQ(PointTable(table.get()).all().size(), rows.size());
 }
 
+// What lies around the picture on a film belongs to no ground.
+TEST_F(TiePointRun, LooksBetweenTheMarksOfScannedPhotos) {
+    constexpr double left = 90, top = 70, right = 560, bottom = 410, pixel = 5;
+    std::vector<double> marks;
+    for (const double row : {top, bottom})
+        for (const double column : {left, right})
+            marks.insert(marks.end(), {column, row, (column - (TestBlock::columns - 1) / 2.0) * pixel,
+                                       ((TestBlock::rows - 1) / 2.0 - row) * pixel});
+    static std::vector<double> given;
+    for (const bool isMarked : {false, true}) {
+        given = isMarked ? marks : std::vector<double>();
+        const std::string folder = path(isMarked ? "marked" : "plain");
+        std::filesystem::create_directory(folder);
+        const auto city = writeTestCatalog(folder, 1, [](int image) {
+            const auto camera = testCamera(image);
+            if (!given.empty()) check(camera->DefineInteriorOrientation(TransformForward, Variant(given).get()));
+            return camera;
+        });
+        const auto dataset = CatalogImages(city.get())[0].dataset();
+        const auto found = extractNativeFeatures(job(1), dataset.get(), 1);
+        const FeatureSet set = ReadFeaturePoints(bytesIn(property(found.get(), "Data").object().get()));
+        const auto outside = std::ranges::count_if(set.features, [&](const Feature& f) {
+            return f.column < left || f.column > right || f.row < top || f.row > bottom;
+        });
+        EXPECT_GT(set.features.size(), 500u);
+        if (isMarked) EXPECT_EQ(outside, 0);
+        else EXPECT_GT(outside, 100);
+    }
+}
+
 TEST_F(TiePointRun, ComparesCornersToo) {
     const auto city = writeTestCatalog(path(""), 3);
     std::string texts[2];
@@ -183,6 +215,36 @@ TEST_F(TiePointRun, ComparesBlocksOfTheMap) {
         EXPECT_GT(close, seen * 95 / 100);
         EXPECT_GT(exact, seen * (isRefined ? 98 : 80) / 100);
     }
+}
+
+// In as many places as somebody wants, and of cameras only where two can see the same thing.
+TEST_F(TiePointRun, RefinesMatches) {
+    const auto city = writeTestCatalog(path(""), 2);
+    const CatalogImages images(city.get());
+    const auto [x, y, z] = TestBlock::groundAt(TestBlock::cameraOf(0), 320, 180);
+    const GridGeometry window{x - 40, y + 40, 0.2, 0.2, 400, 400};
+    const Ref<IPropertySet> parameters = newPropertySet();
+    setProperty(parameters.get(), "Refine", 1);
+    const Args terms{Variant(parameters)};
+    MatchedImage first(1, images[0].dataset().get(), testMap(), window),
+        second(2, images[1].dataset().get(), testMap(), window);
+    first.extract(terms), second.extract(terms);
+    // Something has moved, across the line on which the cameras are.
+    const GrayImage before = second.gray;
+    for (int32_t row = 120; row < 260; ++row)
+        for (int32_t column = 100; column < 240; ++column) second.gray.row(row)[column] = before.at(column + 6, row);
+    const auto countOf = [&](int bins, bool isFrame) {
+        setProperty(parameters.get(), "MatchPointBinCount", bins);
+        setProperty(parameters.get(), "FrameCamera", isFrame);
+        std::pair<size_t, size_t> counts;  // right and wrong ones
+        for (const auto& [from, to] : matched(first, second, terms).matches)
+            ++(missOf(from, to) < 1.5 ? counts.first : counts.second);
+        return counts;
+    };
+    const auto few = countOf(9, false), many = countOf(36, false), sure = countOf(36, true);
+    EXPECT_GT(many.first, 3 * few.first);
+    EXPECT_GT(many.second, 3u);
+    EXPECT_EQ(sure, std::pair(many.first, size_t{0}));
 }
 
 TEST_F(TiePointRun, MatchesFeaturesThatATableKeeps) {
