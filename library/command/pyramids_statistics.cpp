@@ -176,17 +176,19 @@ bool hasThem(const Ref<IRasterDataset>& dataset, const Sample& sample) {
 
 }  // namespace
 
-void keepStatistics(const Ref<IRasterDataset>& dataset, IArray* found, int32_t skipX, int32_t skipY,
+bool keepStatistics(const Ref<IRasterDataset>& dataset, IArray* found, int32_t skipX, int32_t skipY,
                     const std::vector<double>& ignored) {
     std::vector<StatisticsOfBand> bands;
+    int32_t number = 0;
     for (const auto& one : objectsOf<IStatsHistogram3>(found)) {
+        ++number;
         Ref<IRasterStatistics> statistics;
         check(one->ToRasterStatistics(statistics.out()));
-        if (!statistics) fail(E_FAIL, "A band has no valid pixels.");
+        if (!statistics) continue;
         check(statistics->put_SkipFactorX(skipX));
         check(statistics->put_SkipFactorY(skipY));
         StatisticsOfBand& band = bands.emplace_back();
-        band.band = static_cast<int32_t>(bands.size());
+        band.band = number;
         band.statistics = storedStatistics(statistics.get());
         band.statistics.excluded = excludedText(ignored);
 
@@ -201,7 +203,8 @@ void keepStatistics(const Ref<IRasterDataset>& dataset, IArray* found, int32_t s
         for (const double count : counts.list<double>()) stored.counts.push_back(static_cast<uint64_t>(count));
         if (!stored.counts.empty()) band.histogram = std::move(stored);
     }
-    fileOf(dataset)->setStatistics(bands);
+    if (!bands.empty()) fileOf(dataset)->setStatistics(bands);
+    return static_cast<int32_t>(bands.size()) == number;
 }
 
 namespace {
@@ -219,7 +222,8 @@ void computeOfSample(const Ref<IRasterDataset>& dataset, const Sample& sample) {
     const auto calculator = create<IRasterCalcStatsHistogramImpl>(classes::RasterCalcStatsHistogram);
     leaveOut(raster.get(), sample.ignored);
     check(calculator->ComputeStatsHistogramsEx(raster.get(), VARIANT_TRUE, VARIANT_FALSE, found.out()));
-    keepStatistics(dataset, found.get(), sample.skipX, sample.skipY, sample.ignored);
+    if (!keepStatistics(dataset, found.get(), sample.skipX, sample.skipY, sample.ignored))
+        fail(E_FAIL, "A band has no valid pixels.");
 }
 
 }  // namespace

@@ -14,8 +14,9 @@ inline constexpr char statisticsArguments[] = "[SkipX:number SkipY:number Ignore
 Variant nameOf(const Ref<IRasterDataset>& dataset);  // what such commands answer
 void buildPyramidsOf(const Ref<IRasterDataset>& dataset, const Args& args);
 void computeStatisticsOf(const Ref<IRasterDataset>& dataset, const Args& args);
-// Those that somebody has found already, an IStatsHistogram3 a band, finished.
-void keepStatistics(const Ref<IRasterDataset>& dataset, IArray* found, int32_t skipX, int32_t skipY,
+// Those that somebody has found already, an IStatsHistogram3 a band, finished. False when a band has none, as none of its
+// pixels is valid; the others' are kept.
+bool keepStatistics(const Ref<IRasterDataset>& dataset, IArray* found, int32_t skipX, int32_t skipY,
                     const std::vector<double>& ignored);
 
 }  // namespace vexa

@@ -128,6 +128,7 @@ TEST_F(Generation, EachPixelArrivesWithStatisticsAndAttributeTable) {
     check(helper_->put_BundleFactor(1));
     EXPECT_EQ(helper_->put_BundleFactor(0), E_INVALIDARG);
     check(helper_->put_ComputeStatistics(VARIANT_TRUE));
+    std::optional<StoredStatistics> alone;
     for (const int32_t workers : {0, 8}) {
         SCOPED_TRACE(workers);
         const std::string target = raster("target" + std::to_string(workers) + ".tif", false);
@@ -138,6 +139,8 @@ TEST_F(Generation, EachPixelArrivesWithStatisticsAndAttributeTable) {
         EXPECT_EQ(pixelsIn(target), pixelsIn(source));
         const auto statistics = RasterSource::open(target)->info()->bands.at(0).statistics;
         ASSERT_TRUE(statistics);
+        if (!alone) alone = statistics;
+        EXPECT_EQ(*statistics, *alone) << "the same bits, however many workers there are";
         const std::vector<uint8_t> pixels = pixelsIn(source);
         double sum = 0;
         for (const uint8_t pixel : pixels) sum += pixel;
@@ -325,6 +328,9 @@ TEST_F(Generation, OnlyTilesThatAreWantedAreTouched) {
     set("NOFILL", 0);
     check(helper_->Generate(nothing.get(), nullptr, unmasked.get(), nullptr));
     EXPECT_EQ(pixelsIn(target), pixelsIn(path("nothing.tif")));
+    check(helper_->put_ComputeStatistics(VARIANT_TRUE));
+    EXPECT_EQ(helper_->Generate(nothing.get(), nullptr, unmasked.get(), nullptr), S_OK) << "the pixels are there";
+    EXPECT_EQ(helper_->ComputeStatisticsHistogram(nothing.get(), nullptr, 1, 1, {}, nullptr), E_FAIL);
 }
 
 TEST_F(Generation, SlicesAreMeasuredOneByOne) {
@@ -380,6 +386,7 @@ TEST_F(Generation, StatisticsTellHowBandsGoTogether) {
         const std::vector<double> found = covariances.list<double>();
         ASSERT_EQ(found.size(), 2u);
         for (size_t other = 0; other < 2; ++other) EXPECT_NEAR(found[other], wanted[band][other], variance * 1e-5);
+        EXPECT_EQ(found[band], std::pow(info->bands.at(band).statistics->standardDeviation, 2));
     }
 }
 

@@ -17,7 +17,7 @@ namespace vexa {
 TileStatistics::TileStatistics(int32_t bands, bool covariances) : all_(newArray()) {
     for (int32_t i = 0; i < bands; ++i) {
         const auto one = create<IStatsHistogram3>(classes::StatsHistogram);
-        if (covariances) check(one->SetCovarianceCount(bands));
+        if (covariances && bands > 1) check(one->SetCovarianceCount(bands));
         check(all_->Add(one.get()));
     }
 }
@@ -31,13 +31,24 @@ void TileStatistics::add(const CommandResult& result, size_t firstBand) const {
     check(merger_->MergeStatsHistograms(found.get(), own.get()));
 }
 
-void TileStatistics::keepWith(const Ref<IRasterDataset>& dataset, int32_t skipX, int32_t skipY,
+bool TileStatistics::keepWith(const Ref<IRasterDataset>& dataset, int32_t skipX, int32_t skipY,
                               const std::vector<double>& ignored) const {
-    for (const auto& one : objectsOf<IStatsHistogram3>(all_.get())) {
+    const auto bands = objectsOf<IStatsHistogram3>(all_.get());
+    for (size_t band = 0; band < bands.size(); ++band) {
+        const Ref<IStatsHistogram3>& one = bands[band];
         check(one->Finish());
         check(one->FinishCovariances());
+        double minimum = 0, maximum = 0, mean = 0, deviation = 0;
+        Variant values;
+        if (one->get_Covariances(values.out()) != S_OK ||
+            one->GetStatistics(&minimum, &maximum, &mean, &deviation) != S_OK)
+            continue;
+        std::vector<double> covariances = values.list<double>();
+        covariances.at(band) = deviation * deviation;  // of all pixels, as the deviation is
+        values = Variant(covariances);
+        check(one->put_Covariances(const_cast<VARIANT*>(&values.get())));
     }
-    keepStatistics(dataset, all_.get(), skipX, skipY, ignored);
+    return keepStatistics(dataset, all_.get(), skipX, skipY, ignored);
 }
 
 void measureTiles(const TileSettings& settings, const Ref<IRasterDataset>& dataset, const TileSample& sample,
@@ -68,7 +79,8 @@ void measureTiles(const TileSettings& settings, const Ref<IRasterDataset>& datas
     const TileStatistics statistics(static_cast<int32_t>(shape.bands.size()), slices.empty());
     runTiles(run, settings.terms(source, 630, cancel),
              [&](TilePlace, size_t slice, CommandResult& result) { statistics.add(result, slice); });
-    statistics.keepWith(dataset, sample.skipX, sample.skipY, sample.ignored);
+    if (!statistics.keepWith(dataset, sample.skipX, sample.skipY, sample.ignored) && !sample.everywhere)
+        fail(E_FAIL, "A band has no valid pixels.");
 }
 
 void countTiles(const TileSettings& settings, const Ref<IRasterDataset>& dataset, ITrackCancel* cancel) {

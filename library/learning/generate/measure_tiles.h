@@ -14,7 +14,8 @@ class TileStatistics {
 public:
     TileStatistics(int32_t bands, bool covariances);
     void add(const CommandResult& result, size_t firstBand = 0) const;
-    void keepWith(const Ref<IRasterDataset>& dataset, int32_t skipX, int32_t skipY,
+    // False when a band has no valid pixels, and keeps what it had.
+    bool keepWith(const Ref<IRasterDataset>& dataset, int32_t skipX, int32_t skipY,
                   const std::vector<double>& ignored) const;
 
 private:
@@ -27,7 +28,7 @@ struct TileSample {
     Ref<IEnvelope> extent;         // null: all
     int32_t skipX = 1, skipY = 1;  // one of so many columns and rows
     std::vector<double> ignored;
-    bool everywhere = false;  // also where the settings leave tiles out
+    bool everywhere = false;  // also where the settings leave tiles out, and where nothing is valid
 };
 
 void measureTiles(const TileSettings& settings, const Ref<IRasterDataset>& dataset, const TileSample& sample,
