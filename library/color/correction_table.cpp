@@ -219,10 +219,18 @@ void StoredCorrections::draw(const CorrectionDrawing& drawing) {
 
 void StoredCorrections::notice() {
     if (!watch_) watch_ = std::make_shared<Connection>(path_, SQLITE_OPEN_READONLY);
-    Statement version(*watch_, "PRAGMA data_version");
-    if (!version.next()) return;
-    const auto now = static_cast<int64_t>(numberOf(version.value(0)));
-    if (std::exchange(version_, now) != now) forget();
+    const auto ask = [&](const std::string& question, const std::vector<Value>& values = {}) {
+        Statement answer(*watch_, question, values);
+        return answer.next() ? static_cast<int64_t>(numberOf(answer.value(0))) : 0;
+    };
+    if (const int64_t now = ask("PRAGMA data_version"); std::exchange(version_, now) == now) return;
+    // Whatever else changes in the catalog, loading all of them again would take long. New rows have new numbers, as long
+    // as it is the same table.
+    const bool exists = ask("SELECT 1 FROM sqlite_master WHERE name = ?", {table_}) > 0;
+    const std::string rows = " FROM " + quotedName(table_);
+    const std::array<int64_t, 3> seen{ask("PRAGMA schema_version"), exists ? ask("SELECT count(*)" + rows) : 0,
+                                      exists ? ask("SELECT max(rowid)" + rows) : 0};
+    if (std::exchange(seen_, seen) != seen) forget();
 }
 
 std::shared_ptr<const Correction> StoredCorrections::of(int64_t image) {

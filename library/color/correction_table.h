@@ -11,6 +11,7 @@
 #include "color/correction_record.h"
 #include "platform/tables/table.h"
 
+#include <array>
 #include <atomic>
 #include <functional>
 #include <map>
@@ -58,8 +59,8 @@ std::shared_ptr<const TargetColors> targetOf(const CorrectionRow& all, const Cor
 // Null when the row asks for nothing.
 std::shared_ptr<Correction> correctionOf(const CorrectionRow& image, std::shared_ptr<const TargetColors> target);
 
-// Corrections by their images, for any thread. Those that were used last stay in memory until somebody changes the
-// database, whoever that is.
+// Corrections by their images, for any thread. Those that were used last stay in memory until somebody corrects
+// the images anew, whoever that is.
 class StoredCorrections {
 public:
     StoredCorrections(std::string path, std::string table) : path_(std::move(path)), table_(std::move(table)) {}
@@ -83,7 +84,8 @@ private:
     std::optional<CorrectionTable> rows_;
     std::optional<Table> catalog_;  // to which they belong
     std::shared_ptr<Connection> watch_;
-    int64_t version_ = 0;  // of the database, as it is seen from there
+    int64_t version_ = 0;            // of the database, as it is seen from there
+    std::array<int64_t, 3> seen_{};  // the layout's number, how many rows, and the last one's number
     std::atomic<uint64_t> revision_ = 0;
     std::map<int32_t, std::shared_ptr<const TargetColors>> targets_;  // of the subsets
     struct Kept {
