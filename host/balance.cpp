@@ -98,6 +98,7 @@ template<class Run> int64_t correctColors(const std::string& path, IMosaicDatase
     check(correction->get_Message(message.out()), "correcting colours");
     if (done != S_OK) throw std::runtime_error(message.str());
     if (!message.str().empty()) std::fprintf(stderr, "%s\n", message.str().c_str());
+    check(correction->UpdateItemTimeStamps(), "telling when it was done");
     check(definition->put_ApplyColorCorrection(VARIANT_TRUE), "showing the images");
     return countOf(catalog.get(), "Category = 1");
 }

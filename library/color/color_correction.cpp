@@ -210,7 +210,10 @@ public:
                     : VARIANT_FALSE;
         });
     }
-    HRESULT UpdateItemTimeStamps() override { return S_FALSE; }  // nothing has been corrected
+    HRESULT UpdateItemTimeStamps() override {
+        if (!hasCorrected_ || own_) return S_FALSE;
+        return guarded([&] { stampCorrected(tableBehind(input_.table.get())); });
+    }
 
     // The image that overlaps most others, and of several the one with more in common with them.
     HRESULT GetDefaultTargetRaster(ISelectionSet* selection, IRasterDataset** raster) override {
@@ -359,7 +362,7 @@ private:
     }
     void bind(ColorInput input) {
         input_ = std::move(input), own_.reset();
-        survey_.reset(), before_.reset(), rows_.clear();
+        survey_.reset(), before_.reset(), rows_.clear(), hasCorrected_ = false;
     }
     void bindMosaic(IUnknown* target, IQueryFilter* filter, IUnknown* mosaic) {
         const Ref<IUnknown> held(mosaic);
@@ -570,6 +573,7 @@ private:
     }
     // Pixels change by themselves wherever the images are shown; what was computed from them doesn't.
     void showCorrected() {
+        hasCorrected_ = true;
         MosaicStore::open(catalog().database().path()).setStatistics({});
         if (input_.mosaic) showAnew(input_.mosaic.get());
     }
@@ -629,6 +633,7 @@ private:
     SpatialReference reference_;       // in place of the catalog's
     std::optional<SurveyedColors> survey_;
     std::optional<ColorSettings> before_;  // of the last run
+    bool hasCorrected_ = false;            // images of this input
     std::shared_ptr<StoredCorrections> stored_;
     std::map<std::string, int64_t> rows_;  // by the paths of their images
     std::mutex rowsLock_;

@@ -7,6 +7,7 @@
 
 #include "mosaic/test_mosaic.h"
 #include "platform/core/containers.h"
+#include "platform/core/date.h"
 #include "platform/core/messages.h"
 #include "platform/mosaic/mosaic_store.h"
 #include "platform/raster_core/block_planes.h"
@@ -85,6 +86,14 @@ protected:
             for (int i = 0; i < 32; ++i) local.means.push_back(i < 16 ? 60 + i : 10);
             take({.image = 2, .subset = 2, .planes = local});
         });
+    }
+    void measure() {
+        for (int i = 0; i < 3; ++i) {
+            Ref<IRasterBand> band;
+            const auto file = open(("i" + std::to_string(i) + ".tif").c_str());
+            check(file.query<IRasterBandCollection>()->Item(0, band.out()));
+            check(band->ComputeStatsAndHist());
+        }
     }
     Ref<IRaster> whole() const {
         const auto opened = create<IRasterDataset2>(classes::MosaicDataset);
@@ -218,12 +227,7 @@ TEST_F(ColorCorrectionTest, TellsWhyNothingIsCorrected) {
     EXPECT_EQ(message(), messageText(674));
     VARIANT_BOOL exists = VARIANT_TRUE;
     EXPECT_EQ(correction->AuxiliaryTableExists(city.get(), &exists), S_FALSE) << "a question made the table";
-    for (int i = 0; i < 3; ++i) {
-        Ref<IRasterBand> band;
-        const auto file = open(("i" + std::to_string(i) + ".tif").c_str());
-        check(file.query<IRasterBandCollection>()->Item(0, band.out()));
-        check(band->ComputeStatsAndHist());
-    }
+    measure();
     EXPECT_EQ(correction->PrepareMosaicDataset(nullptr, nullptr, city.get()), S_OK);
     Ref<IRasterStatistics> statistics;
     double mean = 0;
@@ -240,6 +244,19 @@ TEST_F(ColorCorrectionTest, TellsWhyNothingIsCorrected) {
     ASSERT_EQ(correction->GetDefaultTargetRaster(selection.get(), target.out()), S_OK);
     check(target->get_CompleteName(name.out()));
     EXPECT_TRUE(name.str().ends_with("OBJECTID=2")) << name.str();
+}
+
+TEST_F(ColorCorrectionTest, RowsTellWhenTheirImagesWereCorrected) {
+    measure();
+    const Table catalog = MosaicStore::open(path("City.qmd")).catalog();
+    const auto correction = create<IRasterColorCorrection>(classes::RasterColorCorrection);
+    check(correction->put_BalanceMethod(BalanceDeviations));
+    check(correction->putref_MosaicDataset(nullptr, city.get()));
+    EXPECT_EQ(correction->UpdateItemTimeStamps(), S_FALSE);
+    ASSERT_EQ(correction->Reprepare(), S_OK);
+    const double before = dateNow();
+    EXPECT_EQ(correction->UpdateItemTimeStamps(), S_OK);
+    EXPECT_EQ(catalog.count({.where = "ItemTS >= " + std::to_string(before - 1e-5)}), 3);
 }
 
 TEST(ColorSettings, TellWhatToDoAnew) {

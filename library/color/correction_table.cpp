@@ -1,6 +1,7 @@
 #include "color/correction_table.h"
 
 #include "color/image_colors.h"
+#include "platform/core/date.h"
 #include "platform/mosaic/item_record.h"
 #include "platform/mosaic/item_source.h"
 #include "platform/raster_core/memory_source.h"
@@ -158,6 +159,23 @@ void CorrectionTable::takeOver(const CorrectionTable& made, bool adds) {
              {std::pair(made.raster_, raster_), {made.image_, image_}, {made.name_, name_}, {made.blob_, blob_}})
             stored.values.at(static_cast<size_t>(to)) = std::move(row.values.at(static_cast<size_t>(from)));
         rows_.insert(stored);
+    }
+    all.commit();
+}
+
+void stampCorrected(Table catalog) {
+    const auto corrections = StoredCorrections::tableOf(catalog.name());
+    const int stamp = catalog.schema().find("ItemTS");
+    if (stamp < 0 || !corrections || !catalog.database().has(*corrections)) return;
+    std::vector<int64_t> images;
+    catalog.database().table(*corrections).eachNumbers({.fields = "ASSOCOBJECTID"}, [&](std::span<const double> image) {
+        if (image[0] > 0) images.push_back(static_cast<int64_t>(image[0]));
+    });
+    Transaction all(catalog.database());
+    Cursor rows = catalog.rows(std::move(images), "ItemTS");
+    for (Row row; rows.next(row);) {
+        row.values.at(static_cast<size_t>(stamp)) = dateNow();
+        catalog.update(row, {stamp});
     }
     all.commit();
 }

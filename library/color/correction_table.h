@@ -46,6 +46,9 @@ private:
     int raster_, image_, name_, blob_, subset_;  // places of the fields; -1: there is none
 };
 
+// The rows of all images of a catalog that have corrections tell that they got them now.
+void stampCorrected(Table catalog);
+
 // How corrections are drawn. None of it is stored.
 struct CorrectionDrawing {
     int32_t sigmoidStrength = 0;

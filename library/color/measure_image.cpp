@@ -156,13 +156,13 @@ void clipInto(LevelMap& map, int32_t band, const BandColors& own, const MosaicCo
     const double power = std::clamp(share(mosaic.averages[place].mean) / (1.5 * share(own.mean)), 0.2, 5.0);
     const ValueRange& to = mosaic.range;
     for (int32_t entry = map.first; entry <= map.last; ++entry) {
-        const double level = map.valueOf(entry);
-        if (level < own.minimum || level > own.maximum) continue;
+        // Some pixels lie beyond: images of a group share their ends, and statistics may not have seen all.
+        const double level = std::clamp(map.valueOf(entry), own.minimum, std::max(own.minimum, own.maximum));
         double made = level;
         if (level < low) made = to.least + (level - own.minimum) * (low - to.least) / (low - own.minimum);
         else if (level <= high) made = std::pow((level - low) / span, power) * span + low;
         else made = high + (level - high) * (to.greatest - high) / (own.maximum - high);
-        map.set(band, level, std::floor(inside(to, made)));
+        map.set(band, map.valueOf(entry), std::floor(inside(to, made)));
     }
 }
 

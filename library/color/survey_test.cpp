@@ -1,6 +1,7 @@
 #include "color/survey.h"
 
 #include "color/image_index.h"
+#include "color/measure_image.h"
 
 #include <gtest/gtest.h>
 
@@ -57,6 +58,17 @@ TEST(SurveyOfColors, AddsValuesOfAllImages) {
     EXPECT_EQ(mosaic.range.least, 1000);
     EXPECT_EQ(mosaic.range.greatest, 3499);
     EXPECT_EQ(clippedColors({}, 0.1, 0.1).maximum, 0);
+}
+
+// Images of a group share their ends in the middle, so that some have pixels beyond.
+TEST(SurveyOfColors, BrightPixelsOfAGroupStayBright) {
+    SurveyOfColors survey(utm33);
+    survey.add(7, image(PT_U8, 500000, 0, 150, 150)), survey.putIntoGroup("June");
+    survey.add(8, image(PT_U8, 500100, 60, 190, 190)), survey.putIntoGroup("June");
+    survey.add(9, image(PT_U8, 500100, 90, 40, 40));
+    const auto [images, mosaic] = survey.finish();
+    const LevelMap map = preStretchOf(images[1], mosaic, {.preStretch = StretchByPercent}).value();
+    for (int level = 1; level < 256; ++level) EXPECT_GE(map(0, level), map(0, level - 1)) << level;
 }
 
 TEST(SurveyOfColors, TellsWhichImageDoesNotFit) {

@@ -15,6 +15,10 @@ constexpr int64_t dayLength = 86400000;  // in milliseconds
 
 }  // namespace
 
+double dateNow() {
+    return std::chrono::duration<double, std::chrono::days::period>(std::chrono::system_clock::now() - dayZero).count();
+}
+
 std::string dateText(double days) {
     if (!(days > -657435 && days < 2958466)) fail(E_INVALIDARG, "The date lies outside the years 100 to 9999.");
     const double whole = std::trunc(days);

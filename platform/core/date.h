@@ -10,6 +10,7 @@
 
 namespace vexa {
 
+double dateNow();
 std::string dateText(double days);  // to the millisecond; raises outside the years 100 to 9999
 bool readDate(const std::string& text,
               double& days);  // also without a time, or with a blank before it; false when it is none
