@@ -65,8 +65,11 @@ public:
         if (log.passes.back().empty()) forget();
         else if (properties_) check(properties_->SetProperty(name, Variant(newJsonObject(log.toJson()))));
     }
-    void forget() const {
-        if (!value().empty()) check(properties_->RemoveProperty(name));
+    void forget() const {  // what others call a log stays
+        const auto stored = value().object<IJSONObject>();
+        if (!stored) return;
+        const Json json = jsonOf(stored.get());
+        if (json.contains("type") && json["type"] == "BundleLog") check(properties_->RemoveProperty(name));
     }
 
 private:

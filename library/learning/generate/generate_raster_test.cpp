@@ -470,6 +470,8 @@ TEST_F(Generation, WhatFailedIsMadeLater) {
 TEST_F(Generation, ARasterIsMergedWhereItLies) {
     const std::string source = raster("source.tif", true), target = raster("target.tif", false);
     const Ref<IUnknown> output = openDataset(target);
+    const auto properties = output.query<IRasterKeyProperties>();
+    check(properties->SetProperty(Bstr("log"), Variant("flight 12")));
     const Ref<IRaster> part = rasterBehind(Variant(source));
     check(helper_->put_BundleFactor(1));
     check(helper_->put_InstanceCount(4));
@@ -484,6 +486,9 @@ TEST_F(Generation, ARasterIsMergedWhereItLies) {
     // The next run knows nothing of the last one.
     check(helper_->Generate(openDataset(source).get(), nullptr, output.get(), nullptr));
     EXPECT_EQ(pixelsIn(target), once);
+    Variant log;
+    check(properties->GetProperty(Bstr("log"), log.out()));
+    EXPECT_EQ(log.text(), "flight 12") << "somebody else's, and no list of failed tiles";
     EXPECT_EQ(helper_->Generate(output.get(), nullptr, output.get(), nullptr), E_INVALIDARG);
     EXPECT_EQ(helper_->Mosaic(openDataset(source).get(), 1, output.get(), nullptr), E_INVALIDARG);
 }
