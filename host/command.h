@@ -5,6 +5,7 @@
 
 #include <vexa/host.h>
 
+#include <map>
 #include <stdexcept>
 #include <string>
 #include <vector>
@@ -45,6 +46,9 @@ void findTiePoints(const Arguments&);
 void findControlPoints(const Arguments&);
 void findStereoPairs(const Arguments&);
 void makeSurface(const Arguments&);
+void measureDepths(const Arguments&);
+void projectShapes(const Arguments&);
+void runSurfaceTools(const Arguments&);
 void exportChips(const Arguments&);
 
 std::string helpOnOperations(const std::vector<std::string>& words);
@@ -66,5 +70,9 @@ std::string libraryFile();                  // the raster library beside the pro
 std::string quoted(std::string_view text);  // as a JSON text
 // The value behind a key, which is taken out of the words with it; empty without the key.
 std::string taken(std::vector<std::string>& words, const char* key);
+// The words KEY=VALUE from a place on, with what holds where none is said. Other keys raise.
+std::map<std::string, std::string> optionsIn(const std::vector<std::string>& words, size_t from,
+                                             std::map<std::string, std::string> options);
+double cellSizeIn(const std::map<std::string, std::string>& options);
 
 }  // namespace host

@@ -72,6 +72,9 @@ const host::Command commands[] = {
      "is kept\n"
      "  dem=RASTER                    the ground below an image that is placed by a sensor's model (RPC)\n"},
     {"demo", "", "show what the system does, on data that it makes itself", &host::demo},
+    {"depths", "CATALOG.qmd [--undo]",
+     "tell how far the ground was from the camera, for each photo of an adjusted mosaic dataset", &host::measureDepths,
+     "Beside each photo lies then PHOTO.dm, a raster of two bands: the nearer ground, and all of it.\n"},
     {"fill", "SOURCE TARGET [--rest]", "compute a raster on all cores into one that is there, in its cells",
      &host::fillRaster,
      "Tiles that fail are tried again; with --rest only those are made that failed the last time.\n"},
@@ -95,6 +98,20 @@ const host::Command commands[] = {
      "  OUT.txt                       camera matrices for other programs, and image_list.txt beside them\n"},
     {"run", "OPERATION KEY=VALUE ...", "run an operation on whole rasters: run Fill Surface=dem.tif Fill=filled.tif",
      &host::runOperation, "", &host::helpOnOperations},
+    {"scene", "CATALOG.qmd FOLDER STEP cellsize=SIZE [KEY=VALUE ...]",
+     "let outside programs make clouds of points and scenes of stereo pairs, tile by tile", &host::runSurfaceTools,
+     "  match                         images to points, by GenerateDSM\n"
+     "  fuse                          points of pairs to those of tiles, by FuseDSM\n"
+     "  ground                        the same, told apart into ground and all else, by FilterDSM\n"
+     "  texture                       points with images to scenes, by TextureDSM\n"
+     "  mesh                          images to scenes, by GenerateMesh\n"
+     "  method=METHOD                 how images are matched: ETM, SGM or MVM\n"
+     "  options=\"NAME=VALUE;...\"     for the program, which lies beside the library or where programs are looked "
+     "for\n"},
+    {"shapes", "DRAWN CATALOG.qmd FEATURES [elevation=RASTER]",
+     "put what was drawn on photos of a mosaic dataset on the map", &host::projectShapes,
+     "  DRAWN                         a table with the photo's Name and, as JSON in pixels, the IShape\n"
+     "  FEATURES                      polygons that are there already; others are added\n"},
     {"stats", "NAME", "compute a raster's statistics and histograms, and keep them with its file",
      &host::computeStatistics},
     {"stereopairs", "CATALOG.qmd", "find the images of a mosaic dataset that show the ground from two sides",

@@ -32,4 +32,24 @@ std::string taken(std::vector<std::string>& words, const char* key) {
     return value;
 }
 
+std::map<std::string, std::string> optionsIn(const std::vector<std::string>& words, size_t from,
+                                             std::map<std::string, std::string> options) {
+    for (size_t i = from; i < words.size(); ++i) {
+        const size_t equals = words[i].find('=');
+        const auto option = options.find(words[i].substr(0, equals));
+        if (equals == std::string::npos || option == options.end())
+            throw Usage("\"" + words[i] + "\" is none of the options");
+        option->second = words[i].substr(equals + 1);
+    }
+    return options;
+}
+
+double cellSizeIn(const std::map<std::string, std::string>& options) {
+    const std::string& text = options.at("cellsize");
+    char* end = nullptr;
+    const double cell = std::strtod(text.c_str(), &end);
+    if (!(cell > 0) || *end) throw Usage("cellsize=SIZE tells how large the cells are");
+    return cell;
+}
+
 }  // namespace host

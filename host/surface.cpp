@@ -37,23 +37,13 @@ void findStereoPairs(const Arguments& arguments) {
 void makeSurface(const Arguments& arguments) {
     if (arguments.words.size() < 2) throw Usage("points and a new raster are needed");
     const std::string &source = arguments.words[0], &target = arguments.words[1];
-    std::map<std::string, std::string> options{
-        {"cellsize", ""}, {"method", "triangles"}, {"fill", ""}, {"ground", "no"}};
-    for (size_t i = 2; i < arguments.words.size(); ++i) {
-        const std::string& word = arguments.words[i];
-        const size_t equals = word.find('=');
-        const auto option = options.find(word.substr(0, equals));
-        if (equals == std::string::npos || option == options.end())
-            throw Usage("\"" + word + "\" is none of the options");
-        option->second = word.substr(equals + 1);
-    }
+    auto options =
+        optionsIn(arguments.words, 2, {{"cellsize", ""}, {"method", "triangles"}, {"fill", ""}, {"ground", "no"}});
     const std::map<std::string, const char*> methods{
         {"triangles", "TRIANGULATION"}, {"natural", "NATURAL_NEIGHBOR"}, {"distances", "IDW"}};
     const auto method = methods.find(options["method"]);
     if (method == methods.end()) throw Usage("method is one of triangles, natural, distances");
-    char* end = nullptr;
-    const double cell = std::strtod(options["cellsize"].c_str(), &end);
-    if (!(cell > 0) || *end) throw Usage("cellsize=SIZE tells how large the cells are");
+    const double cell = cellSizeIn(options);
 
     Ref<IUnknown> points;
     if (source.ends_with(".qmd")) {

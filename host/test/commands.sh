@@ -240,6 +240,15 @@ expect "an adjustment" 0 '24 of 24 images lie where the ground is' "$vexa" adjus
 expect "the same again, for scripts" 0 '"adjusted": 24, "images": 24, ' "$vexa" adjust flight/City.qmd --json
 expect "one solution an image" 0 'Feature Count: 24' ogrinfo -so flight/City.qmd City_Solution
 expect "a report of it" 0 'is written' "$vexa" report flight/City.qmd flight.html
+expect "depths below photos" 0 'lie beside the photos' "$vexa" depths flight/City.qmd
+photo=$(ls flight/*.dm | head -1); photo=${photo%.dm}
+expect "a raster of them" 0 '512 x [0-9]+ cells, 2 bands of type f32' "$vexa" info "$photo.dm"
+expect "no depths any more" 2 'no photo has' bash -c '"$0" depths flight/City.qmd --undo && ls flight/*.dm' "$vexa"
+printf 'WKT,Name,Drawn\n"POLYGON((0 0,1 0,1 1,0 0))",%s,"{""rings"": [[[10,10],[40,10],[40,40],[10,10]]]}"\n' "$(basename "${photo%.*}")" > drawn.csv
+ogr2ogr -f GPKG drawn.gpkg drawn.csv -oo GEOM_POSSIBLE_NAMES=WKT -dialect sqlite -sql 'SELECT Geometry, Name, CAST(Drawn AS BLOB) AS IShape FROM drawn'
+expect "a drawing on the map" 0 '^1 more' "$vexa" shapes drawn.gpkg flight/City.qmd fields.gpkg
+expect "pairs of adjusted images" 0 '^[1-9][0-9]* pairs' "$vexa" stereopairs flight/City.qmd
+expect "a missing program" 1 'Failed to execute GenerateDSM' "$vexa" scene flight/City.qmd clouds match cellsize=1
 expect "an adjustment undone" 0 'back in their first places' "$vexa" adjust flight/City.qmd --undo
 expect "a report of what was undone" 1 'no adjustment' "$vexa" report flight/City.qmd x.html
 expect "a surface of what was undone" 1 'no adjusted points' "$vexa" surface flight/City.qmd x.tif cellsize=2

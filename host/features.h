@@ -1,0 +1,39 @@
+// Features that are named on the command line.
+#pragma once
+
+#include "host/command.h"
+
+#include <vexa/table.h>
+
+#include <filesystem>
+#include <string>
+
+namespace host {
+
+using namespace vexa;
+
+// A shapefile; a GeoPackage, of which the first table with shapes is taken; or one of its tables: "places.gpkg/Fields".
+inline Ref<IFeatureClass> openFeatures(const std::string& name) {
+    const std::filesystem::path path(name);
+    const bool isInside = path.parent_path().extension() == ".gpkg";
+    const bool isPackage = path.extension() == ".gpkg" && !isInside;
+    std::string home = isPackage ? name : path.parent_path().string();
+    if (home.empty()) home = ".";
+    Ref<IFeatureWorkspace> workspace;
+    check(create<ITableWorkspaceFactory>(classes::TableWorkspaceFactory)
+              ->Open(Bstr(home), VARIANT_FALSE, workspace.out()),
+          "opening " + home);
+    Ref<ITable> table;
+    if (isPackage) {
+        Ref<IEnumDataset> all;
+        Ref<IDataset> first;
+        check(workspace.query<IWorkspace>()->get_Datasets(DatasetFeatureClass, all.out()), "reading " + name);
+        check(all->Next(first.out()), "reading " + name);
+        table = first.query<ITable>();
+    } else check(workspace->OpenTable(Bstr(path.filename().string()), table.out()), "opening " + name);
+    const auto features = table.query<IFeatureClass>();
+    if (!features) throw std::runtime_error(name + " has no features");
+    return features;
+}
+
+}  // namespace host

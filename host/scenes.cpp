@@ -1,0 +1,102 @@
+// What adjusted photos tell of the ground below them: depths, places of what was drawn on them, and what outside programs make of
+// stereo pairs.
+#include "host/bands.h"
+#include "host/bar.h"
+#include "host/features.h"
+#include "host/interrupt.h"
+#include "host/registration_tables.h"
+
+#include <vexa/raster_dataset.h>
+
+#include <cstdio>
+#include <filesystem>
+
+namespace host {
+
+void measureDepths(const Arguments& arguments) {
+    std::vector<std::string> words = arguments.words;
+    const bool undo = std::erase(words, "--undo") > 0;
+    if (words.size() != 1) throw Usage("one mosaic dataset is needed");
+    const RegistrationTables tables(words[0]);
+    Ref<ITable> points, adjusted;
+    if (!undo) {
+        points = tables.find(RegistrationTables::tiePoints);
+        adjusted = tables.findInForce(RegistrationTables::solutionPoints);
+        if (!points || !adjusted) throw std::runtime_error("there is no adjustment yet: `vexa adjust` computes it");
+    }
+    {
+        Interrupt interrupt;
+        const Bar bar;
+        check(
+            create<IImageOperation>(classes::ImageRegistration)
+                ->ComputeDepthMaps(tables.catalog().get(), nullptr, points.get(), adjusted.get(), nullptr, &interrupt),
+            "measuring depths");
+    }
+    std::printf(arguments.json ? "{\"undone\": %s}\n"
+                : undo         ? "no photo has depths any more\n"
+                               : "depths lie beside the photos, as PHOTO.dm\n",
+                undo ? "true" : "false");
+}
+
+void projectShapes(const Arguments& arguments) {
+    if (arguments.words.size() < 3) throw Usage("shapes, a mosaic dataset and features are needed");
+    const auto options = optionsIn(arguments.words, 3, {{"elevation", ""}});
+    const Ref<IFeatureClass> shapes = openFeatures(arguments.words[0]), features = openFeatures(arguments.words[2]);
+    const RegistrationTables tables(arguments.words[1]);
+    const std::string& dem = options.at("elevation");
+    const Ref<IRasterDataset> elevation = dem.empty() ? nullptr : openRaster(dem);
+    const int64_t before = countOf(features.get(), "");
+    {
+        Interrupt interrupt;
+        const Bar bar;
+        VARIANT images{};
+        images.vt = VT_UNKNOWN, images.unknown = tables.mosaic().get();
+        check(create<IImageOperation>(classes::ImageRegistration)
+                  ->ProjectImageShapes(shapes.get(), nullptr, &images, elevation.get(), features.get()),
+              "finding the places of the shapes");
+    }
+    std::printf(arguments.json ? "{\"features\": %lld}\n" : "%lld more shapes have a place on the map\n",
+                static_cast<long long>(countOf(features.get(), "") - before));
+}
+
+void runSurfaceTools(const Arguments& arguments) {
+    if (arguments.words.size() < 3) throw Usage("a mosaic dataset, a folder and a step are needed");
+    const std::string &path = arguments.words[0], &folder = arguments.words[1], &step = arguments.words[2];
+    const auto options = optionsIn(arguments.words, 3, {{"cellsize", ""}, {"method", "ETM"}, {"options", ""}});
+    const double cell = cellSizeIn(options), tile = cell * 1000, coverage = 2;
+    const RegistrationTables tables(path);
+    Ref<ISpatialReference> reference;
+    check(tables.catalog().query<IGeoDataset>()->get_SpatialReference(reference.out()), "reading the reference");
+    const std::string stem = std::filesystem::path(path).stem();
+    const Bstr home(folder), name(stem), method(options.at("method")), more(options.at("options"));
+    IUnknown* const city = tables.mosaic().get();
+    {
+        Interrupt interrupt;
+        const Bar bar;
+        const auto tools = create<IImageOperation>(classes::ImageRegistration);
+        const auto onTiles = [&](auto operation) {
+            return (tools.get()->*operation)(city, nullptr, home, name, reference.get(), cell, tile, tile, more,
+                                             &interrupt);
+        };
+        if (step == "match")
+            check(tools->GenerateDSM(city, nullptr, home, name, reference.get(), cell, method, coverage, 0, 0, 0, 0,
+                                     more, &interrupt),
+                  "matching images");
+        else if (step == "fuse") check(onTiles(&IImageOperation::FuseDSM), "joining points");
+        else if (step == "ground")
+            check(tools->FilterDSM(city, nullptr, home, name, reference.get(), cell, 50, tile, tile, more, &interrupt),
+                  "finding the ground");
+        else if (step == "texture") check(onTiles(&IImageOperation::TextureDSM), "making scenes");
+        else if (step == "mesh")
+            check(tools->GenerateMesh(city, nullptr, home, name, reference.get(), cell, tile, tile, coverage, 0, 0, 0,
+                                      0, more, &interrupt),
+                  "making scenes");
+        else throw Usage("the step is one of match, fuse, ground, texture, mesh");
+    }
+    int files = 0;
+    for (const auto& entry : std::filesystem::directory_iterator(folder))
+        files += entry.path().filename().string().starts_with(stem + "_");
+    std::printf(arguments.json ? "{\"files\": %d}\n" : "%d files are there now\n", files);
+}
+
+}  // namespace host
