@@ -147,9 +147,18 @@ void balanceMosaic(const Arguments& arguments) {
 void matchMosaic(const Arguments& arguments) {
     std::vector<std::string> words = arguments.words;
     const int32_t method = methodIn(words, matchMethods);
-    const std::string like = taken(words, "--like");
+    const std::string like = taken(words, "--like"), heights = taken(words, "--heights");
+    const bool searches = std::erase(words, "--search") > 0;
+    if (method != atPoints && (searches || !heights.empty()))
+        throw Usage("heights and a search are for --method points");
     const Ref<IMosaicDataset> mosaic = openMosaic(words);
     const int64_t images = correctColors(words[0], mosaic.get(), [&](IRasterColorCorrection* correction) {
+        check(correction->put_MatchTiePoints(searches ? VARIANT_TRUE : VARIANT_FALSE), "setting up");
+        if (!heights.empty()) {
+            Ref<IRaster> ground;
+            check(openRaster(heights).query<IRasterDataset2>()->CreateFullRaster(ground.out()), "opening the heights");
+            check(correction->putref_DEM(ground.get()), "setting the heights");
+        }
         check(method == atPoints ? correction->put_BalanceMethod(BalanceAtPoints)
                                  : correction->put_ColorMatchingMethod(method),
               "choosing a method");

@@ -230,10 +230,8 @@ TEST(AllClasses, AreThoseThatHostsKnow) {
     }
     ASSERT_EQ(known.size(), 208u);
     ASSERT_EQ(LoadServer(RASTER_LIBRARY), S_OK);
-    // Nobody has written these yet; who writes one takes it out here.
     std::set<std::string> missing;
     for (const auto& [name, one] : known) missing.insert(name);
-    missing.erase("ColorBMCommands");  // awaited
     for (const Class& one : allClasses()) missing.erase(one.name);
     EXPECT_EQ(missing, std::set<std::string>());
     for (const Class& one : allClasses()) {

@@ -278,10 +278,24 @@ struct IColorCorrectionCommands : IRasterCommands {
     virtual HRESULT Init(BSTR name, IPropertySet* pattern, ICursor* rows) = 0;
     virtual HRESULT putref_ColorCorrection(IRasterColorCorrection* correction) = 0;
 };
-// A command for each image, or for each with its neighbours, that reads pixels at ground points. Class ColorBMCommands.
+// A command "ParaMatchPointColor" for each image, or for each with its neighbours, that reads pixels at ground points. Class
+// ColorBMCommands. Arrays are ILongArray, but for places (IDoubleArray).
+//   - The job: TotalImages, and GetPixelType 2 for images alone or 1 for pairs. Pairs need TotalPairs and as many numbers of
+//     neighbours for each image in GitPartners (from 1; 0: none), PointDensity (pixels between two points), x, y and z of
+//     TotalGrdPts places in GitGroundCoord, the first of which nobody sees, and which images (GitGrdImgIndex, from 0) see
+//     them as which of their points (GitImgPtIndex, from 0): place g those from GitGrdPtIndex[g] to before [g + 1], of
+//     TotalBufPts in all. SpatialReference is that of the places; without one they are in the images' own.
+//   - Each image, in an UnknownArray of property sets: GitRasterName; GitImgPointList, with place, column, row, 0 and kind
+//     (4; tie points, which stay where they are, 2) of each point; GitImgPixelValue, the bits of a float for each band and point;
+//     GitImgLongPar, 25 numbers of which [2] is the count of points, [5] of bands, [12] of rows, [13] of columns, and [21] the
+//     bits of a float that tells how many pixels are read as one; GitImgDoblPar, with the left edge, the upper one as [3],
+//     and width and height of a pixel as [4] and [5].
+//   - Answers have the same lists in GitOneNeighbReturn, of the image GitImgOutIndx; a point that can't be used has a
+//     negative place.
 struct IColorBMCommands : IRasterCommands {
     using Base = IRasterCommands;
     static constexpr Guid iid{"8FCED257-87B0-4F68-8040-5E32A36DA95C"};
+    // S_FALSE when the job lacks something.
     virtual HRESULT Init(BSTR name, IPropertySet* job, IUnknown* images) = 0;
     virtual HRESULT get_TotalPairs(int32_t* count) = 0;
     virtual HRESULT put_TotalPairs(int32_t count) = 0;

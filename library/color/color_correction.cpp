@@ -5,6 +5,7 @@
 #include "color/image_index.h"
 #include "color/own_catalog.h"
 #include "color/points/match_points.h"
+#include "color/points/point_request.h"
 #include "color/survey.h"
 #include "color/worker.h"
 
@@ -314,6 +315,20 @@ public:
         });
     }
 
+    // Whatever is missing or can't be read: there is no answer.
+    HRESULT MatchPointColor(IPropertySet* request, IUnknown** reply) override {
+        if (!request || !reply) return E_POINTER;
+        *reply = nullptr;
+        return guarded([&] {
+            try {
+                return give(reply, answerPoints(Args(Variant(Ref(request)))));
+            } catch (const Failure& failure) {
+                if (failure.code() == E_CANCELLED) throw;
+                return S_FALSE;
+            }
+        });
+    }
+
     HRESULT get_Message(BSTR* text) override { return give(text, message_); }
     HRESULT get_MessageWithConclusion(BSTR* text) override {
         if (!message_.empty()) message_ += " " + std::string(messageText(645));
@@ -505,15 +520,12 @@ private:
         const ColorSteps steps = whatToDo(settings, before_);
         if (steps.survey || !survey_) surveyAll();
         const bool isMatched = settings.matching != NoMatching;
-        if (settings.balance == BalanceAtPoints) {
-            if (isMatched || settings.preStretch != NoPreStretch || points_ || ground_ || matchesTiePoints_)
-                return E_NOTIMPL;
-            matchPoints();
-            return S_OK;
-        }
-        // Stored corrections have no place for levels that come after a surface.
-        if (isMatched && settings.balance == BalanceLocally) return E_NOTIMPL;
-        if (steps.match || (isMatched && steps.balance)) matchAll();
+        // Images at points are looked at as they are: the models that come of it do all that a stretch would.
+        if (settings.balance == BalanceAtPoints && settings.preStretch != NoPreStretch) return E_NOTIMPL;
+        if (settings.balance == BalanceLocally || settings.balance == BalanceAtPoints) {
+            if (steps.balance) settings.balance == BalanceLocally ? balanceAll() : matchPoints();
+            if (isMatched) matchOnTop();
+        } else if (steps.match || (isMatched && steps.balance)) matchAll();
         else if (steps.balance) balanceAll();
         before_ = settings;
         return S_OK;
@@ -542,7 +554,7 @@ private:
         message_ = balanceImages(images, *survey_, settings, terms);
         showCorrected();
     }
-    void matchAll() {
+    int64_t firstToMatch() {
         int64_t first = usesTarget_ ? std::max(target_, 0) : 0;
         if (Ref<IUnknown> target = input_.target; first == 0 && target) {
             if (const auto name = target.query<IName>()) check(name->Open(target.out()));
@@ -550,20 +562,55 @@ private:
             if (const auto dataset = target.query<IRasterDataset>()) check(dataset->get_CompleteName(path.out()));
             first = rowOf(path.str());
         }
-        tellLeft(matchImages(tableBehind(input_.table.get()), *survey_, settings, matchTerms(first)));
+        return first;
+    }
+    void matchAll() {
+        const ColorMatchTerms terms = matchTerms(firstToMatch());
+        if (terms.settled.size() == survey_->images.size()) return;
+        tellLeft(matchImages(catalog(), *survey_, settings, terms));
         showCorrected();
+    }
+    // Stored corrections have no place for levels that come after a surface.
+    void matchOnTop() {
+        ColorMatchTerms terms = matchTerms(firstToMatch());
+        terms.corrections = stored_.get(), terms.settled.clear();
+        MatchedLevels matched = matchedLevels(catalog(), *survey_, settings, terms);
+        std::map<int64_t, LevelMap> maps;
+        for (size_t i = 0; i < matched.maps.size(); ++i)
+            maps.emplace(survey_->images[i].id, std::move(matched.maps[i]));
+        stored_->match(std::move(maps));
+        tellLeft(matched.unmatched);
+        message_ += std::string(message_.empty() ? "" : ". ") +
+                    "Images that were balanced by surfaces are matched as long as this correction is held; the table "
+                    "keeps their balance alone.";
     }
     void matchPoints() {
-        tellLeft(matchAtPoints(tableBehind(input_.table.get()), *survey_,
-                               {settings.surface, excludesDark_ != VARIANT_FALSE, excludesBright_ != VARIANT_FALSE},
-                               matchTerms(std::max(ColorSettingsPart::reference_, 0))));
+        const ColorMatchTerms terms = matchTerms(std::max(ColorSettingsPart::reference_, 0));
+        if (terms.settled.size() == survey_->images.size()) return;
+        tellLeft(matchAtPoints(catalog(), *survey_,
+                               {.surface = settings.surface,
+                                .excludesDark = excludesDark_ != VARIANT_FALSE,
+                                .excludesBright = excludesBright_ != VARIANT_FALSE,
+                                .looksAgain = matchesTiePoints_ != VARIANT_FALSE,
+                                .ground = {.tiePoints = points_,
+                                           .heights = ground_,
+                                           .scale = {factor_, offset_, correctsGeoid_ != VARIANT_FALSE}}},
+                               terms));
         showCorrected();
     }
-    ColorMatchTerms matchTerms(int64_t first) const {
-        return {.threads = threads_,
-                .showsProgress = showsProgress_ != VARIANT_FALSE,
-                .isKept = !input_.catalog,
-                .first = first};
+    // A run that adds images leaves those that have a correction.
+    ColorMatchTerms matchTerms(int64_t first) {
+        ColorMatchTerms terms{.threads = threads_,
+                              .showsProgress = showsProgress_ != VARIANT_FALSE,
+                              .first = first,
+                              .corrections = nullptr,
+                              .settled = {}};
+        if (!settings.isIncremental || !stored_) return terms;
+        terms.corrections = stored_.get();
+        for (const ImageColors& image : survey_->images)
+            if (stored_->of(image.id)) terms.settled.push_back(image.id);
+        std::ranges::sort(terms.settled);
+        return terms;
     }
     void tellLeft(const std::vector<int64_t>& images) {
         for (const int64_t image : images)

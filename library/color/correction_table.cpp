@@ -133,6 +133,12 @@ std::optional<CorrectionRow> CorrectionTable::ofAll(int32_t subset) const {
 void CorrectionTable::exchange(const std::function<void(const TakeRow& take)>& fill) {
     Transaction all(rows_.database());
     rows_.remove(Query());
+    add(fill);
+    all.commit();
+}
+
+void CorrectionTable::add(const std::function<void(const TakeRow& take)>& fill) {
+    Transaction all(rows_.database());
     fill([&](const CorrectionRow& row) {
         Row stored = rows_.newRow();
         const auto put = [&](int place, Value value) {
@@ -251,6 +257,11 @@ void StoredCorrections::notice() {
     if (std::exchange(seen_, seen) != seen) forget();
 }
 
+void StoredCorrections::match(std::map<int64_t, LevelMap> levels) {
+    const std::lock_guard lock(mutex_);
+    matches_ = std::move(levels), forget();
+}
+
 std::shared_ptr<const Correction> StoredCorrections::of(int64_t image) {
     const std::lock_guard lock(mutex_);
     notice();
@@ -283,6 +294,7 @@ std::shared_ptr<const Correction> StoredCorrections::load(int64_t image) {
         target = targetOf(*all, drawing_);
     }
     const auto correction = correctionOf(*row, target);
+    if (const auto match = matches_.find(image); match != matches_.end()) correction->match = match->second;
     Row item;
     if (!catalog_ || !catalog_->rows({image}, "Raster").next(item)) return correction;
     if (const auto* bytes = std::get_if<Blob>(&item.values.at(static_cast<size_t>(catalog_->schema().findRaster()))))

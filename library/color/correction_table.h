@@ -35,8 +35,9 @@ public:
     std::optional<CorrectionRow> ofAll(int32_t subset) const;
 
     using TakeRow = std::function<void(const CorrectionRow& row)>;
-    // The rows that `fill` gives take the place of all others; when it fails the table is as before.
+    // The rows that `fill` gives take the place of all others, or come beside them; when it fails the table is as before.
     void exchange(const std::function<void(const TakeRow& take)>& fill);
+    void add(const std::function<void(const TakeRow& take)>& fill);
     // The rows of another table as they are; of a run that adds images only theirs, beside those that are there.
     void takeOver(const CorrectionTable& made, bool adds);
 
@@ -69,6 +70,8 @@ public:
     StoredCorrections(std::string path, std::string table) : path_(std::move(path)), table_(std::move(table)) {}
     std::shared_ptr<const Correction> of(int64_t image);  // null: it has none
     void draw(const CorrectionDrawing& drawing);
+    // Come last, and are stored nowhere.
+    void match(std::map<int64_t, LevelMap> levels);
     uint64_t revision() const { return revision_; }  // another one after each change that was noticed
 
     // Where the corrections of a catalog are kept, or will be; nothing for other tables.
@@ -91,6 +94,7 @@ private:
     std::array<int64_t, 3> seen_{};  // the layout's number, how many rows, and the last one's number
     std::atomic<uint64_t> revision_ = 0;
     std::map<int32_t, std::shared_ptr<const TargetColors>> targets_;  // of the subsets
+    std::map<int64_t, LevelMap> matches_;
     struct Kept {
         std::shared_ptr<const Correction> correction;
         uint64_t usedAt;

@@ -72,13 +72,16 @@ protected:
     Photos corrected() const {
         const MosaicStore store = MosaicStore::open(path("City.qmd"));
         StoredCorrections corrections(path("City.qmd"), store.colorCorrection().value().name());
+        return corrected([&](int64_t image) { return corrections.of(image); });
+    }
+    template<class CorrectionOf> Photos corrected(CorrectionOf&& correctionOf) const {
         Photos all;
         for (size_t i = 0; i < places.size(); ++i) {
             const OwnedPlane own(side, side, PT_U16);
             const auto view = own.plane().as<uint16_t>();
             std::ranges::copy(pixels[i], view.pixels);
             view.valid.setAll();
-            corrections.of(static_cast<int64_t>(i) + 1)
+            correctionOf(static_cast<int64_t>(i) + 1)
                 ->apply(1, {left + places[i].x * cell, top - places[i].y * cell, cell, cell, side, side}, utm33,
                         {&own.plane(), 1});
             all.emplace_back(view.pixels, view.pixels + side * side);

@@ -53,15 +53,17 @@ SharedPixels shared(const Plane& image, const Plane& neighbour, const LevelMap& 
 
 }  // namespace
 
-std::vector<int64_t> matchImages(const Table& catalog, const SurveyedColors& survey, const ColorSettings& settings,
-                                 const ColorMatchTerms& terms) {
+MatchedLevels matchedLevels(const Table& catalog, const SurveyedColors& survey, const ColorSettings& settings,
+                            const ColorMatchTerms& terms) {
     const auto& [images, mosaic] = survey;
     const Neighbours neighbours = neighboursOf(images, mosaic.cellSize);
-    const auto chosen = std::ranges::find(images, terms.first, &ImageColors::id);
-    const std::vector<int32_t> order =
-        matchOrder(neighbours, chosen == images.end() ? std::nullopt
-                                                      : std::optional(static_cast<int32_t>(chosen - images.begin())));
+    std::vector<int32_t> first;
+    for (size_t i = 0; i < images.size(); ++i)
+        if (terms.settled.empty() ? images[i].id == terms.first : terms.isSettled(images[i].id))
+            first.push_back(static_cast<int32_t>(i));
+    const std::vector<int32_t> order = matchOrder(neighbours, first);
     if (order.size() < images.size()) throw NotCorrected(658);
+    const size_t known = std::max<size_t>(first.size(), 1);
 
     const auto pixels = pixelsIn(catalog);
     const auto pixelsOf = [&](int32_t image) -> const SourceBands& {
@@ -70,12 +72,22 @@ std::vector<int64_t> matchImages(const Table& catalog, const SurveyedColors& sur
         if (found == pixels.end()) throw NotCorrected(692, id);
         return found->second;
     };
+    const auto correctionOf = [&](int64_t id) { return terms.corrections ? terms.corrections->of(id) : nullptr; };
+    const auto readShown = [&](const GridGeometry& cells, int32_t image) {
+        std::vector<OwnedPlane> owned = readOnto(cells, pixelsOf(image), mosaic);
+        std::vector<Plane> planes;
+        for (const OwnedPlane& one : owned) planes.push_back(one.plane());
+        if (const auto correction = correctionOf(images[static_cast<size_t>(image)].id))
+            correction->apply(1, cells, mosaic.reference, planes);
+        return owned;
+    };
     const LevelMap unchanged(mosaic.type, mosaic.bands());
     std::vector<LevelMap> base, shown(images.size());  // before and after an image was matched
     for (const ImageColors& image : images)
-        base.push_back(balancedLevels(catalog, image, mosaic, settings).value_or(unchanged));
+        base.push_back(correctionOf(image.id) ? unchanged
+                                              : balancedLevels(catalog, image, mosaic, settings).value_or(unchanged));
     const auto at = [](int32_t image) { return static_cast<size_t>(image); };
-    shown[at(order[0])] = base[at(order[0])];
+    for (size_t i = 0; i < known; ++i) shown[at(order[i])] = base[at(order[i])];
 
     const auto overlapsWith = [&](int32_t image, const std::vector<size_t>& ranks) {
         std::vector<Overlap> overlaps;
@@ -83,8 +95,7 @@ std::vector<int64_t> matchImages(const Table& catalog, const SurveyedColors& sur
             if (ranks[at(neighbour)] >= ranks[at(image)]) continue;
             const GridGeometry cells = GridGeometry::fitted(
                 images[at(image)].extent.common(images[at(neighbour)].extent), mosaic.cellSize, mosaic.cellSize);
-            const std::vector<OwnedPlane> own = readOnto(cells, pixelsOf(image), mosaic),
-                                          other = readOnto(cells, pixelsOf(neighbour), mosaic);
+            const std::vector<OwnedPlane> own = readShown(cells, image), other = readShown(cells, neighbour);
             Overlap& overlap = overlaps.emplace_back(neighbour);
             for (size_t band = 0; band < own.size(); ++band)
                 overlap.bands.push_back(
@@ -118,7 +129,7 @@ std::vector<int64_t> matchImages(const Table& catalog, const SurveyedColors& sur
     RasterStatusHelper status;
     status.FireStart(static_cast<int64_t>(images.size()),
                      terms.showsProgress ? "Compute color matching. Hit Esc to stop." : "");
-    std::vector<int32_t> waiting(order.begin() + 1, order.end());
+    std::vector<int32_t> waiting(order.begin() + static_cast<ptrdiff_t>(known), order.end());
     for (size_t before = images.size(); !waiting.empty() && waiting.size() < before;) {
         before = waiting.size();
         std::vector<size_t> ranks(images.size());  // 0: matched
@@ -136,28 +147,38 @@ std::vector<int64_t> matchImages(const Table& catalog, const SurveyedColors& sur
     std::vector<int64_t> unmatched;
     for (const int32_t image : waiting) shown[at(image)] = base[at(image)], unmatched.push_back(images[at(image)].id);
     std::ranges::sort(unmatched);
-    if (!terms.isKept) return unmatched;
+    return {std::move(shown), std::move(unmatched)};
+}
 
+std::vector<int64_t> matchImages(const Table& catalog, const SurveyedColors& survey, const ColorSettings& settings,
+                                 const ColorMatchTerms& terms) {
+    const auto& [images, mosaic] = survey;
+    const MatchedLevels matched = matchedLevels(catalog, survey, settings, terms);
     ColorSettings stored;  // readers have one map to apply, which holds all steps
     stored.balance = BalanceDeviations;
     std::vector<CorrectionRow> rows;
     for (size_t i = 0; i < images.size(); ++i) {
+        if (terms.isSettled(images[i].id)) continue;
         CorrectionRow& row = rows.emplace_back();
         row.image = images[i].id, row.name = "colorMap_OID" + std::to_string(images[i].id);
-        row.record = CorrectionRecord::of(shown[i], stored.preStretch, bandRanges(mosaic));
+        row.record = CorrectionRecord::of(matched.maps[i], stored.preStretch, bandRanges(mosaic));
     }
-    exchangeCorrections(catalog, settingsRow(CorrectionRecord::parameters, mosaic, stored), rows);
-    return unmatched;
+    storeCorrections(catalog, settingsRow(CorrectionRecord::parameters, mosaic, stored), rows, !terms.settled.empty());
+    return matched.unmatched;
 }
 
-void exchangeCorrections(const Table& catalog, const CorrectionRow& settings, std::span<const CorrectionRow> images) {
+void storeCorrections(const Table& catalog, const CorrectionRow& settings, std::span<const CorrectionRow> images,
+                      bool adds) {
     MosaicStore store = MosaicStore::open(catalog.database().path());
     Transaction all(store.database());
     if (!store.colorCorrection()) store.createColorCorrection();
-    CorrectionTable(store.colorCorrection().value()).exchange([&](const CorrectionTable::TakeRow& take) {
-        take(settings);
+    CorrectionTable rows(store.colorCorrection().value());
+    const auto fill = [&](const CorrectionTable::TakeRow& take) {
+        if (!adds) take(settings);
         std::ranges::for_each(images, take);
-    });
+    };
+    if (adds) rows.add(fill);
+    else rows.exchange(fill);
     all.commit();
 }
 

@@ -13,16 +13,26 @@ namespace vexa {
 struct ColorMatchTerms {
     int32_t threads = 1;
     bool showsProgress = false;
-    bool isKept = true;  // false: it is only tried whether it works
-    int64_t first = 0;   // the image that keeps its colours; 0: the one with the most neighbours
+    bool isKept = true;                        // false: it is only tried whether it works
+    int64_t first = 0;                         // the image that keeps its colours; 0: the one with the most neighbours
+    StoredCorrections* corrections = nullptr;  // images that have one are looked at as it shows them
+    std::vector<int64_t> settled;              // in rising order: these keep what they have, and others come to them
+    bool isSettled(int64_t image) const { return std::ranges::binary_search(settled, image); }
 };
 
-// `catalog` has the images that were surveyed. Answers those that stay as they are, since no pixel of theirs is seen by a
-// matched neighbour, too. Raises NotCorrected where not all images hang together.
+struct MatchedLevels {
+    std::vector<LevelMap> maps;      // in the order of the images, on top of the corrections that were given
+    std::vector<int64_t> unmatched;  // no pixel of theirs is seen by a matched neighbour, too: they stay as they are
+};
+// `catalog` has the images that were surveyed. Raises NotCorrected where not all images hang together.
+MatchedLevels matchedLevels(const Table& catalog, const SurveyedColors& survey, const ColorSettings& settings,
+                            const ColorMatchTerms& terms);
+// The same, and the maps are stored. Answers the unmatched images.
 std::vector<int64_t> matchImages(const Table& catalog, const SurveyedColors& survey, const ColorSettings& settings,
                                  const ColorMatchTerms& terms);
 
-// All at once, in place of those that the mosaic dataset has.
-void exchangeCorrections(const Table& catalog, const CorrectionRow& settings, std::span<const CorrectionRow> images);
+// All at once, in place of those that the mosaic dataset has; or beside them.
+void storeCorrections(const Table& catalog, const CorrectionRow& settings, std::span<const CorrectionRow> images,
+                      bool adds);
 
 }  // namespace vexa

@@ -22,14 +22,17 @@ Neighbours neighboursOf(std::span<const ImageColors> images, double cellSize) {
     return found;
 }
 
-std::vector<int32_t> matchOrder(const Neighbours& neighbours, std::optional<int32_t> first) {
+std::vector<int32_t> matchOrder(const Neighbours& neighbours, std::vector<int32_t> first) {
     const auto weightOf = [&](size_t i) { return std::pair(neighbours.of[i].size(), neighbours.common[i]); };
-    size_t start = 0;
-    for (size_t i = 1; !first && i < neighbours.of.size(); ++i)
-        if (weightOf(i) > weightOf(start)) start = i;
-    std::vector<int32_t> order{first.value_or(static_cast<int32_t>(start))};
+    if (first.empty()) {
+        size_t start = 0;
+        for (size_t i = 1; i < neighbours.of.size(); ++i)
+            if (weightOf(i) > weightOf(start)) start = i;
+        first.push_back(static_cast<int32_t>(start));
+    }
+    std::vector<int32_t> order = std::move(first);
     std::vector<bool> isReached(neighbours.of.size());
-    isReached[static_cast<size_t>(order[0])] = true;
+    for (const int32_t image : order) isReached[static_cast<size_t>(image)] = true;
     for (size_t next = 0; next < order.size(); ++next)
         for (const int32_t other : neighbours.of[static_cast<size_t>(order[next])])
             if (!isReached[static_cast<size_t>(other)]) {

@@ -4,7 +4,6 @@
 
 #include "color/image_colors.h"
 
-#include <optional>
 #include <span>
 
 namespace vexa {
@@ -15,8 +14,8 @@ struct Neighbours {
 };
 Neighbours neighboursOf(std::span<const ImageColors> images, double cellSize);
 
-// Without a first one it is the image with the most neighbours, and of several the one with more in common with them.
-// Those that nothing connects with it are left out.
-std::vector<int32_t> matchOrder(const Neighbours& neighbours, std::optional<int32_t> first);
+// Without any to begin with it is the image with the most neighbours, and of several the one with more in common with them.
+// Those that nothing connects with these are left out.
+std::vector<int32_t> matchOrder(const Neighbours& neighbours, std::vector<int32_t> first);
 
 }  // namespace vexa

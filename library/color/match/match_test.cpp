@@ -95,4 +95,47 @@ TEST_F(MatchTest, TheTableIsTheSameOnAnyNumberOfThreadsAndStaysWhenNothingFits) 
     EXPECT_EQ(corrected(), first);
 }
 
+// Whoever was corrected before keeps that, and the new image looks like them.
+TEST_F(MatchTest, NewImagesComeToTheOthers) {
+    photograph({{0, 0}, {step, 0}, {0, step}, {step, step}, {2 * step, step}});
+    for (const bool isAtPoints : {false, true}) {
+        const auto correction = create<IRasterColorCorrection>(classes::RasterColorCorrection);
+        if (isAtPoints) check(correction->put_BalanceMethod(BalanceAtPoints));
+        else check(correction->put_ColorMatchingMethod(MatchHistograms));
+        ASSERT_EQ(correction->PrepareMosaicDataset(nullptr, nullptr, city.get()), S_OK);
+        const auto first = corrected();
+        MosaicStore::open(path("City.qmd")).colorCorrection()->remove({.where = "ASSOCOBJECTID = 4"});
+        check(correction->put_Incremental(VARIANT_TRUE));
+        ASSERT_EQ(correction->Reprepare(), S_OK);
+        const auto all = corrected();
+        double before = 0, after = 0;
+        for (const size_t i : {0, 1, 2, 4}) {
+            EXPECT_EQ(all[i], first[i]) << i;
+            before += difference(pixels, i, 3), after += difference(all, i, 3);
+        }
+        EXPECT_LT(after, before / 5) << isAtPoints;
+    }
+}
+
+// The table has no place for it: it shows as long as the object is there.
+TEST_F(MatchTest, ImagesAreMatchedOnTopOfSurfaces) {
+    photograph({{0, 0}, {step, 0}, {0, step}, {step, step}, {2 * step, step}});
+    for (const ColorBalanceMethod method : {BalanceLocally, BalanceAtPoints}) {
+        const auto correction = create<IRasterColorCorrection>(classes::RasterColorCorrection);
+        check(correction->put_BalanceMethod(method));
+        check(correction->put_ColorMatchingMethod(MatchHistograms));
+        ASSERT_EQ(correction->PrepareMosaicDataset(nullptr, nullptr, city.get()), S_OK);
+        Bstr text;
+        check(correction->get_Message(text.out()));
+        EXPECT_NE(text.str().find("as long as"), std::string::npos);
+        const Photos stored = corrected(), shown = corrected([&](int64_t image) {
+                                               std::shared_ptr<const PlaneCorrection> own;
+                                               check(correction.query<IItemCorrections>()->CorrectionOf(image, &own));
+                                               return own;
+                                           });
+        EXPECT_NE(shown, stored);
+        EXPECT_LT(difference(shown), std::max(0.9 * difference(stored), 1.0)) << method;
+    }
+}
+
 }  // namespace vexa

@@ -3,26 +3,36 @@
 #include "color/balance/balance_images.h"
 #include "color/balance/mosaic_target.h"
 #include "color/image_pixels.h"
+#include "color/points/found_again.h"
+#include "color/points/image_sight.h"
 #include "color/points/point_adjustment.h"
 #include "platform/core/in_order.h"
+#include "platform/core/pack.h"
 #include "platform/core/progress.h"
+#include "platform/mosaic/item_record.h"
 #include "platform/mosaic/mosaic_store.h"
 
 #include <algorithm>
 #include <array>
 #include <cmath>
 #include <map>
+#include <memory>
 
 namespace vexa {
 namespace {
 
 constexpr int32_t leastPlaces = 15;  // that an image has to share with others
 
-using PlaceOnGround = std::pair<int64_t, int64_t>;  // column and row of the grid of all places
+// How a place looks to the first image that sees it, and where the ray of that image leads when the ground is higher there.
+struct Look {
+    GrayImage chip;
+    WKSPointZ ground, higher;
+};
 struct Sample {
-    PlaceOnGround place;
+    GroundPlaces::Cell place;
     int32_t image, column, row;  // in the image's own cells
     std::vector<double> values;  // of its bands
+    std::shared_ptr<const Look> look;
 };
 
 // The mean around a pixel, as no two images show exactly the same place. False: a hole is near.
@@ -36,58 +46,105 @@ template<class View> bool meanAround(const View& view, int32_t x, int32_t y, dou
     return true;
 }
 
+// How images were taken that lie in their map by that.
+std::unordered_map<int64_t, SensorView> viewsIn(const Table& catalog, const SpatialReference& map) {
+    std::unordered_map<int64_t, SensorView> views;
+    const int raster = catalog.schema().findRaster();
+    Cursor rows = catalog.search({.fields = catalog.schema().fields.at(static_cast<size_t>(raster)).name});
+    for (Row row; rows.next(row);)
+        if (const auto* bytes = std::get_if<Blob>(&row.values.at(static_cast<size_t>(raster)))) {
+            const ItemRecord record = ItemRecord::unpack(*bytes);
+            if (const auto xform = UnpackObject(record.xform).query<IGeodataXform>(); xform && record.function.empty())
+                views.emplace(row.id, SensorView(xform.get(), map));
+        }
+    return views;
+}
+
 class PointRun {
 public:
-    PointRun(const SurveyedColors& survey, const PointChoice& choice, int64_t reference)
-        : images_(survey.images), mosaic_(survey.mosaic), choice_(choice) {
-        double sides = 0;
+    PointRun(const SurveyedColors& survey, const PointChoice& choice, const ColorMatchTerms& terms)
+        : images_(survey.images), mosaic_(survey.mosaic), choice_(choice), terms_(terms) {
+        double sides = 0, spread = 0;
         for (const ImageColors& image : images_) {
             cells_.push_back(GridGeometry::fitted(image.extent, mosaic_.cellSize, mosaic_.cellSize));
             sides += std::min(cells_.back().columns, cells_.back().rows) / static_cast<double>(images_.size());
+            isFixed_.push_back(image.id == terms.first || terms.isSettled(image.id));
+            for (const BandColors& band : image.bands) spread += band.maximum - band.minimum;
         }
         step_ = std::max(static_cast<int32_t>(sides / 32), 3);
-        const auto found = std::ranges::find(images_, reference, &ImageColors::id);
-        if (found != images_.end()) reference_ = static_cast<int32_t>(found - images_.begin());
+        const auto colors = std::ranges::count(mosaic_.tellsOpacity, false);
+        mostSpread_ =
+            0.7 * spread / static_cast<double>(images_.size()) / static_cast<double>(std::max<ptrdiff_t>(colors, 1));
+        ground_.emplace(mosaic_.extent, step_ * mosaic_.cellSize, mosaic_.reference, choice.ground);
     }
+    bool asksSensors() const { return choice_.looksAgain || ground_->hasHeights(); }
 
-    std::vector<Sample> sample(size_t image, const SourceBands& pixels) const {
+    std::vector<Sample> sample(size_t image, const SourceBands& pixels, const SensorView& view) const {
         const GridGeometry& cells = cells_[image];
-        const std::vector<OwnedPlane> planes = readOnto(cells, pixels, mosaic_);
+        const std::vector<GroundPlaces::Place> places = ground_->in(cells.extent());
+        std::vector<WKSPointZ> shown, higher;
+        for (const GroundPlaces::Place& place : places) shown.push_back(place.at);
+        if (choice_.looksAgain) raise(view, higher = shown, 10);
+        toShown(view, shown);
+        const std::vector<OwnedPlane> planes = readShown(image, pixels);
+        const GrayImage gray = choice_.looksAgain ? grayOf(planes[0].plane()) : GrayImage();
         std::vector<Sample> samples;
-        const double spacing = step_ * mosaic_.cellSize;
-        const Box2 extent = cells.extent();
-        const auto first = [&](double from) { return static_cast<int64_t>(std::ceil(from / spacing)); };
-        for (int64_t row = first(extent.yMin - mosaic_.extent.yMin); row * spacing + mosaic_.extent.yMin < extent.yMax;
-             ++row)
-            for (int64_t column = first(extent.xMin - mosaic_.extent.xMin);
-                 column * spacing + mosaic_.extent.xMin < extent.xMax; ++column) {
-                const Coord at = cells.cellsAt({static_cast<double>(column) * spacing + mosaic_.extent.xMin,
-                                                static_cast<double>(row) * spacing + mosaic_.extent.yMin});
-                Sample sample{{column, row},
-                              static_cast<int32_t>(image),
-                              static_cast<int32_t>(std::floor(at.x)),
-                              static_cast<int32_t>(std::floor(at.y)),
-                              std::vector<double>(planes.size())};
-                if (sample.column < 1 || sample.row < 1 || sample.column + 1 >= cells.columns ||
-                    sample.row + 1 >= cells.rows)
-                    continue;
-                bool isWhole = true;
-                for (size_t band = 0; isWhole && band < planes.size(); ++band)
-                    visitPlane(planes[band].plane(), [&](auto view) {
-                        isWhole =
-                            meanAround(view, sample.column, sample.row, sample.values[band]) &&
-                            (mosaic_.tellsOpacity[band] || counts(images_[image].bands[band], sample.values[band]));
-                    });
-                if (isWhole) samples.push_back(std::move(sample));
-            }
+        for (size_t i = 0; i < places.size(); ++i) {
+            const Coord at = cells.cellsAt({shown[i].x, shown[i].y});
+            Sample sample{places[i].cell, static_cast<int32_t>(image), 0, 0, {}, {}};
+            if (!take(sample, at, planes)) continue;
+            if (choice_.looksAgain && !places[i].isTiePoint)
+                sample.look = std::make_shared<const Look>(
+                    Look{chipAt(gray, sample.column, sample.row), places[i].at, higher[i]});
+            samples.push_back(std::move(sample));
+        }
         return samples;
     }
     void add(std::vector<Sample> samples) {
-        for (Sample& sample : samples) places_[sample.place].push_back(std::move(sample));
+        for (Sample& sample : samples) {
+            std::vector<Sample>& all = places_[sample.place];
+            if (!all.empty()) sample.look = all[0].look;
+            all.push_back(std::move(sample));
+        }
     }
 
-    // Images with too few places are left out, which may take some from others.
+    // The places of an image that show up elsewhere in it than expected.
+    std::vector<Sample> lookAgain(size_t image, const SourceBands& pixels, const SensorView& view) const {
+        std::vector<Sample> found;
+        std::vector<WKSPointZ> ground, higher;
+        for (const GroundPlaces::Place& place : ground_->in(cells_[image].extent())) {
+            const auto all = places_.find(place.cell);
+            if (all == places_.end() || !all->second[0].look || all->second[0].image == static_cast<int32_t>(image))
+                continue;
+            const auto own = std::ranges::find(all->second, static_cast<int32_t>(image), &Sample::image);
+            if (own == all->second.end()) continue;
+            found.push_back(*own), ground.push_back(own->look->ground), higher.push_back(own->look->higher);
+        }
+        if (found.empty()) return found;
+        toShown(view, ground), toShown(view, higher);
+        const std::vector<OwnedPlane> planes = readShown(image, pixels);
+        const GrayImage gray = grayOf(planes[0].plane());
+        std::vector<Sample> moved;
+        for (size_t i = 0; i < found.size(); ++i) {
+            Sample& sample = found[i];
+            const Coord shift{(higher[i].x - ground[i].x) / mosaic_.cellSize,
+                              (ground[i].y - higher[i].y) / mosaic_.cellSize};
+            const auto spot =
+                findAgain(sample.look->chip, gray,
+                          {static_cast<double>(sample.column), static_cast<double>(sample.row)}, shift, reachOf(step_));
+            if (spot && take(sample, {spot->column + 0.5, spot->row + 0.5}, planes)) moved.push_back(std::move(sample));
+        }
+        return moved;
+    }
+    void move(std::vector<Sample> samples) {
+        for (Sample& sample : samples)
+            *std::ranges::find(places_.at(sample.place), sample.image, &Sample::image) = std::move(sample);
+    }
+
+    // Places that look too different show a car, a wave or a cloud. Images with too few places are left out, which may take
+    // some from others.
     std::vector<int64_t> leaveOut() {
+        std::erase_if(places_, [&](const auto& place) { return isTooDifferent(place.second); });
         std::vector<bool> isOut(images_.size());
         for (bool isSettled = false; !isSettled;) {
             isSettled = true;
@@ -102,9 +159,11 @@ public:
                 if (!isOut[image] && shared[image] < leastPlaces) isOut[image] = true, isSettled = false;
         }
         std::vector<int64_t> left;
+        size_t settled = 0;
         for (size_t image = 0; image < images_.size(); ++image)
-            if (isOut[image]) left.push_back(images_[image].id);
-        if (2 * left.size() >= images_.size()) throw NotCorrected(751);
+            if (terms_.isSettled(images_[image].id)) ++settled;
+            else if (isOut[image]) left.push_back(images_[image].id);
+        if (2 * left.size() >= images_.size() - settled) throw NotCorrected(751);
         return left;
     }
 
@@ -120,6 +179,7 @@ public:
             if (!mosaic_.tellsOpacity[band]) solve(band, models);
         std::vector<CorrectionRow> rows;
         for (size_t image = 0; image < images_.size(); ++image) {
+            if (terms_.isSettled(images_[image].id)) continue;
             CorrectionRow& row = rows.emplace_back();
             row.image = images_[image].id, row.name = "colorMap_OID" + std::to_string(row.image);
             const ColorModel& model = models[image];
@@ -140,6 +200,39 @@ public:
     }
 
 private:
+    // As it was corrected before, if it was.
+    std::vector<OwnedPlane> readShown(size_t image, const SourceBands& pixels) const {
+        std::vector<OwnedPlane> owned = readOnto(cells_[image], pixels, mosaic_);
+        const auto correction = terms_.corrections ? terms_.corrections->of(images_[image].id) : nullptr;
+        std::vector<Plane> planes;
+        for (const OwnedPlane& one : owned) planes.push_back(one.plane());
+        if (correction) correction->apply(1, cells_[image], mosaic_.reference, planes);
+        return owned;
+    }
+    // What the image shows there. False: nothing, or nothing that counts.
+    bool take(Sample& sample, Coord at, const std::vector<OwnedPlane>& planes) const {
+        const auto image = static_cast<size_t>(sample.image);
+        if (!(at.x >= 1 && at.y >= 1 && at.x < cells_[image].columns - 1 && at.y < cells_[image].rows - 1))
+            return false;
+        sample.column = static_cast<int32_t>(at.x), sample.row = static_cast<int32_t>(at.y);
+        sample.values.resize(planes.size());
+        for (size_t band = 0; band < planes.size(); ++band)
+            if (!visitPlane(
+                    planes[band].plane(),
+                    [&](auto view) { return meanAround(view, sample.column, sample.row, sample.values[band]); }) ||
+                (!mosaic_.tellsOpacity[band] && !counts(images_[image].bands[band], sample.values[band])))
+                return false;
+        return true;
+    }
+    bool isTooDifferent(const std::vector<Sample>& samples) const {
+        for (size_t band = 0; band < mosaic_.tellsOpacity.size(); ++band) {
+            double least = samples[0].values[band], most = least;
+            for (const Sample& one : samples)
+                least = std::min(least, one.values[band]), most = std::max(most, one.values[band]);
+            if (!mosaic_.tellsOpacity[band] && most - least > mostSpread_) return true;
+        }
+        return false;
+    }
     bool counts(const BandColors& band, double value) const {
         return !(choice_.excludesBright && value > 0.6 * band.mean + 0.4 * band.maximum) &&
                !(choice_.excludesDark && value < 0.5 * (band.mean + band.minimum));
@@ -162,7 +255,7 @@ private:
             SharedPlace& point = points.emplace_back();
             for (const Sample& sample : samples) point.push_back(sightOf(sample, band, highest));
         }
-        const std::vector<PointColors> colors = adjustColors(points, images_.size(), reference_, terms);
+        const std::vector<PointColors> colors = adjustColors(points, isFixed_, terms);
         for (size_t image = 0; image < images_.size(); ++image) {
             const GridGeometry& cells = cells_[image];
             double* c = models[image].coefficients.data() + band * ColorModel::numbers;
@@ -194,10 +287,10 @@ private:
         size_t next = 0;
         for (const auto& [place, samples] : places_) {
             const SharedPlace& point = points[next++];
-            const double target = targetOf(point, colors, reference_);
+            const double target = targetOf(point, colors, isFixed_);
             for (size_t i = 0; i < samples.size(); ++i) {
                 const Sample& sample = samples[i];
-                if (sample.image == reference_) continue;
+                if (isFixed_[static_cast<size_t>(sample.image)]) continue;
                 const auto image = static_cast<size_t>(sample.image);
                 const double rest = (correctedValue(point[i], colors) - target) * highest;
                 const int32_t across = nodes(cells_[image].columns), down = nodes(cells_[image].rows);
@@ -220,10 +313,14 @@ private:
 
     const std::vector<ImageColors>& images_;
     const MosaicColors& mosaic_;
-    const PointChoice choice_;
+    const PointChoice& choice_;
+    const ColorMatchTerms& terms_;
     std::vector<GridGeometry> cells_;  // of each image
-    int32_t step_ = 3, reference_ = -1;
-    std::map<PlaceOnGround, std::vector<Sample>> places_;
+    std::vector<bool> isFixed_;
+    int32_t step_ = 3;       // cells between two places
+    double mostSpread_ = 0;  // between images, at a place that counts
+    std::optional<GroundPlaces> ground_;
+    std::map<GroundPlaces::Cell, std::vector<Sample>> places_;
 };
 
 }  // namespace
@@ -231,26 +328,38 @@ private:
 std::vector<int64_t> matchAtPoints(const Table& catalog, const SurveyedColors& survey, const PointChoice& choice,
                                    const ColorMatchTerms& terms) {
     const auto& images = survey.images;
-    PointRun run(survey, choice, terms.first);
+    PointRun run(survey, choice, terms);
     const auto pixels = pixelsIn(catalog);
+    const auto views =
+        run.asksSensors() ? viewsIn(catalog, survey.mosaic.reference) : std::unordered_map<int64_t, SensorView>();
     RasterStatusHelper status;
-    status.FireStart(static_cast<int64_t>(images.size()),
+    status.FireStart(static_cast<int64_t>(images.size()) * (choice.looksAgain ? 2 : 1),
                      terms.showsProgress ? "Compute color matching. Hit Esc to stop." : "");
-    inOrder(
-        images.size(), terms.threads > 1 ? static_cast<size_t>(terms.threads) : 0,
-        [&](size_t i) {
-            const auto found = pixels.find(images[i].id);
-            if (found == pixels.end()) throw NotCorrected(692, images[i].id);
-            return run.sample(i, found->second);
-        },
-        [&](size_t, std::vector<Sample> samples) { run.add(std::move(samples)), status.FireSteps(); });
+    const auto ofAll = [&](auto&& make, auto&& take) {
+        inOrder(
+            images.size(), terms.threads > 1 ? static_cast<size_t>(terms.threads) : 0,
+            [&](size_t i) {
+                const auto found = pixels.find(images[i].id);
+                if (found == pixels.end()) throw NotCorrected(692, images[i].id);
+                const auto view = views.find(images[i].id);
+                return make(i, found->second, view == views.end() ? SensorView() : view->second);
+            },
+            [&](size_t, std::vector<Sample> samples) { take(std::move(samples)), status.FireSteps(); });
+    };
+    ofAll([&](auto&&... image) { return run.sample(image...); },
+          [&](std::vector<Sample> samples) { run.add(std::move(samples)); });
+    if (choice.looksAgain) {
+        std::vector<std::vector<Sample>> moved;
+        ofAll([&](auto&&... image) { return run.lookAgain(image...); },
+              [&](std::vector<Sample> samples) { moved.push_back(std::move(samples)); });
+        for (std::vector<Sample>& samples : moved) run.move(std::move(samples));
+    }
     std::vector<int64_t> left = run.leaveOut();
     const std::vector<CorrectionRow> rows = run.solve();
-    if (terms.isKept) {
-        ColorSettings stored;
-        stored.balance = BalanceAtPoints;
-        exchangeCorrections(catalog, settingsRow(CorrectionRecord::parameters, survey.mosaic, stored), rows);
-    }
+    ColorSettings stored;
+    stored.balance = BalanceAtPoints;
+    storeCorrections(catalog, settingsRow(CorrectionRecord::parameters, survey.mosaic, stored), rows,
+                     !terms.settled.empty());
     return left;
 }
 

@@ -1,15 +1,21 @@
-// Images meet in the middle at places of the ground that several of them see, or come to the one that keeps its colours. The
+// Images meet in the middle at places of the ground that several of them see, or come to those that keep their colours. The
 // places are a grid over the map; what is left of the differences there is kept beside each image's model. New corrections
 // take the place of the old ones at once, at the end.
+//
+// A hill that lies higher than an image was told shows up beside its place. Who knows the heights of the ground hands them
+// over; or each place is looked for in all images that may show it.
 #pragma once
 
 #include "color/match/match_images.h"
+#include "color/points/ground_places.h"
 
 namespace vexa {
 
 struct PointChoice {
     int32_t surface = GridSurface;                      // over each image
     bool excludesDark = false, excludesBright = false;  // places that lie far from an image's mean: shadows, clouds
+    bool looksAgain = false;                            // for each place in all images
+    GroundHints ground;
 };
 
 // Answers the images that share too few places with others, and stay as they are. Raises NotCorrected where half of them

@@ -6,13 +6,17 @@
 
 #include <algorithm>
 #include <map>
+#include <optional>
 
 namespace vexa {
 namespace {
 
-const ColorSight* sightOf(const SharedPlace& point, int32_t image) {
-    const auto found = std::ranges::find(point, image, &ColorSight::image);
-    return found == point.end() ? nullptr : &*found;
+// The mean of those that stay as they are.
+std::optional<double> settledAt(const SharedPlace& point, const std::vector<bool>& isFixed) {
+    double sum = 0, count = 0;
+    for (const ColorSight& sight : point)
+        if (isFixed[static_cast<size_t>(sight.image)]) sum += sight.value, ++count;
+    return count > 0 ? std::optional(sum / count) : std::nullopt;
 }
 
 }  // namespace
@@ -25,28 +29,28 @@ PointColors termsOf(const ColorSight& sight, Eigen::Index count) {
     return terms.head(count);
 }
 
-std::vector<PointColors> adjustColors(const std::vector<SharedPlace>& points, size_t images, int32_t reference,
+std::vector<PointColors> adjustColors(const std::vector<SharedPlace>& points, const std::vector<bool>& isFixed,
                                       Eigen::Index terms) {
     using Block = Eigen::Matrix<double, Eigen::Dynamic, Eigen::Dynamic, 0, 11, 11>;
     constexpr double leastWeight = 0.001;  // of changing nothing, where no point says more
-    const auto count = static_cast<Eigen::Index>(images);
+    const auto count = static_cast<Eigen::Index>(isFixed.size());
     std::map<std::pair<int32_t, int32_t>, Block> blocks;  // the lower half
     Eigen::VectorXd sums = Eigen::VectorXd::Zero(terms * count);
     for (int32_t image = 0; image < count; ++image)
         blocks[{image, image}] = leastWeight * Block::Identity(terms, terms);
     for (const SharedPlace& point : points) {
-        const ColorSight* known = sightOf(point, reference);
-        double wished = known ? known->value : 0;
+        const std::optional<double> known = settledAt(point, isFixed);
+        double wished = known.value_or(0);
         for (const ColorSight& sight : point) wished += known ? 0 : sight.value / static_cast<double>(point.size());
         // The place may show something else than the average, at a price; its own unknown is eliminated here.
         const double shared = known ? 0 : 1 / (static_cast<double>(point.size()) + 1);
         for (const ColorSight& sight : point) {
-            if (sight.image == reference) continue;
+            if (isFixed[static_cast<size_t>(sight.image)]) continue;
             const PointColors own = termsOf(sight, terms);
             sums.segment(terms * sight.image, terms) += (sight.value - wished) * own;
             blocks[{sight.image, sight.image}] += own * own.transpose();
             for (const ColorSight& other : point)
-                if (shared > 0 && other.image <= sight.image && other.image != reference)
+                if (shared > 0 && other.image <= sight.image)
                     blocks.try_emplace({sight.image, other.image}, Block::Zero(terms, terms)).first->second -=
                         shared * own * termsOf(other, terms).transpose();
         }
@@ -71,8 +75,8 @@ double correctedValue(const ColorSight& sight, const std::vector<PointColors>& c
     return sight.value - own.dot(termsOf(sight, own.size()));
 }
 
-double targetOf(const SharedPlace& point, const std::vector<PointColors>& colors, int32_t reference) {
-    if (const ColorSight* known = sightOf(point, reference)) return known->value;
+double targetOf(const SharedPlace& point, const std::vector<PointColors>& colors, const std::vector<bool>& isFixed) {
+    if (const auto known = settledAt(point, isFixed)) return *known;
     double sum = 0;
     for (const ColorSight& sight : point) sum += correctedValue(sight, colors);
     return sum / static_cast<double>(point.size());

@@ -1,6 +1,6 @@
 // Colours that images see at the same places of the ground, brought together: each image gets a surface over its area, and
-// perhaps a part of its own values, that are taken away, and places pull all images that see them to what these show on average, or
-// to what the reference shows.
+// perhaps a part of its own values, that are taken away, and places pull all images that see them to what these show on
+// average, or to what images show there that stay as they are.
 #pragma once
 
 #include <Eigen/Core>
@@ -22,12 +22,12 @@ using SharedPlace = std::vector<ColorSight>;  // one for each image that sees it
 using PointColors = Eigen::Matrix<double, Eigen::Dynamic, 1, 0, 11, 1>;
 PointColors termsOf(const ColorSight& sight, Eigen::Index count);
 
-// `reference` stays as it is; -1: there is none.
-std::vector<PointColors> adjustColors(const std::vector<SharedPlace>& points, size_t images, int32_t reference,
+// `isFixed` tells for each image whether it stays as it is.
+std::vector<PointColors> adjustColors(const std::vector<SharedPlace>& points, const std::vector<bool>& isFixed,
                                       Eigen::Index terms);
 
 // What an image shows there when it is corrected, and what all of them shall show.
 double correctedValue(const ColorSight& sight, const std::vector<PointColors>& colors);
-double targetOf(const SharedPlace& point, const std::vector<PointColors>& colors, int32_t reference);
+double targetOf(const SharedPlace& point, const std::vector<PointColors>& colors, const std::vector<bool>& isFixed);
 
 }  // namespace vexa

@@ -12,9 +12,10 @@ TEST(PointAdjustment, TwoImagesMeetInTheMiddleUnlessOneIsTheReference) {
     }
     for (int terms = 1; terms <= 11; ++terms)
         for (const auto& [reference, wished] : {std::pair(-1, 120.0), {0, 100.0}, {1, 140.0}}) {
-            const auto colors = adjustColors(points, 2, reference, terms);
+            const std::vector<bool> isFixed{reference == 0, reference == 1};
+            const auto colors = adjustColors(points, isFixed, terms);
             for (const SharedPlace& point : points) {
-                EXPECT_NEAR(targetOf(point, colors, reference) * 255, wished, 0.01);
+                EXPECT_NEAR(targetOf(point, colors, isFixed) * 255, wished, 0.01);
                 for (const ColorSight& sight : point)
                     EXPECT_NEAR(correctedValue(sight, colors) * 255, wished, 0.01) << terms;
             }

@@ -1,0 +1,85 @@
+#include "color/points/ground_places.h"
+
+#include "platform/geometry/projection.h"
+#include "registration/base/point_table.h"
+
+namespace vexa {
+
+GroundPlaces::GroundPlaces(const Box2& area, double spacing, const SpatialReference& map, const GroundHints& hints)
+    : area_(area), spacing_(spacing) {
+    if (hints.tiePoints) takeTiePoints(hints.tiePoints.get(), map);
+    if (hints.heights)
+        ground_ = Ground::read(hints.heights.get(), area, {spacing, spacing}, newReference(map).get(), hints.scale);
+    Shape known{.kind = ShapeKind::multipoint};
+    for (const auto& [cell, at] : tiePoints_)
+        if (isHeight(at.z)) known.points.push_back({at.x, at.y}), known.z.push_back(at.z);
+    if (!known.points.empty()) between_.emplace(known);
+}
+
+double GroundPlaces::heightAt(Coord place) const {
+    const double height = ground_ ? ground_->at(place) : noHeight;
+    return isHeight(height) || !between_ ? height : between_->at(place);
+}
+
+// Of several in a cell the one that most images see, and of these the one that lies best.
+void GroundPlaces::takeTiePoints(ITable* table, const SpatialReference& map) {
+    constexpr double mostError = 1.8;  // pixels
+    const SolutionPointTable rows(table, {"ImageID", "PointID", "Type", "Status"});
+    struct Sights {
+        int32_t images = 0;
+        bool isGround = false;
+        WKSPointZ at{NAN, NAN, NAN};
+    };
+    std::map<int32_t, Sights> points;
+    SolutionPointRow row;
+    for (auto all = rows.search(); all.next(row);) {
+        if (row.image < 0 || row.point < 0 || row.status != 1) continue;
+        if (!row.isGround() && (std::fabs(row.xResidual) > mostError || std::fabs(row.yResidual) > mostError)) continue;
+        Sights& point = points[row.point];
+        if (!row.isGround()) ++point.images;
+        if (row.isGround() || std::isnan(point.at.x)) point.at = row.place;
+    }
+    const Projection way(rows.table().schema().reference, map);
+    struct Best {
+        int32_t images = 0;
+        double distance = 0;
+    };
+    std::map<Cell, Best> best;
+    for (const auto& [id, point] : points) {
+        double height = isHeight(point.at.z) ? point.at.z : 0;
+        Coord at{point.at.x, point.at.y};
+        way.apply({&at, 1}, &height);
+        if (point.images < 2 || !(at.x >= area_.xMin && at.x < area_.xMax && at.y >= area_.yMin && at.y < area_.yMax))
+            continue;
+        const Cell cell{static_cast<int64_t>((at.x - area_.xMin) / spacing_),
+                        static_cast<int64_t>((at.y - area_.yMin) / spacing_)};
+        const Coord middle = middleOf(cell);
+        const Best own{point.images, std::hypot(at.x - middle.x, at.y - middle.y)};
+        const auto [known, isNew] = best.try_emplace(cell, own);
+        if (!isNew && (own.images < known->second.images ||
+                       (own.images == known->second.images && own.distance >= known->second.distance)))
+            continue;
+        known->second = own;
+        tiePoints_[cell] = {at.x, at.y, isHeight(point.at.z) ? height : noHeight};
+    }
+}
+
+std::vector<GroundPlaces::Place> GroundPlaces::in(const Box2& area) const {
+    std::vector<Place> places;
+    const auto first = [&](double from) { return static_cast<int64_t>(std::floor(from / spacing_)); };
+    for (int64_t row = first(area.yMin - area_.yMin); row <= first(area.yMax - area_.yMin); ++row)
+        for (int64_t column = first(area.xMin - area_.xMin); column <= first(area.xMax - area_.xMin); ++column) {
+            Place place{{column, row}};
+            if (const auto found = tiePoints_.find(place.cell); found != tiePoints_.end()) {
+                place.at = found->second, place.isTiePoint = true;
+            } else {
+                const Coord middle = middleOf(place.cell);
+                place.at = {middle.x, middle.y, heightAt(middle)};
+            }
+            if (place.at.x > area.xMin && place.at.x < area.xMax && place.at.y > area.yMin && place.at.y < area.yMax)
+                places.push_back(place);
+        }
+    return places;
+}
+
+}  // namespace vexa

@@ -1,0 +1,49 @@
+// Where on the ground colours are compared: in each cell of a grid over the map at one place, a tie point where there is one,
+// else the middle. It has a height as far as somebody knows one: between tie points it is like theirs.
+#pragma once
+
+#include <vexa/table.h>
+
+#include "platform/geometry/inverse_distances.h"
+#include "xform/ground.h"
+
+#include <map>
+#include <vector>
+
+namespace vexa {
+
+struct GroundHints {
+    Ref<ITable> tiePoints;  // or the points of an adjustment, with what is left of their errors
+    Ref<IRaster> heights;
+    GroundScale scale;
+};
+
+class GroundPlaces {
+public:
+    using Cell = std::pair<int64_t, int64_t>;  // column and row
+    struct Place {
+        Cell cell;
+        WKSPointZ at{};
+        bool isTiePoint = false;
+    };
+
+    GroundPlaces(const Box2& area, double spacing, const SpatialReference& map, const GroundHints& hints);
+    std::vector<Place> in(const Box2& area) const;  // row by row
+    bool hasHeights() const { return ground_ || !tiePoints_.empty(); }
+
+private:
+    void takeTiePoints(ITable* table, const SpatialReference& map);
+    double heightAt(Coord place) const;
+    Coord middleOf(const Cell& cell) const {
+        return {area_.xMin + (static_cast<double>(cell.first) + 0.5) * spacing_,
+                area_.yMin + (static_cast<double>(cell.second) + 0.5) * spacing_};
+    }
+
+    const Box2 area_;
+    const double spacing_;
+    std::map<Cell, WKSPointZ> tiePoints_;
+    std::shared_ptr<const Ground> ground_;
+    std::optional<InverseDistances> between_;
+};
+
+}  // namespace vexa

@@ -1,0 +1,119 @@
+// Photos of hills, whose tops each camera shows at another place of the map: colours are compared where all show the same ground.
+#include "color/correction_table.h"
+#include "color/points/image_sight.h"
+#include "platform/com/attach.h"
+#include "platform/mosaic/mosaic_store.h"
+#include "platform/raster_core/owned_plane.h"
+#include "platform/raster_store/gdal.h"
+#include "platform/raster_store/raster_input.h"
+#include "platform/raster_store/test_folder.h"
+#include "registration/base/catalog_images.h"
+#include "registration/base/registration_tables.h"
+#include "registration/base/test_photos.h"
+
+#include <vexa/color_correction.h>
+
+namespace vexa {
+namespace {
+
+const Attached attached;
+
+class MatchPointsTest : public TestFolder {
+protected:
+    static constexpr int images = 4;
+
+    void SetUp() override {
+        TestFolder::SetUp();
+        city = writeTestCatalog(path(""), images);
+        for (int i = 0; i < images; ++i) {
+            const Ref<IRaster> raster = rasterBehind(Variant(path(TestBlock::nameOf(i) + ".tif")));
+            for (int32_t band = 0; band < 3; ++band) {
+                Ref<IRasterBand> one;
+                check(raster.query<IRasterBandCollection>()->Item(band, one.out()));
+                check(one->ComputeStatsAndHist());
+            }
+        }
+        heights = writeHeights();
+    }
+    void TearDown() override {
+        city = nullptr, heights = nullptr;
+        TestFolder::TearDown();
+    }
+    Ref<IRaster> writeHeights() {
+        constexpr int side = 400;
+        std::vector<float> values;
+        for (int y = 0; y < side; ++y)
+            for (int x = 0; x < side; ++x)
+                values.push_back(static_cast<float>(
+                    TestBlock::heightAt(TestBlock::east - side / 2 + x + 0.5, TestBlock::north + side / 2 - y - 0.5)));
+        const std::string file = path("heights.tif");
+        setUpGdal();
+        OGRSpatialReference system;
+        system.importFromEPSG(32633);
+        DatasetHandle made(GetGDALDriverManager()->GetDriverByName("GTiff")->Create(file.c_str(), side, side, 1,
+                                                                                    GDT_Float32, nullptr));
+        double corner[] = {TestBlock::east - side / 2, 1, 0, TestBlock::north + side / 2, 0, -1};
+        made->SetGeoTransform(corner);
+        made->SetSpatialRef(&system);
+        if (made->GetRasterBand(1)->RasterIO(GF_Write, 0, 0, side, side, values.data(), side, side, GDT_Float32, 0, 0,
+                                             nullptr) != CE_None)
+            fail(E_FAIL, "The heights aren't written.");
+        made.reset();
+        return rasterBehind(Variant(file));
+    }
+    Ref<IRasterColorCorrection> newRun() const {
+        const auto run = create<IRasterColorCorrection>(classes::RasterColorCorrection);
+        check(run->put_BalanceMethod(BalanceAtPoints));
+        check(run->put_ThreadCount(4));
+        return run;
+    }
+    // How far images are from each other where they show the same ground, in levels. All cameras see it alike, so that every
+    // difference was made by comparing different ground.
+    double unevenness(IRasterColorCorrection* run) {
+        EXPECT_EQ(run->PrepareMosaicDataset(nullptr, nullptr, city.get()), S_OK);
+        const MosaicStore store = MosaicStore::open(path("City.qmd"));
+        StoredCorrections corrections(path("City.qmd"), store.colorCorrection().value().name());
+        const CatalogImages catalog(city.get());
+        double sum = 0, count = 0;
+        std::map<int, SensorView> views;
+        for (const TestBlock::Point& point : TestBlock::points()) {
+            std::vector<double> values;
+            for (const auto& [image, pixel] : point.seenBy) {
+                if (image >= images) continue;
+                if (!views.contains(image)) views[image] = catalog.find(image + 1)->view();
+                std::vector<WKSPointZ> place{{point.ground[0], point.ground[1], point.ground[2]}};
+                toShown(views[image], place);
+                const OwnedPlane one(1, 1, PT_F32);
+                one.plane().as<float>().pixels[0] = 100, one.plane().valid.setAll();
+                corrections.of(image + 1)->apply(1, {place[0].x - 0.1, place[0].y + 0.1, 0.2, 0.2, 1, 1}, testMap(),
+                                                 {&one.plane(), 1});
+                values.push_back(one.plane().as<float>().pixels[0]);
+            }
+            for (size_t i = 1; i < values.size(); ++i) sum += std::fabs(values[i] - values[i - 1]), ++count;
+        }
+        return sum / count;
+    }
+
+    Ref<IMosaicDataset> city;
+    Ref<IRaster> heights;
+};
+
+TEST_F(MatchPointsTest, HillsAreComparedWithThemselves) {
+    const double blind = unevenness(newRun().get());
+    const Ref<ITable> points = createRegistrationTable(
+        RegistrationTable::tiePoints, newWorkspace(Database::inMemory()).get(), "Ties", newReference(testMap()).get());
+    writeTestPoints(points.get());
+    const auto seeing = newRun(), looking = newRun(), tied = newRun();
+    check(seeing->putref_DEM(heights.get()));
+    check(looking->put_MatchTiePoints(VARIANT_TRUE));
+    check(tied->putref_MatchingTable(points.get()));
+    EXPECT_LT(unevenness(tied.get()), 0.65 * blind);
+    EXPECT_LT(unevenness(seeing.get()), 0.45 * blind);
+    const double found = unevenness(looking.get());
+    EXPECT_LT(found, 0.4 * blind);
+    check(looking->put_ThreadCount(1));
+    EXPECT_EQ(unevenness(looking.get()), found);
+}
+
+}  // namespace
+}  // namespace vexa
