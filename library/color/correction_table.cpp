@@ -17,7 +17,9 @@ namespace {
 
 constexpr auto nameOfAll = "tarColorSurface";
 
-Blob packed(const LocalSurface& planes, rstPixelType type) {
+Blob packed(const CorrectionRow& row) {
+    const LocalSurface& planes = *row.planes;
+    const rstPixelType type = row.record && row.record->kind == CorrectionRecord::models ? PT_F32 : PT_F64;
     const auto source = std::make_shared<MemorySource>(
         SourceShape{planes.grid, planes.reference, std::vector<SourceBand>(static_cast<size_t>(planes.bands), {type})});
     for (int32_t band = 0; band < planes.bands; ++band)
@@ -94,6 +96,10 @@ void takeValues(TargetSurface& surface, const CorrectionRecord& record) {
 
 }  // namespace
 
+void CorrectionRow::pack() {
+    if (planes) packed = vexa::packed(*this), planes.reset();
+}
+
 CorrectionTable::CorrectionTable(Table rows)
     : rows_(std::move(rows)),
       raster_(rows_.schema().findRaster()),
@@ -147,8 +153,8 @@ void CorrectionTable::add(const std::function<void(const TakeRow& take)>& fill) 
         put(image_, row.image), put(name_, row.image == 0 && row.name.empty() ? nameOfAll : row.name);
         if (subset_ >= 0 && row.subset > 0) put(subset_, int64_t{row.subset});
         if (row.record) put(blob_, row.record->pack());
-        const bool isModel = row.record && row.record->kind == CorrectionRecord::models;
-        if (row.planes) put(raster_, packed(*row.planes, isModel ? PT_F32 : PT_F64));
+        if (!row.packed.empty()) put(raster_, row.packed);
+        else if (row.planes) put(raster_, packed(row));
         rows_.insert(stored);
     });
     all.commit();

@@ -25,6 +25,11 @@ struct CorrectionRow {
     std::string name;
     std::optional<CorrectionRecord> record;
     std::optional<LocalSurface> planes;  // of a raster, each as if it were means
+
+    // Makes what the table keeps of the planes, which takes longer than all else: a thread that has nothing else to do may
+    // do it before the row is taken.
+    void pack();
+    std::vector<uint8_t> packed;
 };
 
 class CorrectionTable {

@@ -163,19 +163,26 @@ std::vector<int64_t> matchImages(const Table& catalog, const SurveyedColors& sur
         row.image = images[i].id, row.name = "colorMap_OID" + std::to_string(images[i].id);
         row.record = CorrectionRecord::of(matched.maps[i], stored.preStretch, bandRanges(mosaic));
     }
-    storeCorrections(catalog, settingsRow(CorrectionRecord::parameters, mosaic, stored), rows, !terms.settled.empty());
+    storeCorrections(catalog, settingsRow(CorrectionRecord::parameters, mosaic, stored), std::move(rows), terms);
     return matched.unmatched;
 }
 
-void storeCorrections(const Table& catalog, const CorrectionRow& settings, std::span<const CorrectionRow> images,
-                      bool adds) {
+void storeCorrections(const Table& catalog, const CorrectionRow& settings, std::vector<CorrectionRow> images,
+                      const ColorMatchTerms& terms) {
+    const bool adds = !terms.settled.empty();
     MosaicStore store = MosaicStore::open(catalog.database().path());
     Transaction all(store.database());
     if (!store.colorCorrection()) store.createColorCorrection();
     CorrectionTable rows(store.colorCorrection().value());
     const auto fill = [&](const CorrectionTable::TakeRow& take) {
         if (!adds) take(settings);
-        std::ranges::for_each(images, take);
+        inOrder(
+            images.size(), terms.threads > 1 ? static_cast<size_t>(terms.threads) : 0,
+            [&](size_t i) {
+                images[i].pack();
+                return std::move(images[i]);
+            },
+            [&](size_t, const CorrectionRow& row) { take(row); });
     };
     if (adds) rows.add(fill);
     else rows.exchange(fill);

@@ -31,8 +31,8 @@ MatchedLevels matchedLevels(const Table& catalog, const SurveyedColors& survey, 
 std::vector<int64_t> matchImages(const Table& catalog, const SurveyedColors& survey, const ColorSettings& settings,
                                  const ColorMatchTerms& terms);
 
-// All at once, in place of those that the mosaic dataset has; or beside them.
-void storeCorrections(const Table& catalog, const CorrectionRow& settings, std::span<const CorrectionRow> images,
-                      bool adds);
+// All at once, in place of those that the mosaic dataset has; or beside those of settled images.
+void storeCorrections(const Table& catalog, const CorrectionRow& settings, std::vector<CorrectionRow> images,
+                      const ColorMatchTerms& terms);
 
 }  // namespace vexa

@@ -167,7 +167,7 @@ public:
         return left;
     }
 
-    std::vector<CorrectionRow> solve() const {
+    std::vector<CorrectionRow> solve(const std::function<void()>& ask) const {
         std::vector<ColorModel> models;
         const auto bands = static_cast<size_t>(mosaic_.bands());
         for (const GridGeometry& cells : cells_) {
@@ -176,7 +176,7 @@ public:
             model.residuals.resize(bands * static_cast<size_t>(nodes(cells.columns) * nodes(cells.rows)));
         }
         for (size_t band = 0; band < bands; ++band)
-            if (!mosaic_.tellsOpacity[band]) solve(band, models);
+            if (!mosaic_.tellsOpacity[band]) solve(band, models, ask);
         std::vector<CorrectionRow> rows;
         for (size_t image = 0; image < images_.size(); ++image) {
             if (terms_.isSettled(images_[image].id)) continue;
@@ -246,7 +246,7 @@ private:
                 sample.values[band] / highest};
     }
 
-    void solve(size_t band, std::vector<ColorModel>& models) const {
+    void solve(size_t band, std::vector<ColorModel>& models, const std::function<void()>& ask) const {
         constexpr std::array<Eigen::Index, 5> termsOfSurfaces{1, 4, 3, 5, 8};
         const Eigen::Index terms = termsOfSurfaces.at(static_cast<size_t>(choice_.surface));
         const double highest = std::max(mosaic_.averages[band].maximum, 1.0);
@@ -255,7 +255,7 @@ private:
             SharedPlace& point = points.emplace_back();
             for (const Sample& sample : samples) point.push_back(sightOf(sample, band, highest));
         }
-        const std::vector<PointColors> colors = adjustColors(points, isFixed_, terms);
+        const std::vector<PointColors> colors = adjustColors(points, isFixed_, terms, ask);
         for (size_t image = 0; image < images_.size(); ++image) {
             const GridGeometry& cells = cells_[image];
             double* c = models[image].coefficients.data() + band * ColorModel::numbers;
@@ -355,11 +355,10 @@ std::vector<int64_t> matchAtPoints(const Table& catalog, const SurveyedColors& s
         for (std::vector<Sample>& samples : moved) run.move(std::move(samples));
     }
     std::vector<int64_t> left = run.leaveOut();
-    const std::vector<CorrectionRow> rows = run.solve();
+    std::vector<CorrectionRow> rows = run.solve([&] { status.FireSteps(0); });
     ColorSettings stored;
     stored.balance = BalanceAtPoints;
-    storeCorrections(catalog, settingsRow(CorrectionRecord::parameters, survey.mosaic, stored), rows,
-                     !terms.settled.empty());
+    storeCorrections(catalog, settingsRow(CorrectionRecord::parameters, survey.mosaic, stored), std::move(rows), terms);
     return left;
 }
 

@@ -2,7 +2,7 @@
 
 #include "platform/com/error.h"
 
-#include <Eigen/SparseCholesky>
+#include <Eigen/IterativeLinearSolvers>
 
 #include <algorithm>
 #include <map>
@@ -30,29 +30,46 @@ PointColors termsOf(const ColorSight& sight, Eigen::Index count) {
 }
 
 std::vector<PointColors> adjustColors(const std::vector<SharedPlace>& points, const std::vector<bool>& isFixed,
-                                      Eigen::Index terms) {
-    using Block = Eigen::Matrix<double, Eigen::Dynamic, Eigen::Dynamic, 0, 11, 11>;
+                                      Eigen::Index terms, const std::function<void()>& ask) {
+    using Block = Eigen::MatrixXd;
     constexpr double leastWeight = 0.001;  // of changing nothing, where no point says more
     const auto count = static_cast<Eigen::Index>(isFixed.size());
     std::map<std::pair<int32_t, int32_t>, Block> blocks;  // the lower half
     Eigen::VectorXd sums = Eigen::VectorXd::Zero(terms * count);
     for (int32_t image = 0; image < count; ++image)
         blocks[{image, image}] = leastWeight * Block::Identity(terms, terms);
+
+    // Places beside each other are mostly seen by the same images.
+    std::vector<int32_t> seeing, seen;
+    std::vector<Block*> touched;
+    std::vector<PointColors> rows;
+    size_t next = 0;
     for (const SharedPlace& point : points) {
+        if (++next % 10000 == 0) ask();
         const std::optional<double> known = settledAt(point, isFixed);
         double wished = known.value_or(0);
-        for (const ColorSight& sight : point) wished += known ? 0 : sight.value / static_cast<double>(point.size());
+        seen.clear(), rows.clear();
+        for (const ColorSight& sight : point) {
+            wished += known ? 0 : sight.value / static_cast<double>(point.size());
+            seen.push_back(sight.image), rows.push_back(termsOf(sight, terms));
+        }
+        if (seen != seeing) {
+            seeing = seen, touched.clear();
+            for (const int32_t one : seen)
+                for (const int32_t other : seen)
+                    touched.push_back(other > one
+                                          ? nullptr
+                                          : &blocks.try_emplace({one, other}, Block::Zero(terms, terms)).first->second);
+        }
         // The place may show something else than the average, at a price; its own unknown is eliminated here.
         const double shared = known ? 0 : 1 / (static_cast<double>(point.size()) + 1);
-        for (const ColorSight& sight : point) {
-            if (isFixed[static_cast<size_t>(sight.image)]) continue;
-            const PointColors own = termsOf(sight, terms);
-            sums.segment(terms * sight.image, terms) += (sight.value - wished) * own;
-            blocks[{sight.image, sight.image}] += own * own.transpose();
-            for (const ColorSight& other : point)
-                if (shared > 0 && other.image <= sight.image)
-                    blocks.try_emplace({sight.image, other.image}, Block::Zero(terms, terms)).first->second -=
-                        shared * own * termsOf(other, terms).transpose();
+        for (size_t i = 0; i < point.size(); ++i) {
+            if (isFixed[static_cast<size_t>(seen[i])]) continue;
+            sums.segment(terms * seen[i], terms) += (point[i].value - wished) * rows[i];
+            Block* const* own = touched.data() + i * point.size();
+            own[i]->noalias() += rows[i] * rows[i].transpose();
+            for (size_t k = 0; shared > 0 && k < point.size(); ++k)
+                if (own[k]) own[k]->noalias() -= shared * rows[i] * rows[k].transpose();
         }
     }
     std::vector<Eigen::Triplet<double>> entries;
@@ -62,9 +79,14 @@ std::vector<PointColors> adjustColors(const std::vector<SharedPlace>& points, co
                 entries.emplace_back(terms * place.first + row, terms * place.second + column, block(row, column));
     Eigen::SparseMatrix<double> normals(terms * count, terms * count);
     normals.setFromTriplets(entries.begin(), entries.end());
-    const Eigen::SimplicialLDLT<Eigen::SparseMatrix<double>, Eigen::Lower> solver(normals);
+
+    // Some hundred steps at most, where the factors of a large block would be far longer than the block itself.
+    Eigen::ConjugateGradient<Eigen::SparseMatrix<double>, Eigen::Lower> solver(normals);
+    solver.setTolerance(1e-10), solver.setMaxIterations(200);
+    Eigen::VectorXd solved = Eigen::VectorXd::Zero(sums.size());
+    for (int rounds = 0; rounds == 0 || (solver.info() == Eigen::NoConvergence && rounds < 50); ++rounds)
+        ask(), solved = solver.solveWithGuess(sums, solved).eval();
     if (solver.info() != Eigen::Success) fail(E_FAIL, "The colours of the images can't be adjusted.");
-    const Eigen::VectorXd solved = solver.solve(sums);
     std::vector<PointColors> colors;
     for (Eigen::Index image = 0; image < count; ++image) colors.emplace_back(solved.segment(terms * image, terms));
     return colors;

@@ -6,6 +6,7 @@
 #include <Eigen/Core>
 
 #include <cstdint>
+#include <functional>
 #include <vector>
 
 namespace vexa {
@@ -22,9 +23,10 @@ using SharedPlace = std::vector<ColorSight>;  // one for each image that sees it
 using PointColors = Eigen::Matrix<double, Eigen::Dynamic, 1, 0, 11, 1>;
 PointColors termsOf(const ColorSight& sight, Eigen::Index count);
 
-// `isFixed` tells for each image whether it stays as it is.
-std::vector<PointColors> adjustColors(const std::vector<SharedPlace>& points, const std::vector<bool>& isFixed,
-                                      Eigen::Index terms);
+// `isFixed` tells for each image whether it stays as it is. `ask` may raise what ends it, and is heard several times a second.
+std::vector<PointColors> adjustColors(
+    const std::vector<SharedPlace>& points, const std::vector<bool>& isFixed, Eigen::Index terms,
+    const std::function<void()>& ask = [] {});
 
 // What an image shows there when it is corrected, and what all of them shall show.
 double correctedValue(const ColorSight& sight, const std::vector<PointColors>& colors);
