@@ -328,6 +328,88 @@ TEST_F(Export, FeaturesGetChipsOfTheirOwn) {
     EXPECT_EQ(run("none", 0, nullptr), E_INVALIDARG);
 }
 
+TEST_F(Export, LabelsFollowWhatIsAskedOfThem) {
+    TableSchema schema;
+    schema.fields = {{"Class", FieldType::integer},
+                     {"MultiLabel_Roof & <x>", FieldType::integer},
+                     {"multilabel_Tree", FieldType::integer}};
+    schema.reference = map_;
+    const auto tableOf = [&](const char* name, const std::vector<Shape>& shapes) {
+        schema.shape = shapes[0].kind;
+        Database base = Database::open(path(name), Database::create);
+        Table table = base.createTable("Some", schema);
+        Transaction change(base);
+        for (size_t i = 0; i < shapes.size(); ++i) {
+            Row row = table.newRow();
+            row.values = {int64_t(i + 1), int64_t{i == 0}, int64_t{1}};
+            row.shape = shapes[i];
+            table.insert(row);
+        }
+        change.commit();
+        return newTable(table);
+    };
+    // Half of the one, and 0.3 of the other lie in the first chip.
+    const Ref<ITable> squares = tableOf("squares.gpkg", {polygonOf(Box2{500123, 5499980, 500133, 5499990}),
+                                                         polygonOf(Box2{500125, 5499950, 500135, 5499960})}),
+                      points = tableOf("points.gpkg", {pointShape({500050, 5499950}), pointShape({500100, 5499950})});
+    const struct {
+        const char *what, *format;
+        const Ref<ITable>& features;
+        std::vector<std::pair<const char*, Variant>> more;
+        std::string list, label;  // a part of the first chip's
+    } cases[] = {
+        {"what lies in a chip to a small share",
+         "KITTI_rectangles",
+         squares,
+         {{"MinPolygonOverlapRatio", 0.5}},
+         "images/000000000000.tif labels/000000000000.txt\nimages/000000000001.tif labels/000000000001.txt\n",
+         "  1 0.00 0 0  246.00   20.00  256.00   40.00 0 0 0 0 0 0 0\n"},
+        {"points without a size",
+         "Labeled_Tiles",
+         points,
+         {},
+         "images/000000000000.tif 1\nimages/000000000001.tif 2\n",
+         ""},
+        {"points with one",
+         "KITTI_rectangles",
+         points,
+         {{"BufferRadius", 5.0}},
+         "images/000000000000.tif labels/000000000000.txt\n",
+         "  1 0.00 0 0   90.00   90.00  110.00  110.00 0"},
+        {"several classes",
+         "MultiLabeled_Tiles",
+         squares,
+         {{"ClassValueFieldIndex", -1}, {"NumClasses", 0}},
+         "images/000000000000.tif labels/000000000000.xml\nimages/000000000001.tif labels/000000000001.xml\n",
+         "<name>Roof &amp; &lt;x&gt;,Tree</name>"},
+    };
+    set("ClassValuesArray", Variant(newLongArray(std::vector<int32_t>{1, 2})));
+    set("StrideX", size), set("StrideY", size);
+    for (const auto& one : cases) {
+        SCOPED_TRACE(one.what);
+        std::vector<std::pair<const char*, Variant>> before;
+        for (const auto& [name, value] : one.more)
+            before.emplace_back(name, property(parameters_.get(), name)), set(name, value);
+        set("MetaDataFormat", one.format);
+        ASSERT_EQ(run(one.what, 0, one.features.get()), S_OK);
+        for (const auto& [name, value] : before) set(name, value);
+        const std::string list = readFile(path(one.what + std::string("/map.txt")));
+        EXPECT_EQ(list, one.list);
+        if (one.label.empty()) continue;
+        const std::string label = readFile(path(one.what + ("/" + chipsIn(one.what)[0].second)));
+        EXPECT_NE(label.find(one.label), std::string::npos) << label;
+    }
+
+    const Coord corner{500050, 5499990};
+    Shape triangle;
+    triangle.kind = ShapeKind::polygon;
+    triangle.addPart(std::vector<Coord>{corner, {corner.x + 30, corner.y}, {corner.x, corner.y - 30}});
+    set("MetaDataFormat", "Labeled_Tiles"), set("CropTileModeName", "FIXED_SIZE"), set("BlackenAroundFeature", 1);
+    ASSERT_EQ(run("alone", 0, tableOf("triangle.gpkg", {triangle}).get()), S_OK);
+    const auto chip = pixelsOf<uint32_t>("alone/images/000000000000.tif", PT_U32);
+    EXPECT_NEAR(static_cast<double>(chip.size() - std::ranges::count(chip, 0u)), 1800, 60);  // pixels of the triangle
+}
+
 // A host's own table, which can't be read beyond some rows.
 class Broken final : public Object<Broken, IFeatureClass> {
 public:
