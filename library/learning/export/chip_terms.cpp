@@ -79,7 +79,6 @@ ChipTerms::ChipTerms(const Args& args)
     if (format.empty()) fail(E_INVALIDARG, "Chips are written as TIFF, MRF, PNG, JPEG or CRF.");
     if (!(strideDegree >= 0.01)) fail(E_INVALIDARG, "Chips are turned by 0.01 degrees or more at a time.");
     if (int64_t{width} * height > int64_t{1} << 28) fail(E_INVALIDARG, "Chips of this size are too large.");
-    if (args.number("RunDistributed", 0) != 0) fail(E_NOTIMPL, "Chips are made on this machine alone.");
 }
 
 int64_t ChipTerms::angles() const { return static_cast<int64_t>(std::ceil(360 / strideDegree)); }

@@ -10,6 +10,8 @@
 #include "platform/com/give.h"
 #include "platform/com/numbers.h"
 #include "platform/core/file.h"
+#include "platform/core/path.h"
+#include "platform/core/scratch.h"
 #include "platform/core/progress.h"
 #include "platform/core/record.h"
 #include "platform/geometry/objects.h"
@@ -17,6 +19,7 @@
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_core/raster_grid.h"
+#include "platform/raster_store/files.h"
 #include "platform/raster_store/small_raster.h"
 #include "statistics/accumulate.h"
 #include "statistics/real_planes.h"
@@ -44,7 +47,9 @@ public:
           terms_(args),
           isPanoptic_(terms_.labels == "Panoptic_Segmentation"),
           classes_(args, {}, terms_.labels == "RCNN_Masks" || terms_.labels == "Imagenet"),
-          folder_(args.required("OutputFolder").text("OutputFolder")),
+          target_(args.required("OutputFolder").text("OutputFolder")),
+          folder_(isWholeName(target_) || args.number("RunDistributed", 0) != 0 ? scratch_.makeFolder("chips_")
+                                                                                : target_),
           features_(LabelCounts::features, classes_.values.size()),
           pixels_(LabelCounts::pixels, classes_.values.size()),
           instanceClasses_(args, "Instance", isPanoptic_),
@@ -95,6 +100,8 @@ public:
         else if (terms_.areCentred())
             exportFeatures();
         else if (!block.isEmpty()) exportBlock(block);
+
+        if (folder_ != target_ && !lines_.empty()) files::copy(folder_, target_);
 
         const Ref<IPropertySet> result = newPropertySet();
         const auto put = [&](const char* name, const Variant& value) { setProperty(result.get(), name, value); };
@@ -434,10 +441,12 @@ private:
     const ChipTerms terms_;
     const bool isPanoptic_;  // classes of everything, and single things beside them
     const LabelClasses classes_;
-    const std::string folder_;
-    ImagePlace whole_;    // the image
-    GridGeometry cells_;  // that are exported
-    Box2 area_;           // of features that get chips of their own
+    const std::string target_;
+    ScratchFileHelper scratch_;
+    const std::string folder_;  // where the files are made: stores and others' disks get them together in the end
+    ImagePlace whole_;          // the image
+    GridGeometry cells_;        // that are exported
+    Box2 area_;                 // of features that get chips of their own
     std::optional<SmallRasterWriter> files_;
     std::vector<Image> images_;
     Ref<IRaster> classified_;

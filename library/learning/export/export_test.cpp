@@ -14,6 +14,7 @@
 #include "platform/raster_store/raster_input.h"
 #include "platform/raster_store/raster_writer.h"
 #include "platform/raster_store/test_folder.h"
+#include "platform/raster_store/test_store.h"
 #include "platform/tables/objects.h"
 
 #include <gtest/gtest.h>
@@ -132,6 +133,7 @@ TEST_F(Export, ChipsAndClassesAreThoseOfTheWhole) {
         std::set<std::string> names;
         for (const auto& [image, label] : chipsIn(folder)) {
             SCOPED_TRACE(image);
+            EXPECT_TRUE(readFile(path("chips0/" + image)) == readFile(path(folder + "/" + image)));
             const auto chip = pixelsOf<uint32_t>(folder + "/" + image, PT_U32);
             const auto labels = pixelsOf<uint16_t>(folder + "/" + label, PT_U16);
             const auto left = static_cast<int32_t>((chip[0] - 1) % columns),
@@ -408,6 +410,26 @@ TEST_F(Export, LabelsFollowWhatIsAskedOfThem) {
     ASSERT_EQ(run("alone", 0, tableOf("triangle.gpkg", {triangle}).get()), S_OK);
     const auto chip = pixelsOf<uint32_t>("alone/images/000000000000.tif", PT_U32);
     EXPECT_NEAR(static_cast<double>(chip.size() - std::ranges::count(chip, 0u)), 1800, 60);  // pixels of the triangle
+}
+
+TEST_F(Export, GoesToStoresAsItGoesToFolders) {
+    set("StrideX", size), set("StrideY", size);
+    ASSERT_EQ(run("local", 0, features_.get()), S_OK);
+    TestStore store;
+    store.files["chips/map.txt"] = "images/000000000003.tif old\nimages/older.tif labels/old\n";
+    set("OutputFolder", std::string(TestStore::place) + "chips");
+    const auto whole = create<IExportTrainingData>(classes::ExportTrainingData);
+    check(whole->put_NumWorkers(8));
+    ASSERT_EQ(whole->Export(openDataset(path("image.tif")).get(), nullptr, nullptr, features_.get(), nullptr,
+                            parameters_.get(), nullptr, result_.out()),
+              S_OK);
+    EXPECT_EQ(store.files["chips/map.txt"], "images/older.tif labels/old\n" + readFile(path("local/map.txt")));
+    for (const auto& [image, label] : chipsIn("local")) {
+        for (const std::string& name : {image, label}) {
+            const std::string found = store.files["chips/" + name], expected = readFile(path("local/" + name));
+            EXPECT_TRUE(found == expected) << name << " " << found.size() << " " << expected.size();
+        }
+    }
 }
 
 // A host's own table, which can't be read beyond some rows.

@@ -12,9 +12,12 @@
 #include "platform/com/numbers.h"
 #include "platform/core/file.h"
 #include "platform/core/messages.h"
+#include "platform/core/path.h"
 #include "platform/core/progress.h"
+#include "platform/core/scratch.h"
 #include "platform/geometry/objects.h"
 #include "platform/raster_core/raster_grid.h"
+#include "platform/raster_store/files.h"
 #include "platform/raster_store/raster_input.h"
 #include "statistics/band_statistics.h"
 
@@ -29,7 +32,13 @@ namespace {
 // Lines are added as chips get done. Those of an earlier export stay, but for chips that were written anew.
 class MapFile {
 public:
-    explicit MapFile(std::string path) : path_(std::move(path)), isOld_(fileExists(path_)) { finish(); }
+    explicit MapFile(const std::string& folder)
+        : target_(folder + "/map.txt"),
+          path_(isWholeName(folder) ? scratch_.makeFolder("map_") + "/map.txt" : target_),
+          isOld_(files::exists(target_)) {
+        if (isOld_ && path_ != target_) replaceFile(path_, files::read(target_));
+        putInOrder();
+    }
     void add(const std::vector<std::string>& lines) const {
         std::ofstream file(path_, std::ios::app | std::ios::binary);
         for (const std::string& line : lines) file << line << '\n';
@@ -38,6 +47,12 @@ public:
     }
     // Of several lines for one image the last one tells what it is now.
     void finish() const {
+        putInOrder();
+        if (path_ != target_ && fileExists(path_)) files::write(target_, readFile(path_));
+    }
+
+private:
+    void putInOrder() const {
         if (!isOld_) return;
         const std::string before = readFile(path_);
         std::unordered_map<std::string_view, size_t> last;
@@ -51,10 +66,10 @@ public:
             if (last[imageOf(lines[i])] == i + 1) after.append(lines[i]) += '\n';
         if (after != before) replaceFile(path_, after);
     }
-
-private:
     static std::string_view imageOf(std::string_view line) { return line.substr(0, line.find(' ')); }
-    const std::string path_;
+    const std::string target_;
+    ScratchFileHelper scratch_;
+    const std::string path_;  // a store gets the file as a whole, in the end
     const bool isOld_;
 };
 
@@ -170,13 +185,16 @@ private:
         setProperty(common.get(), "Height", grid.rows);
         setProperty(common.get(), "Extent", Variant(newEnvelope(grid.extent(), reference.get())));
         const auto commands = create<IExportTrainingDataCommands>(classes::ExportTrainingDataCommands);
-        check(commands->Init(Bstr("ExportTrainingData"), common.get(), raster.get(), features, workers));
+        constexpr int32_t division = 8;  // chips have the numbers of their parts: the same on every machine
+        check(commands->Init(Bstr("ExportTrainingData"), common.get(), raster.get(), features, division));
         VARIANT_BOOL isParallel = VARIANT_FALSE;
         check(commands->get_RunInParallel(&isParallel));
 
-        const std::string folder = Args(Variant(common)).required("OutputFolder").text("OutputFolder");
-        makeFolders(folder);
-        MapFile map(folder + "/map.txt");
+        const Args args{Variant(common)};
+        std::string folder = args.required("OutputFolder").text("OutputFolder");
+        if (isWholeName(folder)) folder = args.text("TempOutputFolder", folder);
+        if (!isWholeName(folder)) makeFolders(folder);
+        const MapFile map(folder);
         const auto classes = [&](const char* name) {
             return static_cast<size_t>(std::max(0, property(common.get(), name, 0)));
         };
