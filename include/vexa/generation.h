@@ -57,9 +57,23 @@ struct IGenerateRasterHelper : IUnknown {
 };
 
 // What a table function (table_function.h) finds, as rows. Class GenerateTableHelper.
+//
+//     check(place->put_NameString(Bstr("found.gpkg/Spots")));            // of class TableName
+//     check(helper->CreateOutputTable(place, raster, nullptr, &table));  // the raster is a function raster dataset
+//     check(helper->Generate(raster, nullptr, table, cancel));
+//
+// A row has what the function tells, and from the image it was found in what IRasterIterator says of that. Properties:
+//   - "Classify", true: the function says what it sees, in each tile, or in each of the "Features" (a table, from which
+//     "FeatureFilter" chooses). "ClassLabelFieldName" is the field for that, and "SingleLabelFieldFound" is "Caption" when
+//     the function answers it by this name. Rows keep what the features say; of images of a catalog "SourceOID" tells the
+//     row. A catalog's own rows stand for one image each.
+//   - "Fields": of new tables, instead of the function's. "ImageID", "Name", "UriHash", true: a field for that, too.
+//   - "FeaturesOfInterest": a value for the field of this name. "ProgressMessage": a text.
 struct IGenerateTableHelper : IUnknown {
     static constexpr Guid iid{"DE0E9575-2DCA-46D8-954B-ED233C50784A"};
+    // The keyword is for stores that have several ways to keep a table; none here does.
     virtual HRESULT CreateOutputTable(IUnknown* name, IUnknown* function, BSTR keyword, ITable** table) = 0;
+    // E_ABORT also when no feature lies where there is an image. What was found before a failure stays in the table.
     virtual HRESULT Generate(IUnknown* raster, IUnknown* extent, ITable* table, IUnknown* cancel) = 0;
     virtual HRESULT get_InstanceCount(int32_t* count) = 0;
     virtual HRESULT put_InstanceCount(int32_t count) = 0;

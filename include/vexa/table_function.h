@@ -51,11 +51,14 @@ struct ITableFunction : IUnknown {
     virtual HRESULT get_Properties(IPropertySet** properties) = 0;
     // For features the raster is the first one's chip; the chips of all are the argument "rasters", an IArray, of the
     // function raster behind it. Each gets a row, in this order, with "Label" and "Confidence".
-    // `where` (double_rect.h) is in pixels: first column and row, and those after the last. `rows` is a record set or a table; null: nothing was found.
+    // `where` (double_rect.h) is in pixels: first column and row, and those after the last. `rows` is a record set or a
+    // table, with shapes where the raster shows them; null: nothing was found. Chips tell the size of their cells, and no
+    // place; the next call's pixels take the place of theirs.
     virtual HRESULT Classify(IRect* where, IRaster* raster, IUnknown** rows) = 0;
 };
 
-// The rasters that a function goes through one after the other. Its inner object may answer it.
+// The rasters that a function goes through one after the other. Its inner object may answer it. In image space the function
+// sees pixels as they were taken, and the shapes that it finds there are put on the map afterwards.
 struct IRasterIterator : IUnknown {
     static constexpr Guid iid{"CC5B4D3F-41EE-4BC6-B5CD-0D825401F363"};
     virtual HRESULT get_Count(int32_t* count) = 0;

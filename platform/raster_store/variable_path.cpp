@@ -3,6 +3,7 @@
 #include "platform/com/text.h"
 #include "platform/core/file.h"
 #include "platform/core/path.h"
+#include "platform/raster_store/computed_raster.h"
 #include "platform/raster_store/dimensions.h"
 #include "platform/raster_store/gdal.h"
 #include "platform/raster_store/path_tests.h"
@@ -138,6 +139,8 @@ std::string rasterNamed(const std::string& path) {
 }
 
 DatasetHandle openByContent(const std::string& name, unsigned flags) {
+    constexpr const char* ofFunctions[]{computedRasterDriver, nullptr};  // all others would look at the name, too
+    if (isComputedRaster(name)) return DatasetHandle(GDALDataset::Open(name.c_str(), flags, ofFunctions));
     DatasetHandle file(GDALDataset::Open(name.c_str(), flags));
     // A TIFF file would look through all that stands in it and beside it for the answer.
     const bool isHidden = file && file->GetDriver() != GDALGetDriverByName("GTiff") &&

@@ -1,31 +1,41 @@
-#include <vexa/dataset.h>
+#include <vexa/raster.h>
 
 #include "platform/core/containers.h"
+#include "platform/core/pack.h"
+#include "platform/core/record.h"
+#include "platform/geometry/objects.h"
 #include "platform/tables/objects.h"
+#include "platform/tables/together.h"
 
 namespace vexa {
 namespace {
 
-// All rows or none, where the workspace can do that.
-class Together {
-public:
-    explicit Together(ITable* table) {
-        const auto dataset = queryAs<IDataset>(table);
-        Ref<IWorkspace> workspace;
-        if (dataset && succeeded(dataset->get_Workspace(workspace.out())))
-            workspace_ = workspace.query<IFeatureWorkspace>();
-        if (workspace_ && failed(workspace_->StartTransaction())) workspace_ = nullptr;
-    }
-    ~Together() {
-        if (workspace_) workspace_->AbortTransaction();
-    }
-    Together(const Together&) = delete;
-    void commit() {
-        if (const auto workspace = std::exchange(workspace_, {})) check(workspace->CommitTransaction());
-    }
+// Objects that can be stored go into fields of bytes.
+Variant asValue(const Variant& attribute) {
+    const auto stored = attribute.object<IPersistStream>();
+    return stored && !attribute.object<IBlobStream>() ? PackObject(stored.get()) : attribute;
+}
 
-private:
-    Ref<IFeatureWorkspace> workspace_;
+// Shapes that were found in an image's own space, which "RasterInfo" describes, come onto the map. Fields of shapes can't
+// say that they lie there.
+struct ImageSpace {
+    explicit ImageSpace(IPropertySet* attributes) {
+        Ref<ISpatialReference> reference;
+        if (const auto image = property(attributes, "RasterInfo").object<IRasterInfo>())
+            check(image->get_SpatialReference(reference.out()));
+        space = reference.query<ILocalCoordinateSystem>();
+        if (space) check(space->get_MapSpatialReference(map.out()));
+    }
+    Variant onMap(const Variant& value) const {
+        const auto shape = space ? value.object<IGeometry>() : nullptr;
+        if (!shape) return value;
+        const Ref<IGeometry> moved = copyOf(shape);
+        check(moved->putref_SpatialReference(space.get()));
+        check(moved->Project(map.get()));
+        return Variant(moved);
+    }
+    Ref<ILocalCoordinateSystem> space;
+    Ref<ISpatialReference> map;
 };
 
 }  // namespace
@@ -46,11 +56,12 @@ void CopyRows(ICursor* rows, IPropertySet* attributes, ITable* table) {
         Bstr name;
         vexaFieldType type = FieldString;
         check(fields->get_Field(i, field.out())), check(field->get_Name(name.out())), check(field->get_Type(&type));
-        Way way{-1, i, property(attributes, name.str())};
+        Way way{-1, i, asValue(property(attributes, name.str()))};
         if (type == FieldOID) continue;
         check(rows->FindField(name, &way.from));
         if (way.from >= 0 || !way.attribute.empty()) ways.push_back(std::move(way));
     }
+    const ImageSpace space(attributes);
     Together all(table);
     Ref<ICursor> target;
     check(table->Insert(target.out()));
@@ -59,7 +70,7 @@ void CopyRows(ICursor* rows, IPropertySet* attributes, ITable* table) {
         for (const Way& way : ways) {
             Variant value;
             if (way.from >= 0) check(row->get_Value(way.from, value.out()));
-            check(copy->put_Value(way.to, value.empty() ? way.attribute : value));
+            check(copy->put_Value(way.to, value.empty() ? way.attribute : space.onMap(value)));
         }
         check(target->InsertRow(copy.get(), nullptr));
     }

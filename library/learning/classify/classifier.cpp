@@ -33,7 +33,6 @@ constexpr std::string_view classPrefix = "MultiLabel_", confidencePrefix = "Conf
 struct Candidate {
     Ref<IRow> feature;
     Ref<IGeometry> part;
-    Ref<IRaster> chip;
 };
 
 struct OutputField {
@@ -100,7 +99,7 @@ public:
     }
 
     void wholeWindow() {
-        const Box2 tile = boxIn(args_.object<IEnvelope>("Extent").get(), reference_.get());
+        const Box2 tile = asked();
         const Ref<IRect> where = placeTile(raster_.get(), tile, args_.number("Width", 0), args_.number("Height", 0));
         ask(where.get(), raster_.get(), {Candidate{}});
     }
@@ -116,20 +115,20 @@ public:
         double dx = 0, dy = 0;
         if (size) check(size->get_X(&dx)), check(size->get_Y(&dy));
         if (dx > 0 && dy > 0) grid = GridGeometry::fitted(grid.extent(), dx, dy);
-        const auto extent = args_.object<IEnvelope>("Extent");
-        const Shape area = polygonOf(extent ? boxIn(extent.get(), reference_.get()) : grid.extent());
+        const Shape area = polygonOf(args_.has("Extent") ? asked() : grid.extent());
 
         std::vector<Candidate> waiting;
         const auto add = [&](const Ref<IRow>& row, const Ref<IGeometry>& part, const TileFrame& frame,
                              const Shape* outline) {
-            const Ref<IPixelBlock> chip = readTile(raster_.get(), frame, ResampleBilinear);
-            const std::vector<Plane> planes = planesOf(chip.get());
-            if (!planes.at(0).valid.anyValid()) return;
-            const Box2 box = frame.extent();
-            const GridGeometry place{box.xMin, box.yMax, grid.cellWidth, grid.cellHeight, frame.width, frame.height};
-            if (outline && finder_.number("BlackenAroundFeature", 0) == 1)
-                blackenAround(frame.inPixels(*outline), planes);
-            waiting.push_back({row, part, rasterFrom(planes, place)});
+            if (!isWhole || chips_.empty()) {  // a whole image stays the same
+                const Ref<IPixelBlock> chip = readTile(raster_.get(), frame, ResampleBilinear);
+                const std::vector<Plane> planes = planesOf(chip.get());
+                if (!planes.at(0).valid.anyValid()) return;
+                if (outline && finder_.number("BlackenAroundFeature", 0) == 1)
+                    blackenAround(frame.inPixels(*outline), planes);
+                show(waiting.size(), planes, grid);
+            }
+            waiting.push_back({row, part});
             if (waiting.size() == batch) askAbout(std::exchange(waiting, {}));
         };
         for (Ref<IRow> row; check(cursor->NextRow(row.out())) == S_OK; row = nullptr) {
@@ -156,12 +155,18 @@ public:
     }
 
 private:
+    Box2 asked() const {
+        const auto extent = args_.object<IEnvelope>("Extent");
+        return args_.flag("ImageSpace") ? boxOf(extent.get()) : boxIn(extent.get(), reference_.get());
+    }
+
     // What lies in the area: each outer ring alone, without its holes.
     static std::vector<Shape> partsOf(const Shape& shape, const Shape& area) {
         std::vector<Shape> parts;
         constexpr double aroundPoint = 0.1;
         const Shape wide = shape.kind == ShapeKind::point ? bufferOf(shape, aroundPoint) : shape;
-        const Shape cut = intersectionOf(wide, area);
+        const bool isInside = wide.kind == ShapeKind::polygon && extentOf(area).holds(extentOf(wide));
+        const Shape cut = isInside ? wide : intersectionOf(wide, area);
         if (cut.kind != ShapeKind::polygon) return parts;
         for (size_t i = 0; i < cut.partCount(); ++i) {
             if (ringsAround(cut, i).size() % 2 == 1) continue;
@@ -173,34 +178,44 @@ private:
         return parts;
     }
 
-    Ref<IRaster> rasterFrom(const std::vector<Plane>& planes, const GridGeometry& grid) const {
-        const auto memory = std::make_shared<MemorySource>(
-            SourceShape{grid, systemOf(reference_.get()), std::vector<SourceBand>(planes.size(), {planes.at(0).type})});
-        for (size_t i = 0; i < planes.size(); ++i) convertPlane(planes[i], memory->plane(static_cast<int32_t>(i) + 1));
-        const auto opened = create<IRasterDataset2>(classes::RasterDataset);
-        check(opened->OpenFromFile(Bstr(nameOf(std::shared_ptr<const PixelSource>(memory)))));
-        return rasterOf(opened.get(), false);
+    // The rasters of a batch are made once: the next one's pixels take the place of these.
+    void show(size_t place, const std::vector<Plane>& planes, const GridGeometry& cells) {
+        const GridGeometry grid{cells.left,       cells.top,       cells.cellWidth,
+                                cells.cellHeight, planes[0].width, planes[0].height};
+        if (place == chips_.size() || !(chips_[place].pixels->shape()->grid == grid)) {
+            chips_.resize(place);
+            shown_ = {};
+            const auto pixels = std::make_shared<MemorySource>(SourceShape{
+                grid, systemOf(reference_.get()), std::vector<SourceBand>(planes.size(), {planes[0].type})});
+            const auto opened = create<IRasterDataset2>(classes::RasterDataset);
+            check(opened->OpenFromFile(Bstr(nameOf(std::shared_ptr<const PixelSource>(pixels)))));
+            chips_.push_back({pixels, rasterOf(opened.get(), false)});
+        }
+        for (size_t i = 0; i < planes.size(); ++i)
+            convertPlane(planes[i], chips_[place].pixels->plane(static_cast<int32_t>(i) + 1));
     }
 
     void askAbout(const std::vector<Candidate>& batch) {
-        const auto arguments = create<IRasterFunctionArguments>(classes::RasterFunctionArguments);
-        if (finder_.arguments) {
-            Ref<IStringArray> names;
-            check(finder_.arguments->get_Names(names.out()));
-            for (const std::string& name : valuesOf(names.get()))
-                check(arguments->PutValue(Bstr(name), finder_.argument(name)));
+        if (shown_.count != batch.size()) {
+            const auto arguments = create<IRasterFunctionArguments>(classes::RasterFunctionArguments);
+            if (finder_.arguments) {
+                Ref<IStringArray> names;
+                check(finder_.arguments->get_Names(names.out()));
+                for (const std::string& name : valuesOf(names.get()))
+                    check(arguments->PutValue(Bstr(name), finder_.argument(name)));
+            }
+            const Ref<IArray> chips = newArray();
+            for (size_t i = 0; i < batch.size(); ++i) check(chips->Add(chips_[i].raster.get()));
+            check(arguments->PutValue(Bstr("Raster"), Variant(chips_[0].raster)));
+            check(arguments->PutValue(Bstr("rasters"), Variant(chips)));
+            const auto prepared = create<IFunctionRasterDataset>(classes::FunctionRasterDataset);
+            check(prepared->Init(finder_.function.get(), arguments.get()));
+            shown_ = {batch.size(), rasterOf(prepared.get(), false)};
         }
-        const Ref<IArray> chips = newArray();
-        for (const Candidate& one : batch) check(chips->Add(one.chip.get()));
-        check(arguments->PutValue(Bstr("Raster"), Variant(batch.front().chip)));
-        check(arguments->PutValue(Bstr("rasters"), Variant(chips)));
-        const auto prepared = create<IFunctionRasterDataset>(classes::FunctionRasterDataset);
-        check(prepared->Init(finder_.function.get(), arguments.get()));
-        const Ref<IRaster> first = rasterOf(prepared.get(), false);
-        const GridGeometry grid = gridOf(first.get());
+        const GridGeometry& grid = chips_[0].pixels->shape()->grid;
         const auto where = create<IRect2>(classes::DblRect);
         check(where->SetCoords(0, 0, grid.columns, grid.rows));
-        ask(where.get(), first.get(), batch);
+        ask(where.get(), shown_.first.get(), batch);
     }
 
     void ask(IRect* where, IRaster* raster, const std::vector<Candidate>& batch) {
@@ -218,8 +233,8 @@ private:
         if (!hasCaptions_)
             for (const auto& row : rows)
                 if (const auto value = valueIn(row.get(), Bstr("Confidence"))) addNumbers(*value, confidences);
-        if (!classes_.empty() && confidences.size() < batch.size() * classes_.size())
-            fail(E_FAIL, "The function answered fewer confidences than there are classes.");
+        if (confidences.size() / batch.size() != classes_.size() && !classes_.empty())
+            fail(E_FAIL, "The function answered another number of confidences than there are fields of classes.");
 
         Ref<ICursor> target;
         check(output_->Insert(target.out()));
@@ -246,8 +261,11 @@ private:
             if (of.feature && (!label || label->empty())) fail(E_FAIL, "The function left a feature without a label.");
             return label.value_or(Variant());
         }
-        if (!hasCaptions_ && own.empty() && equalNoCase(field.text, "confidence"))
-            return valueIn(answer, field.name).value_or(Variant());
+        if (!hasCaptions_ && own.empty() && equalNoCase(field.text, "confidence")) {
+            std::vector<double> numbers;
+            addNumbers(valueIn(answer, field.name).value_or(Variant()), numbers);
+            return numbers.empty() ? Variant() : Variant(numbers[0]);
+        }
         if (const auto value = valueIn(of.feature.get(), field.name)) return *value;
         for (size_t i = 0; i < own.size(); ++i) {
             if (equalNoCase(field.text, std::string(confidencePrefix) + classes_[i])) return Variant(own[i]);
@@ -281,6 +299,16 @@ private:
     Ref<ISpatialReference> reference_;
     std::vector<std::string> classes_;  // of a function that tells each one's confidence
     double threshold_ = 0;
+
+    struct Chip {
+        std::shared_ptr<MemorySource> pixels;
+        Ref<IRaster> raster;
+    };
+    std::vector<Chip> chips_;
+    struct {
+        size_t count = 0;
+        Ref<IRaster> first;  // over the function that got so many
+    } shown_;
 };
 
 class ObjectClassifierHelper final : public Object<ObjectClassifierHelper, IObjectClassifierHelper> {
@@ -319,6 +347,7 @@ private:
 REGISTER_CLASS(ObjectClassifierHelper);
 
 HRESULT classify(const Args& args, Variant& result) {
+    args.required("Raster").required("Extent");
     const Ref<IPropertySet> terms = copyOfValues(args.set());
     const auto put = [&](const char* name, const Variant& value) { setProperty(terms.get(), name, value); };
     put("Raster", Variant(openRaster(args, "Raster", args.flag("ImageSpace"))));

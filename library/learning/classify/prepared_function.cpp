@@ -1,14 +1,49 @@
 #include "learning/classify/prepared_function.h"
 
-#include "platform/com/text.h"
+#include <vexa/image_space.h>
+#include <vexa/mosaic.h>
+
 #include "platform/com/activation.h"
-#include "platform/com/error.h"
+#include "platform/com/text.h"
 #include "platform/core/containers.h"
+#include "platform/function_rasters/foreach_dataset.h"
+#include "platform/geometry/objects.h"
+#include "platform/raster_core/block_planes.h"
 #include "platform/raster_core/raster_grid.h"
+#include "platform/raster_store/raster_input.h"
+#include "platform/tables/objects.h"
 
 #include <cmath>
 
 namespace vexa {
+namespace {
+
+// A template's own arguments, with the values that are given for its variables.
+Ref<IRasterFunctionArguments> filled(IRasterFunctionArguments* own, IRasterFunctionArguments* given) {
+    const auto all = create<IRasterFunctionArguments>(classes::RasterFunctionArguments);
+    Ref<IStringArray> names;
+    if (own) check(own->get_Names(names.out()));
+    for (const std::string& name : valuesOf(names.get())) {
+        Variant value, chosen;
+        check(own->GetValue(Bstr(name), value.out()));
+        if (const auto variable = value.object<IRasterFunctionVariable>()) {
+            Bstr called;
+            check(variable->get_Name(called.out())), check(variable->get_Value(value.out()));
+            if (given && called && given->GetValue(called, chosen.out()) == S_OK) value = chosen;
+        }
+        check(all->PutValue(Bstr(name), value));
+    }
+    return all;
+}
+
+std::string placeOf(ITable* table) {
+    Bstr place;
+    const auto dataset = queryAs<IDataset>(table);
+    if (dataset) check(newTableName(dataset.get())->get_NameString(place.out()));
+    return place.str();
+}
+
+}  // namespace
 
 PreparedFunction::PreparedFunction(const Ref<IUnknown>& raster) : dataset(raster.query<IRasterDataset2>()) {
     if (const auto shown = raster.query<IRaster2>(); shown && !dataset) {
@@ -19,10 +54,19 @@ PreparedFunction::PreparedFunction(const Ref<IUnknown>& raster) : dataset(raster
     Ref<IUnknown> found;
     const auto chain = dataset.query<IFunctionRasterDataset>();
     if (chain) check(chain->get_Function(found.out())), check(chain->get_FunctionArguments(arguments.out()));
-    if (const auto whole = found.query<IFunctionTemplate>(); whole && !found.query<ITableFunction>())
-        check(whole->get_Function(found.out()));
+    for (auto whole = found.query<IFunctionTemplate>(); whole && !found.query<ITableFunction>();
+         whole = found.query<IFunctionTemplate>()) {
+        Ref<IRasterFunctionArguments> own;
+        check(whole->get_Function(found.out())), check(whole->get_Arguments(own.out()));
+        arguments = filled(own.get(), arguments.get());
+    }
     function = found.query<ITableFunction>();
     if (!function) fail(E_INVALIDARG, "Rows are made of function rasters whose function finds something.");
+    rasters = found.query<IRasterIterator>();
+    if (const auto holder = found.query<IFunctionTemplate>(); holder && !rasters) {
+        check(holder->get_Function(found.out()));
+        rasters = found.query<IRasterIterator>();
+    }
     const HRESULT told = function->get_Properties(properties.out());
     if (told != E_NOTIMPL) check(told);
 }
@@ -45,6 +89,43 @@ bool PreparedFunction::isTold(std::string_view name) const {
 bool PreparedFunction::seesWhole(const GridGeometry& cells) const {
     constexpr int32_t most = 10240;  // a larger image doesn't go through a function as a whole
     return (isTold("Process_Full_Image") || isTold("ProcessFullImage")) && cells.columns < most && cells.rows < most;
+}
+
+SearchedImage::SearchedImage(const PreparedFunction& finder, ITable* features) {
+    const Variant input = finder.argument("Raster");
+    if (input.empty()) return;
+    const Ref<IUnknown> shown = datasetBehind(openedInput(input));
+    // Functions of hosts that read images of catalogs tell them so.
+    const FunctionChain below = functionOf(shown.get());
+    Variant told;
+    if (below.arguments && !failed(below.arguments->GetValue(Bstr("Raster"), told.out())))
+        if (const auto item = told.object<IPropertySet>(); property(item.get(), "Catalog").object<IName>()) {
+            id = property(item.get(), "OID", int64_t{-1});
+            isFeature = id >= 0;
+            return;
+        }
+    Ref<IName> name;
+    if (const auto dataset = shown.query<IDataset>(); dataset && !failed(dataset->get_FullName(name.out())))
+        if (const auto item = name.query<IItemName>()) {
+            Ref<ITable> rows;
+            check(item->get_ID(&id)), check(item->get_Table(rows.out()));
+            isFeature = sameObject(rows.get(), features) || placeOf(rows.get()) == placeOf(features);
+        }
+}
+
+Ref<IRasterInfo> infoInSpace(const Ref<IRasterDataset2>& dataset, IRaster* raster) {
+    const auto finder = create<IImageCoordinateSystemHelper>(classes::ImageCoordinateSystemHelper);
+    Ref<ISpatialReference> space;
+    check(finder->put_Topup(VARIANT_FALSE));
+    check(finder->putref_Dataset(dataset.get()));
+    if (check(finder->get_ImageCoordinateSystem(space.out())) != S_OK)
+        check(queryAs<IRasterProps>(raster)->get_SpatialReference(space.out()));
+    const GridGeometry cells = gridOf(raster);
+    const auto info = create<IRasterInfoEdit>(classes::RasterInfo);
+    check(info->putref_SpatialReference(space.get()));
+    check(info->putref_Extent(newEnvelope(cells.extent(), space.get()).get()));
+    check(info->put_CellSize(newPnt(cells.cellWidth, cells.cellHeight).get()));
+    return info.query<IRasterInfo>();
 }
 
 Ref<IRect> placeTile(IRaster* raster, const Box2& tile, int32_t width, int32_t height) {

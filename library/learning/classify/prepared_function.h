@@ -26,9 +26,20 @@ struct PreparedFunction {
 
     Ref<IRasterDataset2> dataset;
     Ref<ITableFunction> function;
+    Ref<IRasterIterator> rasters;  // that it goes through; null: only the one that the dataset shows
     Ref<IRasterFunctionArguments> arguments;
     Ref<IPropertySet> properties;
 };
+
+// The image of a catalog that a function looks at.
+struct SearchedImage {
+    SearchedImage(const PreparedFunction& finder, ITable* features);
+    int64_t id = -1;         // of its row; below 0: it looks at something else
+    bool isFeature = false;  // that row, or one with its id, stands for it among the features
+};
+
+// Describes what a raster shows of a dataset in its image's own space; as on the map where there is none.
+Ref<IRasterInfo> infoInSpace(const Ref<IRasterDataset2>& dataset, IRaster* raster);
 
 // Shows the raster in cells of the tile's size, and tells where in it the tile lies.
 Ref<IRect> placeTile(IRaster* raster, const Box2& tile, int32_t width, int32_t height);

@@ -1,5 +1,6 @@
 // What a function finds in one tile of a raster. The rows are the answer, or go into a table.
 #include "command/commander.h"
+#include "command/new_command.h"
 #include "command/open_input.h"
 #include "command/raster_sources.h"
 #include "learning/classify/prepared_function.h"
@@ -23,8 +24,10 @@ HRESULT generateTable(const Args& args, Variant& result) {
     Ref<IUnknown> found;
     check(finder.function->Classify(where.get(), raster.get(), found.out()));
     if (!found) return S_FALSE;
-    if (table) CopyRows(rowsIn(found).get(), args.object<IPropertySet>("Attributes").get(), table.get());
-    else result = Variant(found);
+    if (!table) return result = Variant(found), S_OK;
+    const Ref<IPropertySet> attributes = copyOfValues(args.object<IPropertySet>("Attributes").get());
+    if (inImageSpace) setProperty(attributes.get(), "RasterInfo", Variant(infoInSpace(finder.dataset, raster.get())));
+    CopyRows(rowsIn(found).get(), attributes.get(), table.get());
     return S_OK;
 }
 CommandHandler finding{"GenerateTable", &generateTable,

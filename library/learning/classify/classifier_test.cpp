@@ -1,0 +1,228 @@
+// Each feature is told what the image shows in it, and nothing of what lies beside it.
+#include <vexa/mosaic.h>
+
+#include "learning/classify/prepared_function.h"
+#include "learning/classify/test_images.h"
+#include "learning/tile_frame.h"
+#include "platform/com/activation.h"
+#include "platform/com/class_entry.h"
+#include "platform/core/persisted.h"
+#include "platform/geometry/projection.h"
+#include "platform/geometry/shape_algebra.h"
+#include "platform/mosaic/mosaic_store.h"
+#include "platform/raster_core/raster_grid.h"
+
+namespace vexa {
+namespace {
+
+class LabelsOfFeatures : public ImagesToSearch {};
+
+// Says of each chip which value it has most of, but for black.
+class MainClass final : public Object<MainClass, ITableFunction, Persisted<MainClass>> {
+public:
+    static constexpr Guid clsid{"00000000-0000-0000-0000-0000000005B1"};
+    static constexpr auto className = "MainClass";
+    static constexpr Versions versions{1};
+    struct State {
+        int32_t fixed = 1;
+        void fields(auto& a) { a("Fixed", fixed); }
+    };
+    State state;
+
+    static TableSchema schema() {
+        TableSchema schema;
+        schema.fields = {{"Label"}, {"Confidence", FieldType::real}};
+        return schema;
+    }
+    HRESULT get_OutputFields(IFields** fields) override { return give(fields, newFields(schema())); }
+    HRESULT get_Properties(IPropertySet** properties) override {
+        const auto all = newPropertySet();
+        for (const auto& [name, value] : {std::pair{"tx", 32},
+                                          {"ty", 32},
+                                          {"batch_size", 4},
+                                          {"BlackenAroundFeature", 1},
+                                          {"CropSizeFixed", state.fixed}})
+            setProperty(all.get(), name, Variant(value));
+        return give(properties, all);
+    }
+    HRESULT Classify(IRect*, IRaster* raster, IUnknown** rows) override {
+        return guarded([&] {
+            const auto chips = PreparedFunction(Ref<IUnknown>(raster)).argument("rasters").object<IArray>();
+            const auto found = create<IRecordSetInit>(classes::RecordSet);
+            Ref<ITable> table;
+            check(found->CreateTable(newFields(schema()).get()));
+            check(found.query<IRecordSet>()->get_Table(table.out()));
+            for (const auto& chip : objectsOf<IRaster>(chips.get())) {
+                const GridGeometry grid = gridOf(chip.get());
+                const Ref<IPixelBlock> block = readTile(chip.get(), {grid, 0, 0, grid.columns, grid.rows});
+                const Plane plane = planeOf(block.get(), 0);
+                std::vector<int32_t> counts(256);
+                for (size_t i = 0; i < plane.size(); ++i) ++counts[static_cast<const uint8_t*>(plane.pixels)[i]];
+                counts[0] = 0;
+                const auto most = std::ranges::max_element(counts) - counts.begin();
+                tableBehind(table.get()).insert({0, {std::to_string(most), 0.5}, {}});
+            }
+            return give(rows, found.query<IUnknown>());
+        });
+    }
+};
+REGISTER_CLASS(MainClass);
+
+// Tells of a window how sure it is of each of two classes.
+class TwoClasses final : public Object<TwoClasses, ITableFunction> {
+public:
+    HRESULT get_OutputFields(IFields** fields) override { return give(fields, newFields(MainClass::schema())); }
+    HRESULT get_Properties(IPropertySet**) override { return E_NOTIMPL; }
+    HRESULT Classify(IRect* where, IRaster*, IUnknown** rows) override {
+        return guarded([&] {
+            TableSchema schema;
+            schema.fields = {{"Confidence"}};
+            const auto found = create<IRecordSetInit>(classes::RecordSet);
+            Ref<ITable> table;
+            double left = 0;
+            check(where->get_XMin(&left));
+            check(found->CreateTable(newFields(schema).get()));
+            check(found.query<IRecordSet>()->get_Table(table.out()));
+            tableBehind(table.get()).insert({0, {std::string(left == 0 ? "0.8;0.3" : "0.8;0.6")}, {}});
+            return give(rows, found.query<IUnknown>());
+        });
+    }
+};
+
+TEST_F(LabelsOfFeatures, FeaturesAreWhatTheImageShowsInThem) {
+    // Classes 101, 102 ... in small squares on a ground of others, so that only what lies in a feature tells its class.
+    std::vector<std::tuple<int32_t, int32_t, int32_t>> squares;
+    for (int32_t i = 0; i < 27; ++i) squares.emplace_back(30 + i * 35, 40 + i * 23, 101 + i);
+    const Ref<IUnknown> raster = finderOver("a.tif", {}, make<MainClass>().query<IUnknown>(), squares);
+    const auto square = [](int32_t column, int32_t row, double size) {
+        const double left = 500000.1 + column * 0.1, top = 5500000.3 - row * 0.1;
+        return polygonOf({left, top - size * 0.1, left + size * 0.1, top});
+    };
+    TableSchema schema;
+    schema.reference = SpatialReference::fromCode(32633);
+    schema.fields = {{"Owner"}};
+    schema.shape = ShapeKind::polygon;
+    std::multiset<std::string> expected;
+    {
+        Database base = Database::open(path("found.gpkg"), Database::create);
+        Table features = base.createTable("Features", schema);
+        for (size_t i = 0; i + 1 < squares.size(); ++i) {
+            const auto& [column, row, value] = squares[i];
+            Shape shape = square(column, row, 12);
+            if (i == 3) shape = differenceOf(shape, square(column + 5, row + 5, 2));
+            if (i == 25) {  // of two parts, each with a class of its own
+                const auto& [nextColumn, nextRow, next] = squares[i + 1];
+                shape = unionOf(shape, square(nextColumn, nextRow, 12));
+                expected.insert("owner 25 " + std::to_string(next));
+            }
+            features.insert({0, {"owner " + std::to_string(i)}, shape});
+            expected.insert("owner " + std::to_string(i) + " " + std::to_string(value));
+        }
+        features.insert({0, {"far away"}, square(5000, 5000, 12)});
+        schema.fields = {{"Owner"}, {"Class"}, {"Confidence", FieldType::real}};
+        for (const char* name : {"Classes0", "Classes1", "Classes8"}) base.createTable(name, schema);
+    }
+    const auto table = [&](const std::string& name) {
+        return newTable(Database::open(path("found.gpkg"), Database::write).table(name));
+    };
+    set("Features", Variant(table("Features")));
+    EXPECT_EQ(helper_->Generate(raster.get(), nullptr, table("Classes0").get(), nullptr), E_INVALIDARG);
+    set("Classify", Variant(true));
+    set("ClassLabelFieldName", Variant("Class"));
+    const auto sized = make<MainClass>();
+    sized->state.fixed = 0;
+    for (const auto& [workers, finder] :
+         {std::pair{0, raster}, {8, raster}, {1, over(openDataset(path("a.tif")), sized.query<IUnknown>())}}) {
+        SCOPED_TRACE(workers);
+        const Ref<ITable> classes = table("Classes" + std::to_string(workers));
+        check(helper_->put_InstanceCount(workers));
+        check(helper_->Generate(finder.get(), nullptr, classes.get(), nullptr));
+        std::multiset<std::string> found;
+        Cursor cursor = tableBehind(classes.get()).search();
+        for (Row row; cursor.next(row);) {
+            found.insert(std::get<std::string>(row.values[0]) + " " + std::get<std::string>(row.values[1]));
+            EXPECT_EQ(std::get<double>(row.values[2]), 0.5);
+            EXPECT_NEAR(areaOf(row.shape), 1.44, 1e-6);  // without its hole
+        }
+        EXPECT_EQ(found, expected);
+    }
+}
+
+TEST_F(LabelsOfFeatures, WindowsMayHaveSeveralClasses) {
+    const Ref<IUnknown> raster = finderOver("a.tif", {}, Ref<ITableFunction>(make<TwoClasses>()));
+    TableSchema schema;
+    schema.fields = {{"Class"},
+                     {"MultiLabel_Wood", FieldType::integer},
+                     {"MultiLabel_Lake", FieldType::integer},
+                     {"Confidence_Wood", FieldType::real},
+                     {"Confidence_Lake", FieldType::real}};
+    const Table table = Database::inMemory().createTable("Classes", schema);
+    set("Classify", Variant(true));
+    set("ClassLabelFieldName", Variant("Class"));
+    tell(raster, "threshold", Variant(0.5));
+    check(helper_->Generate(raster.get(), nullptr, newTable(table).get(), nullptr));
+    std::vector<std::vector<Value>> found;
+    Cursor cursor = table.search();
+    for (Row row; cursor.next(row);) found.push_back(row.values);
+    const std::vector<Value> first{"Wood", int64_t{1}, int64_t{0}, 0.8, 0.3},
+        second{"Wood,Lake", int64_t{1}, int64_t{1}, 0.8, 0.6};
+    EXPECT_EQ(found, (std::vector{first, second, first, second}));
+
+    schema.fields.resize(2);  // a field for one of two classes
+    const Table fewer = Database::inMemory().createTable("Classes", schema);
+    EXPECT_EQ(helper_->Generate(raster.get(), nullptr, newTable(fewer).get(), nullptr), E_FAIL);
+}
+
+// What is known of an image comes before what a feature says of itself.
+TEST_F(LabelsOfFeatures, ImagesOfCatalogsHaveTheirOwnFeatures) {
+    const SpatialReference map = SpatialReference::fromCode(32633);
+    const Ref<IUnknown> finder = make<MainClass>().query<IUnknown>();
+    const auto album = make<Album>();
+    std::vector<std::string> images;
+    for (int32_t i = 0; i < 3; ++i) {
+        const std::string name = "image" + std::to_string(i) + ".tif";
+        finderOver(name, {}, finder, {{100, 100, 150 + i}, {495, 345, 160 + i}});
+        images.push_back(path(name));
+    }
+    MosaicStore::create(path("City.qmd"), map).add(images);
+    for (int32_t i = 0; i < 3; ++i)
+        album->rasters.push_back(over(openDataset(path("City.qmd/Raster.OBJECTID=" + std::to_string(i + 1))), finder));
+    const Ref<IUnknown> all = over(openDataset(images[0]), Ref<ITableFunction>(album));
+
+    TableSchema schema;
+    schema.idName = "Number of it";
+    schema.fields = {{"Name"}};
+    schema.shape = ShapeKind::polygon, schema.reference = SpatialReference::fromCode(4326);
+    Database base = Database::open(path("found.gpkg"), Database::create);
+    Table features = base.createTable("Features", schema);
+    const auto square = [&](int32_t column, int32_t row) {
+        const double left = 500000.1 + column * 0.1, top = 5500000.3 - row * 0.1;
+        return projected(polygonOf({left, top - 1.2, left + 1.2, top}), Projection(map, schema.reference));
+    };
+    features.insert({0, {std::string("of the feature")}, square(100, 100)});
+    schema.fields = {{"Name"}, {"SourceOID", FieldType::integer}, {"Class"}};
+    set("Classify", Variant(true));
+    set("ClassLabelFieldName", Variant("Class"));
+    const auto labels = [&](const std::string& name, const Ref<ITable>& of) {
+        const Table table = base.createTable(name, schema);
+        set("Features", Variant(of));
+        check(helper_->Generate(all.get(), nullptr, newTable(table).get(), nullptr));
+        std::string found;
+        Cursor cursor = table.search();
+        for (Row row; cursor.next(row);) {
+            found += textOf(row.values[0]) + " " + textOf(row.values[1]) + " " + textOf(row.values[2]) + ", ";
+        }
+        return found;
+    };
+    EXPECT_EQ(labels("Plain", newTable(features)), "image 0 1 150, image 1 2 151, image 2 3 152, ");
+    // A catalog's own rows, whose images all lie in one place, stand for one image each.
+    const auto city = create<IMosaicDataset>(classes::MosaicDataset);
+    Ref<IFeatureClass> catalog;
+    check(city->Open(Bstr(path("City.qmd")))), check(city->get_Catalog(catalog.out()));
+    EXPECT_EQ(labels("Images", catalog), "image 0 1 160, image 1 2 161, image 2 3 162, ");
+    set("FeatureFilter", Variant(newQueryFilter("Name = 'none'")));
+    EXPECT_THROW(labels("None", newTable(features)), Failure);
+}
+
+}  // namespace
+}  // namespace vexa

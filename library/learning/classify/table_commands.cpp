@@ -1,0 +1,202 @@
+#include "learning/classify/table_commands.h"
+
+#include "command/new_command.h"
+#include "command/raster_sources.h"
+#include "platform/com/give.h"
+#include "platform/com/numbers.h"
+#include "platform/core/messages.h"
+#include "platform/core/record.h"
+#include "platform/geometry/objects.h"
+#include "platform/geometry/reference_questions.h"
+#include "platform/raster_core/raster_grid.h"
+#include "platform/raster_store/raster_input.h"
+#include "platform/tables/objects.h"
+
+#include <algorithm>
+
+namespace vexa {
+namespace {
+
+std::string quoted(const std::string& name) {
+    std::string text = "\"";
+    for (const char c : name) text.append(c == '"' ? 2 : 1, c);
+    return text + '"';
+}
+
+}  // namespace
+
+TableCommands::TableCommands(const Search& search, const Ref<IUnknown>& raster)
+    : search_(search),
+      raster_(raster),
+      rasters_(PreparedFunction(raster).rasters),
+      wakes_(property(search.options.get(), "_UseGPU_", false)) {
+    if (!rasters_) return;
+    VARIANT_BOOL inImageSpace = VARIANT_FALSE;
+    check(rasters_->get_InImageSpace(&inImageSpace));
+    check(rasters_->get_Count(&count));
+    check(rasters_->Reset());
+    inImageSpace_ = inImageSpace;
+}
+
+bool TableCommands::begin() {
+    if (!findTiles()) return false;
+    stays = ofCaller_;
+    return true;
+}
+
+HRESULT TableCommands::Next(IRasterCommand** command) {
+    if (!command) return E_POINTER;
+    *command = nullptr;
+    return guarded([&] {
+        if (!findTiles())
+            return std::exchange(wakes_, false) ? give(command, newCommand("NoOp", ++id_, Variant(newPropertySet())))
+                                                : S_FALSE;
+        if (ofCaller_ != stays) return S_FALSE;
+        attributes_[++id_] = ofRaster_;
+        const size_t at = next_++;
+        if (!search_.features)
+            return give(command, newTileCommand(run_, run_.tiles.cellsOf(run_.places[at]).common(wanted_), id_));
+        const Ref<IPropertySet> argument = copyOfValues(run_.common.get());
+        setProperty(argument.get(), "WhereClause", Variant(chosen_[at]));
+        return give(command, newCommand(run_.command, id_, Variant(argument)));
+    });
+}
+
+std::optional<Ref<IPropertySet>> TableCommands::takeAttributes(int32_t id) {
+    const auto found = attributes_.extract(id);
+    return found ? std::optional(found.mapped()) : std::nullopt;
+}
+
+bool TableCommands::findTiles() {
+    while (next_ == size()) {
+        Ref<IUnknown> raster = std::exchange(raster_, nullptr);
+        ofRaster_ = nullptr;
+        if (rasters_) {
+            Ref<IRaster> next;
+            raster = nullptr;
+            if (check(rasters_->Next(ofRaster_.out(), next.out())) == S_OK) raster = next;
+            else rasters_ = nullptr;
+        }
+        if (!raster) return false;
+        cut(raster);
+        ++opened;
+    }
+    return true;
+}
+
+void TableCommands::cut(const Ref<IUnknown>& object) {
+    const PreparedFunction finder(object);
+    source_.emplace(finder.dataset.query<IRasterDataset>());
+    ofCaller_ = source_->stays;
+    // Image space is switched on in a dataset itself; the caller's stays as it is.
+    const auto dataset = inImageSpace_ && !ofCaller_
+                             ? openedInput(Variant(UnpackObject(source_->value))).query<IRasterDataset2>()
+                             : finder.dataset;
+    const Ref<IRaster> raster = rasterOf(dataset.get(), inImageSpace_);
+    run_ = {}, next_ = 0;
+    chosen_.clear();
+    run_.command = search_.classifies() ? "Classify" : "GenerateTable";
+    check(raster.query<IRasterProps>()->get_SpatialReference(run_.reference.out()));
+    GridGeometry& cells = run_.tiles.cells = gridOf(raster.get());
+    Ref<ISpatialReference> place = run_.reference;
+    if (inImageSpace_) {
+        const Ref<IRasterInfo> info = infoInSpace(dataset, raster.get());
+        check(info->get_SpatialReference(place.out()));
+        if (!search_.features) tellOfRaster("RasterInfo", Variant(info));
+    }
+    Ref<IEnvelope> extent = search_.extent;
+    if (search_.environment) {  // whose cells are those of a map
+        Ref<IPnt> size;
+        double width = 0, height = 0;
+        if (!extent) check(search_.environment->get_Extent(extent.out()));
+        check(search_.environment->get_CellSize(size.out()));
+        if (size) check(size->get_X(&width)), check(size->get_Y(&height));
+        if (extent) ProjectCellSize(extent.get(), run_.reference.get(), width, height);
+        if (width > 0 && height > 0 && !inImageSpace_) cells = GridGeometry::fitted(cells.extent(), width, height);
+    }
+    run_.tiles.width = finder.number("tx", 512), run_.tiles.height = finder.number("ty", 512);
+    if (finder.seesWhole(cells)) run_.tiles.width = cells.columns, run_.tiles.height = cells.rows;
+    constexpr auto noTiles = static_cast<HRESULT>(0x800482C8);
+    if (run_.tiles.width < 1 || run_.tiles.height < 1) fail(noTiles, errorMessage(noTiles));
+
+    wanted_ = {0, 0, cells.columns, cells.rows};
+    if (extent) wanted_ = cells.window(boxIn(extent.get(), place.get()), CellCount::nearest).common(wanted_);
+    if (!wanted_.isEmpty()) run_.places = TileGrid::listed(run_.tiles.window(cells.extentOf(wanted_)));
+    else if (!rasters_) fail(E_FAIL, "The raster has no pixels in this area.");
+
+    run_.common = newPropertySet();
+    const auto put = [&](const char* name, const Variant& value) { setProperty(run_.common.get(), name, value); };
+    put("Raster", source_->value);
+    put("ImageSpace", inImageSpace_);
+    passOn(search_.options.get(), run_.common.get());
+    if (!search_.classifies()) return;
+    for (const char* name : {"ClassLabelFieldName", "SingleLabelFieldFound"})
+        if (const Variant value = property(search_.options.get(), name); !value.empty()) put(name, value);
+    Ref<IFields> fields;
+    check(search_.output->get_Fields(fields.out()));
+    put("OutRecordsetFields", Variant(fields));
+    if (search_.features && !wanted_.isEmpty()) choose(finder, place.get());
+}
+
+// Those that the raster shows, some at a time.
+void TableCommands::choose(const PreparedFunction& finder, ISpatialReference* place) {
+    const TableSource features(search_.features);
+    ofCaller_ = ofCaller_ || features.stays;
+    const GridGeometry& cells = run_.tiles.cells;
+    const Box2 area = cells.extentOf(wanted_);
+    const auto put = [&](const char* name, const Variant& value) { setProperty(run_.common.get(), name, value); };
+    put("Features", features.value);
+    put("Extent", Variant(newEnvelope(area, run_.reference.get())));
+    put("DX", cells.cellWidth);
+    put("DY", cells.cellHeight);
+    const auto shown = create<ISpatialFilter>(classes::SpatialFilter);
+    check(shown->putref_Geometry(newEnvelope(area, place).query<IGeometry>().get()));
+    check(shown->put_SpatialRel(SpatialIntersects));
+    const auto wanted = property(search_.options.get(), "FeatureFilter").object<IQueryFilter>();
+    ITable* const table = search_.features.get();
+    const Ref<IQueryFilter> both = wanted.query<ISpatialFilter>()  // two areas have no common filter
+                                       ? filterWithin(shown.get(), idsOf(table, wanted.get()))
+                                       : CombineQueryFilters(shown.get(), wanted.get());
+    std::vector<int64_t> ids = idsOf(table, both.get());
+    if (const SearchedImage image(finder, table); image.id >= 0) {
+        tellOfRaster("SourceOID", Variant(in32Bits(image.id)));
+        if (image.isFeature) std::erase_if(ids, [&](int64_t id) { return id != image.id; });
+    }
+    put("OutRecordsetFields", Variant(fieldsOfRows()));
+
+    Bstr idName;
+    check(table->get_OIDFieldName(idName.out()));
+    const auto most = static_cast<size_t>(5 * std::clamp(finder.number("batch_size", 4), 1, 1000));
+    for (size_t i = 0; i < ids.size(); ++i) {
+        if (i % most == 0) chosen_.push_back(quoted(idName.str()) + " IN (");
+        chosen_.back() += std::to_string(ids[i]) + (i % most == most - 1 || i + 1 == ids.size() ? ")" : ", ");
+    }
+}
+
+// The host's own set stays as it is.
+void TableCommands::tellOfRaster(const char* name, const Variant& value) {
+    ofRaster_ = copyOfValues(ofRaster_.get());
+    setProperty(ofRaster_.get(), name, value);
+}
+
+// What is known of the image isn't taken from a feature's field of the same name.
+Ref<IFields> TableCommands::fieldsOfRows() const {
+    Ref<IFields> all;
+    int32_t count = 0;
+    check(search_.output->get_Fields(all.out()));
+    if (!ofRaster_) return all;
+    check(all->get_FieldCount(&count));
+    const auto kept = create<IFieldsEdit>(classes::Fields);
+    for (int32_t i = 0; i < count; ++i) {
+        Ref<IField> field;
+        Bstr name;
+        vexaFieldType type = FieldString;
+        check(all->get_Field(i, field.out())), check(field->get_Name(name.out())), check(field->get_Type(&type));
+        const bool isOfImage = equalNoCase(name.str(), "IShape") || equalNoCase(name.str(), "ImageURI") ||
+                               !property(ofRaster_.get(), name.str()).empty();
+        if (type == FieldGeometry || type == FieldOID || !isOfImage) check(kept->AddField(field.get()));
+    }
+    return kept;
+}
+
+}  // namespace vexa
