@@ -55,7 +55,7 @@ public:
         const auto made = create<IRasterCommand>(classes::RasterCommand);
         for (const HRESULT done :
              {argument->SetProperty(Bstr("SkipExisting"), skip), argument->SetProperty(Bstr("Raster"), raster),
-              made->Init(Bstr("CalculateStatistics"), ++count_, held)})
+              made->Init(Bstr("CalculateStatistics"), static_cast<int32_t>(id), held)})
             if (failed(done)) return done;
         *command = Ref(made).detach();
         return S_OK;
@@ -64,7 +64,6 @@ public:
 private:
     const std::string catalog_;
     Ref<ICursor> rows_;
-    int32_t count_ = 0;
 };
 
 void computeMissingStatistics(const std::string& path, ITable* catalog, Interrupt& interrupt) {
@@ -73,11 +72,24 @@ void computeMissingStatistics(const std::string& path, ITable* catalog, Interrup
     check(executor->put_InstanceCount(0), "setting the number of workers");
     Ref<IRasterCommandResults> results;
     check(executor->Execute(&commands, &interrupt, results.out()), "computing statistics");
-    for (Ref<IUnknown> next; check(results->Next(next.out()), "computing statistics") == S_OK;) {
-        int32_t status = 0;
-        check(next.query<IRasterCommandResult>()->get_Status(&status), "computing statistics");
-        check(status, "computing statistics");
+    Ref<IUnknown> next;
+    HRESULT more = results->Next(next.out());
+    for (; more == S_OK; more = results->Next(next.out())) {
+        const auto result = next.query<IRasterCommandResult>();
+        Ref<IRasterCommand> command;
+        int32_t image = 0, status = 0;
+        check(result->get_Status(&status), "computing statistics");
+        if (succeeded(status)) continue;
+        check(result->get_Command(command.out()), "computing statistics");
+        check(command->get_ID(&image), "computing statistics");
+        try {
+            check(status, "computing its statistics");
+        } catch (const std::runtime_error& reason) {
+            if (!interrupted) throw std::runtime_error("image " + std::to_string(image) + ": " + reason.what());
+        }
     }
+    if (interrupted) throw std::runtime_error("The operation was cancelled.");
+    check(more, "computing statistics");
 }
 
 // Answers how many images have new colours then. `run` makes the corrections.

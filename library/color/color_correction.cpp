@@ -284,7 +284,12 @@ public:
         return guarded([&] {
             const ImageColors* image = survey_ ? imageOf(rowOf(pathOf(queryAs<IRaster>(raster).get()))) : nullptr;
             if (!image || band < 0 || band >= static_cast<int32_t>(image->bands.size())) return S_FALSE;
-            return give(statistics, statisticsOf(image->bands[static_cast<size_t>(band)]));
+            const auto place = static_cast<size_t>(band);
+            const auto correction = stored_ ? stored_->of(image->id) : nullptr;
+            if (!correction) return give(statistics, statisticsOf(image->bands[place]));
+            const SourceBands pixels = pixelsOf(raster);
+            if (pixels.count != survey_->mosaic.bands()) return S_FALSE;
+            return give(statistics, statisticsOf(shownColors(pixels, *image, survey_->mosaic, *correction)[place]));
         });
     }
     HRESULT GetRasterIndex(int32_t id, int32_t* index) override {

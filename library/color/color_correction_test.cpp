@@ -231,10 +231,16 @@ TEST_F(ColorCorrectionTest, TellsWhyNothingIsCorrected) {
     EXPECT_EQ(correction->PrepareMosaicDataset(nullptr, nullptr, city.get()), S_OK);
     Ref<IRasterStatistics> statistics;
     double mean = 0;
-    check(correction->GetItemStatistics(full(open("i2.tif")).get(), 0, statistics.out()));
+    const Ref<IRaster> third = full(open("i2.tif"));
+    const Ref<IPixelBlock> block = newPixelBlock({1, side, side, PT_U8});
+    check(third->Read(newPnt(0, 0).get(), block.get()));
+    check(correction->CorrectItemBlock(third.get(), 3, newPnt(0, 0).get(), block.get()));
+    const std::span shown(static_cast<const uint8_t*>(planesOf(block.get())[0].pixels), pixels[2].size());
+    EXPECT_FALSE(std::ranges::equal(shown, pixels[2]));
+    check(correction->GetItemStatistics(third.get(), 0, statistics.out()));
     ASSERT_TRUE(statistics);
     check(statistics->get_Mean(&mean));
-    EXPECT_NEAR(mean, std::accumulate(pixels[2].begin(), pixels[2].end(), 0.0) / (side * side), 1e-6);
+    EXPECT_NEAR(mean, std::accumulate(shown.begin(), shown.end(), 0.0) / (side * side), 1e-6);
     Ref<ISelectionSet> selection;
     Ref<IFeatureClass> catalog;
     Ref<IRasterDataset> target;

@@ -2,15 +2,42 @@
 
 #include "pixel/viewed_bands.h"
 
-namespace vexa {
+#include <algorithm>
+#include <cmath>
 
-std::vector<OwnedPlane> readOnto(const GridGeometry& cells, const SourceBands& image, const MosaicColors& mosaic) {
+namespace vexa {
+namespace {
+
+constexpr double mostAtOnce = 1 << 24;  // pixels of the image: some tenths of a second
+
+// A multiple of 8 rows from the top, so that their marks of validity begin with a byte.
+Plane rowsOf(const Plane& plane, int32_t first, int32_t count) {
+    const auto width = static_cast<size_t>(plane.width), before = static_cast<size_t>(first) * width;
+    return {static_cast<uint8_t*>(plane.pixels) + before * static_cast<size_t>(bytesPerPixel(plane.type)),
+            {plane.valid.data() + before / 8, static_cast<size_t>(count) * width},
+            plane.width,
+            count,
+            plane.type};
+}
+
+}  // namespace
+
+std::vector<OwnedPlane> readOnto(const GridGeometry& cells, const SourceBands& image, const MosaicColors& mosaic,
+                                 const std::function<void()>& goesOn) {
     std::vector<OwnedPlane> owned;
-    std::vector<Plane> planes;
-    for (int32_t band = 0; band < mosaic.bands(); ++band)
-        planes.push_back(owned.emplace_back(cells.columns, cells.rows, mosaic.type).plane());
-    ViewedBands(image, {.grid = cells, .reference = mosaic.reference, .xform = {}, .transformations = {}})
-        .read(1, {0, 0, static_cast<double>(cells.columns), static_cast<double>(cells.rows)}, planes);
+    for (int32_t band = 0; band < mosaic.bands(); ++band) owned.emplace_back(cells.columns, cells.rows, mosaic.type);
+    const ViewedBands view(image, {.grid = cells, .reference = mosaic.reference, .xform = {}, .transformations = {}});
+    const GridGeometry& own = image.shape().grid;
+    const double parts = std::ceil(static_cast<double>(own.cellCount()) / mostAtOnce);
+    const int32_t together = (static_cast<int32_t>(cells.rows / parts) / 8 + 1) * 8;
+    for (int32_t row = 0; row < cells.rows; row += together) {
+        if (goesOn) goesOn();
+        const int32_t rows = std::min(together, cells.rows - row);
+        std::vector<Plane> planes;
+        for (const OwnedPlane& band : owned) planes.push_back(rowsOf(band.plane(), row, rows));
+        view.read(1, {0, static_cast<double>(row), static_cast<double>(cells.columns), static_cast<double>(rows)},
+                  planes);
+    }
     return owned;
 }
 

@@ -5,10 +5,13 @@
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_core/pixel_source_object.h"
 
+#include <functional>
 #include <vector>
 
 namespace vexa {
 
-std::vector<OwnedPlane> readOnto(const GridGeometry& cells, const SourceBands& image, const MosaicColors& mosaic);
+// Large images come in parts: `goesOn` is called before each, and raises what shall end it.
+std::vector<OwnedPlane> readOnto(const GridGeometry& cells, const SourceBands& image, const MosaicColors& mosaic,
+                                 const std::function<void()>& goesOn = {});
 
 }  // namespace vexa

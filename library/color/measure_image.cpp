@@ -192,9 +192,10 @@ std::optional<LevelMap> preStretchOf(const ImageColors& image, const MosaicColor
 }
 
 ImageMeasures measureImage(const SourceBands& pixels, const ImageColors& image, const MosaicColors& mosaic,
-                           const GridGeometry& grid, const ColorSettings& settings, const SourceBands& mask) {
+                           const GridGeometry& grid, const ColorSettings& settings, const SourceBands& mask,
+                           const std::function<void()>& goesOn) {
     const GridGeometry cells = GridGeometry::fitted(image.extent, mosaic.cellSize, mosaic.cellSize);
-    const std::vector<OwnedPlane> planes = readOnto(cells, pixels, mosaic);
+    const std::vector<OwnedPlane> planes = readOnto(cells, pixels, mosaic, goesOn);
     if (mask.source) leaveOut(mask, cells, mosaic.reference, planes);
 
     ImageMeasures measures{
@@ -232,6 +233,18 @@ ImageMeasures measureImage(const SourceBands& pixels, const ImageColors& image, 
         });
     }
     return measures;
+}
+
+std::vector<BandColors> shownColors(const SourceBands& pixels, const ImageColors& image, const MosaicColors& mosaic,
+                                    const PlaneCorrection& correction) {
+    const GridGeometry cells = GridGeometry::fitted(image.extent, mosaic.cellSize, mosaic.cellSize);
+    const std::vector<OwnedPlane> owned = readOnto(cells, pixels, mosaic);
+    std::vector<Plane> planes;
+    for (const OwnedPlane& band : owned) planes.push_back(band.plane());
+    correction.apply(1, cells, mosaic.reference, planes);
+    std::vector<BandColors> colors;
+    for (const Plane& plane : planes) colors.push_back(colorsOf(plane));
+    return colors;
 }
 
 }  // namespace vexa

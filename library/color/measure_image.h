@@ -8,7 +8,9 @@
 #include "color/level_map.h"
 #include "color/local_surface.h"
 #include "platform/raster_core/pixel_source_object.h"
+#include "platform/raster_core/plane_correction.h"
 
+#include <functional>
 #include <optional>
 
 namespace vexa {
@@ -25,7 +27,13 @@ struct ImageMeasures {
 std::optional<LevelMap> preStretchOf(const ImageColors& image, const MosaicColors& mosaic,
                                      const ColorSettings& settings);
 // `grid` lies over the whole mosaic. Where a mask covers the image and has no valid pixel, the image counts for nothing.
+// `goesOn` is called every so often, and raises what shall end it.
 ImageMeasures measureImage(const SourceBands& pixels, const ImageColors& image, const MosaicColors& mosaic,
-                           const GridGeometry& grid, const ColorSettings& settings, const SourceBands& mask = {});
+                           const GridGeometry& grid, const ColorSettings& settings, const SourceBands& mask = {},
+                           const std::function<void()>& goesOn = {});
+
+// What the pixels of an image have as a correction shows them.
+std::vector<BandColors> shownColors(const SourceBands& pixels, const ImageColors& image, const MosaicColors& mosaic,
+                                    const PlaneCorrection& correction);
 
 }  // namespace vexa

@@ -3,12 +3,14 @@
 //     inOrder(tiles.size(), 8, [&](size_t i) { return read(tiles[i]); },
 //             [&](size_t i, Block block) { write(tiles[i], block); });
 //
-// `make` runs on so many threads, a few parts ahead, or with none on the caller's; `take` always runs there. The first
-// failure of either ends it all; so does a `take` that answers false.
+// `make` runs on so many threads, a few parts ahead, or with none on the caller's; `take` always runs there, and so does
+// `meanwhile`, every so often while that waits: it may ask whether to go on. The first failure of any ends it all; so does a
+// `take` that answers false.
 #pragma once
 
 #include "platform/com/module.h"
 
+#include <chrono>
 #include <condition_variable>
 #include <exception>
 #include <map>
@@ -20,7 +22,12 @@
 
 namespace vexa {
 
-template<class Make, class Take> void inOrder(size_t count, size_t threads, Make&& make, Take&& take) {
+struct JustWait {
+    void operator()() const {}
+};
+
+template<class Make, class Take, class Meanwhile = JustWait>
+void inOrder(size_t count, size_t threads, Make&& make, Take&& take, Meanwhile&& meanwhile = {}) {
     using Result = std::invoke_result_t<Make&, size_t>;
     const auto goesOn = [&](size_t i, Result&& result) {
         if constexpr (std::is_same_v<std::invoke_result_t<Take&, size_t, Result>, bool>) {
@@ -86,7 +93,11 @@ template<class Make, class Take> void inOrder(size_t count, size_t threads, Make
 
     for (size_t i = 0; i < count; ++i) {
         std::unique_lock lock(mutex);
-        changed.wait(lock, [&] { return failure || made.contains(i); });
+        while (!changed.wait_for(lock, std::chrono::milliseconds(50), [&] { return failure || made.contains(i); })) {
+            lock.unlock();
+            meanwhile();
+            lock.lock();
+        }
         if (failure) std::rethrow_exception(failure);
         Result result = std::move(made.extract(i).mapped());
         taken = i + 1;

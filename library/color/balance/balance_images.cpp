@@ -125,6 +125,7 @@ std::string balanceImages(const Table& catalog, const SurveyedColors& survey, co
             return take(settingsRow(CorrectionRecord::parameters, mosaic, settings));
         }
         const auto pixels = pixelsIn(catalog);
+        const auto goesOn = [&] { status.FireSteps(0); };
         MosaicTarget target(mosaic, images.size(), settings);
         inOrder(
             wanted.size(), terms.threads > 1 ? static_cast<size_t>(terms.threads) : 0,
@@ -134,7 +135,7 @@ std::string balanceImages(const Table& catalog, const SurveyedColors& survey, co
                 if (found == pixels.end()) throw NotCorrected(692, image.id);
                 const bool isMasked = terms.masked.empty() || std::ranges::binary_search(terms.masked, image.id);
                 return measureImage(found->second, image, mosaic, target.grid(), settings,
-                                    isMasked ? terms.mask : SourceBands());
+                                    isMasked ? terms.mask : SourceBands(), goesOn);
             },
             [&](size_t i, ImageMeasures measured) {
                 if (!model) target.add(measured);
@@ -145,7 +146,8 @@ std::string balanceImages(const Table& catalog, const SurveyedColors& survey, co
                 row.planes = std::move(local);
                 take(row);
                 status.FireSteps();
-            });
+            },
+            goesOn);
         if (!corrected.empty()) return;  // the target is there
         if (model) {
             target.add(model->measured(target.grid()));

@@ -2,6 +2,7 @@
 #include <vexa/events.h>
 
 #include "color/test_city.h"
+#include "command/new_command.h"
 #include "command/run_commands.h"
 #include "platform/com/object.h"
 #include "platform/core/enumerator.h"
@@ -227,6 +228,29 @@ TEST_F(BalanceTest, CommandsMeasureSingleImages) {
         EXPECT_EQ(valuesOf(means.get()), known);
     });
     EXPECT_EQ(count, BalanceTest::images);
+
+    // A stretched image tells what it has then; one that can't be measured tells why, and is no failure.
+    const auto measure = [&](const char* file) {
+        const Ref<IPropertySet> job = copyOfValues(pattern.get());
+        setProperty(job.get(), "Raster", Variant(path(file)));
+        setProperty(job.get(), "DatasetOID", Variant(17));
+        setProperty(job.get(), "RasMinMax", Variant(newDoubleArray(std::vector<double>{50, 150})));
+        setProperty(job.get(), "RasMeanStdv", Variant(newDoubleArray(std::vector<double>{100, 25})));
+        Variant answer;
+        EXPECT_EQ(create<IRasterCommander>(classes::RasterCommander)
+                      ->Execute(Bstr("ColorCorrection"), Variant(job).get(), answer.out()),
+                  S_OK);
+        return answer.object<IColorCorrectionParameters>();
+    };
+    check(settings->put_CCStretchType(StretchByExtremes));
+    Ref<IDoubleArray> ends;
+    check(measure("i0.tif")->get_CCMinMax(ends.out()));
+    const auto [least, most] = std::ranges::minmax(pixels[0]);
+    const auto stretched = [](int value) { return std::round(1 + (value - 50) * 2.54); };
+    EXPECT_EQ(valuesOf(ends.get()), (std::vector<double>{stretched(least), stretched(most)}));
+    Bstr trouble;
+    check(measure("none.tif")->get_CCErrorMsg(trouble.out()));
+    EXPECT_EQ(trouble.str(), std::string(messageText(700)) + "17. " + messageText(719));
 }
 
 // Each image alone, wherever its pixels lie. Of 12 bits the rows tell the levels in bins of 16.
