@@ -9,6 +9,7 @@
 
 #include <cpl_string.h>
 #include <cpl_vsi.h>
+#include <cstring>
 #include <map>
 #include <set>
 

@@ -396,16 +396,28 @@ TEST_F(ToolsTest, DepthMapsFollowTheGround) {
             std::hypot(ground[0] - camera.centre[0], ground[1] - camera.centre[1], ground[2] - camera.centre[2]);
         EXPECT_NEAR(planes[1].as<float>().at(x, y), truth, 2) << i;  // hills between the points
     }
-    const auto before = std::filesystem::last_write_time(path("frame2.tif.dm"));
+    const auto written = std::filesystem::last_write_time(path("frame2.tif.dm"));
     computeDepthMaps(job, city_.get(), nullptr, seen.get(), adjusted.get(), "SKIPEXISTING=true");
     const auto cancel = create<ITrackCancel>(classes::TrackCancel);
     check(cancel->Cancel());
     EXPECT_THROW(
         computeDepthMaps(Job({}, newPropertySet(), cancel.get()), city_.get(), nullptr, seen.get(), adjusted.get(), ""),
         Failure);
-    EXPECT_EQ(std::filesystem::last_write_time(path("frame2.tif.dm")), before);
+    EXPECT_EQ(std::filesystem::last_write_time(path("frame2.tif.dm")), written);
     computeDepthMaps(job, city_.get(), nullptr, nullptr, nullptr, "");
     EXPECT_FALSE(listing().contains("frame2.tif.dm"));
+
+    TestStore store;  // where all photos lie now
+    for (const std::string& name : listing())
+        if (name.starts_with("frame")) store.files["city/" + name] = readFile(path(name));
+    const size_t before = store.files.size();
+    const auto list = [](const std::string& folder) { return newStringArray(std::vector<std::string>{folder}); };
+    check(city_.query<IMosaicDatasetEdit>()->ReplaceFolders(list(splitPath(path("frame1.tif")).folder).get(),
+                                                            list(std::string(store.place) + "city").get(), nullptr));
+    computeDepthMaps(job, city_.get(), nullptr, seen.get(), adjusted.get(), "");
+    EXPECT_TRUE(store.files.contains("city/frame3.tif.dm"));
+    computeDepthMaps(job, city_.get(), nullptr, nullptr, nullptr, "");
+    EXPECT_EQ(store.files.size(), before);
 }
 
 TEST_F(ToolsTest, ShapesOnPhotosBecomeFeatures) {
