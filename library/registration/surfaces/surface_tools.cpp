@@ -248,7 +248,9 @@ HRESULT matchImages(const Args& args, Variant&) {
     for (const auto& [input, role] : images) {
         Variant names, values;
         check(cloudStoresBelow(input.dataset.get())->GetAllProperties(names.out(), values.out()));
-        if (countOf(names) > 0) check(stores->SetProperties(names, values));
+        for (size_t i = 0; i < countOf(names); ++i)
+            setProperty(stores.get(), elementOf(names, i).text(),
+                        jsonOf(elementOf(values, i).object<IJSONObject>().get()).dump());
 
         const bool isColor = role == colorRole;
         Ref<IRasterDataset> image = isColor ? nullptr : imageBelow(input.dataset.get());
@@ -292,7 +294,8 @@ HRESULT matchImages(const Args& args, Variant&) {
     }
     run.json["pcs"] = toolJson(run.reference().get());
 
-    // How to reach the stores: with keys, so for this user alone, and only as long as the program runs.
+    // How to reach the stores, a JSON text for each image there: with keys, so for this user alone, and only as long as the
+    // program runs.
     const std::string connections = run.besides(".csc");
     Variant names, values;
     check(stores->GetAllProperties(names.out(), values.out()));

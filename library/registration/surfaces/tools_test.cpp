@@ -1,6 +1,7 @@
 // What outside programs are told, and what is left when they fail; depths and shapes on the map.
 #include <vexa/environment.h>
 #include <vexa/image_registration.h>
+#include <vexa/stores.h>
 
 #include "command/new_command.h"
 #include "platform/com/attach.h"
@@ -245,6 +246,27 @@ TEST_F(ToolsTest, CloudsComeFromStoresAndGoBack) {
     list({std::string(store.place) + "one/none.las"});
     EXPECT_NE(run("FuseDSM", clouds), "");
     EXPECT_EQ(store.files, before);
+
+    // Programs that read images there by themselves are told how, in a file for this user alone.
+    store.files["photo.tif"] = readFile(path("frame1.tif"));
+    check(create<IRasterStoreHelper>(classes::RasterStoreHelper)
+              ->RegisterInfo(Bstr("/vsis3/store"), Bstr(""), storeCloud,
+                             newJsonObject({{"provider", "MinIO"}, {"key", "secret"}}).get()));
+    replaceFile(path("bin/GenerateDSM"),
+                "#!/bin/sh\nstat -c %a \"$3\" > '" + path("rights") + "'\ncp \"$3\" '" + path("stores") + "'\n", 0755);
+    const auto pair = basics("Path", path("a.las"));
+    for (const char* image : {"Image", "Image2"})
+        setProperty(pair.get(), image, std::string(store.place) + "photo.tif");
+    ASSERT_EQ(run("GenerateDSM", pair), "");
+    EXPECT_EQ(readFile(path("rights")), "600\n");
+    const auto told = newPropertySet();
+    const std::string bytes = readFile(path("stores"));
+    const Ref<IBlobStream> stream = newMemoryStream();
+    check(stream->Write(bytes.data(), static_cast<uint32_t>(bytes.size()), nullptr));
+    check(stream->Seek(0, 0, nullptr));
+    check(told.query<IPersistStream>()->Load(stream.get()));
+    EXPECT_EQ(parseJson(property(told.get(), std::string(store.place) + "photo.tif").text())["key"], "secret");
+    EXPECT_FALSE(std::ranges::any_of(listing(), [](const std::string& name) { return name.ends_with(".csc"); }));
 }
 
 // From pairs to scenes, by programs that only make what they are asked for.
