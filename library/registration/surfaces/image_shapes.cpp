@@ -46,14 +46,14 @@ public:
 
     // None when there is no such photo.
     const SensorView* find(int32_t id, const std::string& name, const std::string& place) {
-        const auto [found, isNew] = views_.try_emplace(id > 0 && list_ ? numberText(id) : "|" + name + "|" + place);
+        const auto [found, isNew] = views_.try_emplace(id > 0 ? numberText(id) : "|" + name + "|" + place);
         if (!isNew) return found->second ? &*found->second : nullptr;
         Ref<IUnknown> dataset;
         if (id > 0 && list_) {
             Variant item;
             list_->GetItemDataset(id, item.out());  // stays empty for one that isn't there
             if (!item.empty()) dataset = openedInput(item);
-        } else if (const CatalogImage* image = named(name, place)) {
+        } else if (const CatalogImage* image = id > 0 ? catalog_->find(id) : named(name, place)) {
             dataset = image->dataset();
         }
         if (!dataset) return nullptr;

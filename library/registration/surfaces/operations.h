@@ -66,8 +66,8 @@ void computeDepthMaps(const Job& job, IUnknown* source, IQueryFilter* filter, IT
 void removeDepthMaps(const Job& job, IUnknown* source, IQueryFilter* filter);
 
 // Outlines that were drawn on photos ("IShape": polygons as JSON, in pixels from the upper left corner) become features of the map,
-// with the other values of their rows. "ImageID" tells the photo by its place in an IImageCatalog, else "Name", and "ImageURI" where
-// several are called so, that in a catalog. Rays end on the elevation, if there is one. Features made before a failure stay.
+// with the other values of their rows. "ImageID" tells the photo by its place in an IImageCatalog, or by its id in a catalog; else "Name"
+// does, and "ImageURI" where several are called so. Rays end on the elevation, if there is one. Features made before a failure stay.
 void projectImageShapes(IUnknown* shapes, IQueryFilter* filter, const Variant& images, IUnknown* elevation,
                         IUnknown* output);
 

@@ -1,6 +1,7 @@
 // What outside programs are told, and what is left when they fail; depths and shapes on the map.
 #include <vexa/environment.h>
 #include <vexa/image_registration.h>
+#include <vexa/mosaic_raster.h>
 #include <vexa/stores.h>
 
 #include "command/new_command.h"
@@ -479,6 +480,25 @@ TEST_F(ToolsTest, ShapesOnPhotosBecomeFeatures) {
             row.shape.points, [&](const Coord& p) { return std::hypot(p.x - ground[0], p.y - ground[1]) < 0.3; }))
             << column << " " << line;
     }
+    // The same by the image's place in a list, where rows may come in any order.
+    const auto photos = newArray();
+    for (const char* name : {"frame1.tif", "frame2.tif"}) check(photos->Add(openDataset(path(name)).get()));
+    const auto list = create<IMosaicRasterImpl>(classes::MosaicRaster);
+    check(list->InitFromArguments(photos.get(), nullptr));
+    Table counted =
+        base.createTable("Counted", {.fields = {{"IShape", FieldType::blob}, {"ImageID", FieldType::integer}, {"Kind"}},
+                                     .shape = ShapeKind::polygon});
+    const Value outline = drawn.get(1)->values[0];
+    for (const int64_t id : {2, 3, 1}) counted.insert({.values = {outline, id, "photo " + std::to_string(id)}});
+    projectImageShapes(newTable(counted).get(), nullptr, Variant(list), dem.get(), newTable(made).get());
+    ASSERT_EQ(made.count(), 3);
+    EXPECT_EQ(textOf(made.get(2)->values[0]), "photo 2");
+    EXPECT_EQ(made.get(2)->shape.points, row.shape.points);
+    EXPECT_NE(made.get(3)->shape.points, row.shape.points);
+    projectImageShapes(newTable(counted).get(), nullptr, Variant(city_), dem.get(), newTable(made).get());
+    ASSERT_EQ(made.count(), 6);  // all three are in the mosaic dataset
+    EXPECT_EQ(made.get(4)->shape.points, row.shape.points);
+
     Table nameless =
         base.createTable("Nameless", {.fields = {{"IShape", FieldType::blob}}, .shape = ShapeKind::polygon});
     EXPECT_THROW(projectImageShapes(newTable(nameless).get(), nullptr, Variant(city_), nullptr, newTable(made).get()),
