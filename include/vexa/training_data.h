@@ -1,4 +1,38 @@
 // Image chips with labels, for the training of detectors and classifiers.
+//
+//     const auto parameters = create<IPropertySet>(classes::PropertySet);       // "OutputFolder" and others, see below
+//     const auto whole = create<IExportTrainingData>(classes::ExportTrainingData);
+//     check(whole->put_NumWorkers(8));
+//     check(whole->Export(raster, nullptr, nullptr, features, nullptr, parameters, trackCancel, result.out()));
+//
+// The folder gets images/000000000000.tif and so on, labels/ and "map.txt", which lists each image with its labels.
+//
+//     OutputFolder                   also in a cloud store: "s3://bucket/chips"
+//     MetaDataFormat                 how labels are written: "PASCAL_VOC_rectangles", "KITTI_rectangles", "Export_Tiles";
+//                                    as images "Classified_Tiles", "RCNN_Masks", "Panoptic_Segmentation"; with chips for
+//                                    each feature "Labeled_Tiles", "MultiLabeled_Tiles", "Imagenet"
+//     ImageFormat                    "TIFF", "PNG", "JPEG", "MRF" or "CRF"
+//     TileSizeX, TileSizeY           of a chip, in pixels
+//     StrideX, StrideY, StrideDegree from one to the next, and by how much further ones of each place are turned (360)
+//     HasClassData                   1: features are labelled
+//     ClassValueFieldIndex, NumClasses, ClassValuesArray, ClassNamesArray
+//                                    the field with their classes, and all of these; with "Instance" before it the same
+//                                    of single things, for "Panoptic_Segmentation"
+//     DefaultSingleClassValue        of features without such a field (1)
+//     ClassNameFieldIndex            of "MultiLabeled_Tiles"; else a field "ClassName", or one for each: "MultiLabel_Roof"
+//     FeatureFilter, MaskPolygon     only some features; only chips inside of an area
+//     BufferRadius                   around points and lines, which have no area else
+//     MinPolygonOverlapRatio         how much of a feature a chip must show
+//     OutputNoFeatureTiles           1: also chips without features
+//     CropTileModeName, BlackenAroundFeature
+//                                    "FIXED_SIZE": chips of features are no smaller for small ones; 1: show it alone
+//     ImageSequenceStringArray       images one by one in place of the raster: paths, or "City.qmd/Raster.OBJECTID=7";
+//                                    "EnvExtent" and "EnvCellsize" say what of them, "Image2Folder" and
+//                                    "ClassifiedImageFolder" where further ones of the same names lie
+//     ProcessMDItemsSeparately       1: features belong to the image whose path is their "ImageURI"
+//     ProcessIShapeBlob, PixelCooBlobFieldIndex
+//                                    1: the same, and they are drawn in its pixels: JSON in this field of bytes
+//     ImageSpaceMode                 "PIXEL_SPACE": images as they were taken
 #pragma once
 
 #include <vexa/commands.h>
@@ -7,7 +41,8 @@ namespace vexa {
 
 struct IName;
 
-// The whole export. Class ExportTrainingData.
+// The whole export. A second raster gives further images of the same ground, a classified one labels in place of features.
+// The result tells how many chips and labels there are. Class ExportTrainingData.
 struct IExportTrainingData : IUnknown {
     static constexpr Guid iid{"96279FB9-2543-4334-B5DC-216CBB9F9415"};
     virtual HRESULT Export(IUnknown* raster, IUnknown* secondRaster, IUnknown* classifiedRaster, IUnknown* features,
@@ -40,8 +75,11 @@ struct IExportTrainingDataHelper : IUnknown {
 };
 
 namespace classes {
+// Answers IExportTrainingData, IRasterCommandResults.
 inline constexpr Guid ExportTrainingData{"6EC42563-B22D-4C48-ACFD-935543534691"};
+// Answers IExportTrainingDataCommands.
 inline constexpr Guid ExportTrainingDataCommands{"53AD6070-30FE-4429-A535-6A5C768C6DB7"};
+// Answers IExportTrainingDataHelper.
 inline constexpr Guid ExportTrainingDataHelper{"99D7179E-F33B-41A2-8B7E-D893C646C0FF"};
 }  // namespace classes
 

@@ -130,7 +130,7 @@ private:
     }
 };
 
-class ExportTrainingData final : public Object<ExportTrainingData, IExportTrainingData> {
+class ExportTrainingData final : public Object<ExportTrainingData, IExportTrainingData, IRasterCommandResults> {
 public:
     static constexpr Guid clsid = classes::ExportTrainingData;
     static constexpr auto className = "ExportTrainingData";
@@ -174,6 +174,8 @@ public:
     HRESULT get_ParallelProcessingWorker(BSTR* worker) override { return give(worker, worker_); }
     HRESULT put_ParallelProcessingWorker(BSTR worker) override { return worker ? keep(worker_, worker) : E_INVALIDARG; }
     PROPERTY(VARIANT_BOOL, Option, option_);
+    // Each export takes the results of its commands itself.
+    HRESULT Next(IUnknown** result) override { return result ? (*result = nullptr, S_FALSE) : E_POINTER; }
 
 private:
     static Ref<IPropertySet> run(const Ref<IRaster>& raster, IUnknown* features, const Ref<IPropertySet>& common,
