@@ -182,8 +182,7 @@ public:
             const ChipTerms terms(args);
             const auto table = queryAs<IFeatureClass>(features);
             auto images = valuesOf(args.object<IStringArray>("ImageSequenceStringArray").get());
-            ImagePlace image{gridOf(raster), {}};
-            check(queryAs<IRasterProps>(raster)->get_SpatialReference(image.reference.out()));
+            const ImagePlace image(raster, terms.inImageSpace);
             first_ = args.number("StartTileIndex", 0.0);
             name_ = bstrToUtf8(name);
             parameters_ = Ref(parameters);

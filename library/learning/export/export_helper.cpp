@@ -64,8 +64,8 @@ public:
             const auto extent = args.object<IEnvelope>("Extent");
             const auto width = args.number<int32_t>("Width", 0), height = args.number<int32_t>("Height", 0);
             if (!extent || width < 1 || height < 1) fail(E_INVALIDARG, "Chips need an extent, a width and a height.");
-            whole_.cells = gridOf(raster.get());
-            check(extent.query<IGeometry>()->get_SpatialReference(whole_.reference.out()));
+            whole_ = ImagePlace(raster.get(), terms_.inImageSpace);
+            if (!terms_.inImageSpace) check(extent.query<IGeometry>()->get_SpatialReference(whole_.reference.out()));
             cells_ = GridGeometry::divided(boxOf(extent.get()), width, height);
         }
         if (cells_.cellCount() == 0) return;

@@ -4,12 +4,14 @@
 #include <vexa/training_data.h>
 
 #include "command/new_command.h"
+#include "command/raster_sources.h"
 #include "command/run_commands.h"
 #include "learning/export/label_counts.h"
 #include "learning/generate/tile_run.h"
 #include "platform/com/class_entry.h"
 #include "platform/com/give.h"
 #include "platform/com/numbers.h"
+#include "platform/com/text.h"
 #include "platform/core/file.h"
 #include "platform/core/messages.h"
 #include "platform/core/path.h"
@@ -145,7 +147,12 @@ public:
             if (server_) fail(E_NOTIMPL, "Chips are made on this machine alone.");
             const Ref<IPropertySet> common = copyOfValues(parameters);
             bool stays = false;  // on this thread: others can't open it
-            const Ref<IRaster> shown = rasterBehind(Variant(Ref(raster)));
+            Ref<IRaster> shown = rasterBehind(Variant(Ref(raster)));
+            if (equalNoCase(Args(Variant(common)).text("ImageSpaceMode"), "PIXEL_SPACE")) {
+                Ref<IRasterDataset> image;
+                check(shown.query<IRaster2>()->get_RasterDataset(image.out()));
+                shown = rasterOf(image.get(), true);
+            }
             for (const auto& [name, given] : {std::pair<const char*, IUnknown*>{"Raster", shown.get()},
                                               {"Raster2", second},
                                               {"ClassifiedRaster", classified}})

@@ -1,12 +1,15 @@
 #include "learning/export/feature_source.h"
 
+#include <vexa/image_space.h>
 #include <vexa/persist.h>
+#include <vexa/raster_dataset.h>
 
 #include "platform/com/activation.h"
 #include "platform/com/text.h"
 #include "platform/geometry/objects.h"
 #include "platform/geometry/shape_algebra.h"
 #include "platform/geometry/shape_json.h"
+#include "platform/raster_core/raster_grid.h"
 #include "platform/tables/objects.h"
 
 #include <nlohmann/json.hpp>
@@ -65,6 +68,18 @@ private:
 };
 
 }  // namespace
+
+ImagePlace::ImagePlace(IUnknown* raster, bool inImageSpace) : cells(gridOf(raster)) {
+    check(queryAs<IRasterProps>(raster)->get_SpatialReference(reference.out()));
+    if (!inImageSpace) return;
+    Ref<IRasterDataset> image;
+    Ref<ISpatialReference> own;
+    check(queryAs<IRaster2>(raster)->get_RasterDataset(image.out()));
+    const auto space = create<IImageCoordinateSystemHelper>(classes::ImageCoordinateSystemHelper);
+    check(space->put_Topup(VARIANT_FALSE));  // as the raster is shown
+    check(space->putref_Dataset(image.get()));
+    if (check(space->get_ImageCoordinateSystem(own.out())) == S_OK) reference = own;
+}
 
 FeatureSource::FeatureSource(const Args& args, Ref<IFeatureClass> table, ImagePlace image, const std::string& prefix)
     : table_(std::move(table)),

@@ -17,8 +17,10 @@
 namespace vexa {
 
 struct ImagePlace {
-    GridGeometry cells;  // all of it
-    Ref<ISpatialReference> reference;
+    ImagePlace() = default;
+    ImagePlace(IUnknown* raster, bool inImageSpace);
+    GridGeometry cells;                // all of it
+    Ref<ISpatialReference> reference;  // perhaps the image's own space
 };
 
 class FeatureSource {

@@ -1,16 +1,14 @@
 #include "learning/export/sequence_image.h"
 
 #include "platform/geometry/objects.h"
-#include "platform/raster_core/raster_grid.h"
 
 #include <cmath>
 
 namespace vexa {
 
 SequenceImage::SequenceImage(const Args& args, const ChipTerms& terms, IRaster* image,
-                             const std::vector<Ref<IRaster>>& others) {
-    whole.cells = gridOf(image);
-    check(queryAs<IRasterProps>(image)->get_SpatialReference(whole.reference.out()));
+                             const std::vector<Ref<IRaster>>& others)
+    : whole(image, terms.inImageSpace) {
     area = whole.cells.extent();
     double width = whole.cells.cellWidth, height = whole.cells.cellHeight;
     if (const auto size = args.object<IPnt>("EnvCellsize")) check(size->get_X(&width)), check(size->get_Y(&height));
