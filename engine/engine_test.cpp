@@ -144,7 +144,7 @@ TEST(Engine, AdjustsFrames) {
             EXPECT_NEAR(found[4].get<double>(), camera.phi, one.angle) << i;
             EXPECT_NEAR(std::remainder(found[5].get<double>() - camera.kappa, 360), 0, one.angle) << i;
             EXPECT_NEAR(image["XF"]["interior elements"]["f"].get<double>(), one.focalLength, 0.01 * one.focalLength);
-            EXPECT_NEAR(image["RMS"].get<double>(), 0.35, 0.1);
+            EXPECT_NEAR(image["RMS"].get<double>(), 0.25, 0.07);
         }
     }
 }

@@ -250,7 +250,7 @@ private:
                           {"k3", lens.lens[3] / std::pow(f, 6)},
                           {"p1", lens.lens[4] / f},
                           {"p2", up * lens.lens[5] / f}}}}}}},
-                    {"RMS", used < least ? 999 : std::sqrt(squares / used)},
+                    {"RMS", used < least ? 999 : Solution::rmsOf(squares, used)},
                     {"PtNum", used},
                     {"PtAdj", all}};
         if (used) one["averageZ"] = height / used;
@@ -332,7 +332,7 @@ private:
     void tellQuality(Solution& solution) const {
         size_t used = 0;
         for (const Sight& sight : block_.sights) used += sight.used;
-        solution.quality["RMS"] = fit_.deviation * std::numbers::sqrt2;  // both directions together
+        solution.quality["RMS"] = solution.rms();
         // How far control points lie from where the images see them.
         for (const int32_t type : {2, 3}) {
             double along = 0, height = 0, count = 0;

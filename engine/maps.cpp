@@ -143,7 +143,6 @@ Solution adjustMaps(const BlockDescription& asked) {
     std::vector<double> squares(pieces.size());
     std::vector<int32_t> used(pieces.size()), all(pieces.size());
     for (size_t p = 0; p < ground.size(); ++p) solution.points[p].place = {ground[p].x, ground[p].y, heights[p]};
-    double sum = 0, count = 0;
     for (size_t i = 0; i < sights.size(); ++i) {
         const Seen& sight = sights[i];
         const auto piece = static_cast<size_t>(sight.piece), point = static_cast<size_t>(sight.point);
@@ -152,7 +151,7 @@ Solution adjustMaps(const BlockDescription& asked) {
         solution.points[point].residuals.push_back(
             {pieces[piece].image->id, {(at.x - ground[point].x) * metres, (at.y - ground[point].y) * metres}, fits});
         ++all[piece];
-        if (fits) ++used[piece], squares[piece] += misses[i] * misses[i], sum += misses[i] * misses[i], ++count;
+        if (fits) ++used[piece], squares[piece] += misses[i] * misses[i];
     }
     for (size_t i = 0; i < pieces.size(); ++i) {
         // In plain coordinates, and the way back.
@@ -179,11 +178,11 @@ Solution adjustMaps(const BlockDescription& asked) {
                 for (Eigen::Index k = 0; k < way->rows(); ++k) parameters.push_back((*way)(k, column));
         solution.images.push_back({{"imageId", pieces[i].image->id},
                                    {"XF", {{"type", "Polynomial"}, {"order", written}, {"parameters", parameters}}},
-                                   {"RMS", used[i] ? std::sqrt(squares[i] / used[i]) * metres : 999},
+                                   {"RMS", used[i] ? Solution::rmsOf(squares[i], used[i]) * metres : 999},
                                    {"PtNum", used[i]},
                                    {"PtAdj", all[i]}});
     }
-    solution.quality["RMS"] = std::sqrt(sum / std::max(count, 1.0)) * metres;
+    solution.quality["RMS"] = solution.rms();
     return solution;
 }
 

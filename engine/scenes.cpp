@@ -84,7 +84,7 @@ Solution adjustScenes(const BlockDescription& asked) {
         terms.points.push_back(
             {found->second, block.points[at], {known(point.along), known(point.along), known(point.height)}});
     }
-    const CleanFit fit = adjustAndJudge(block, terms);
+    adjustAndJudge(block, terms);
 
     std::vector<double> squares(images.size()), heights(images.size());
     std::vector<int32_t> used(images.size()), all(images.size());
@@ -110,13 +110,13 @@ Solution adjustScenes(const BlockDescription& asked) {
         }
         Json one = {{"imageId", images[i]->id},
                     {"XF", {{"type", "RPC"}, {"parameters", c}}},
-                    {"RMS", used[i] ? std::sqrt(squares[i] / used[i]) : 999},
+                    {"RMS", used[i] ? Solution::rmsOf(squares[i], used[i]) : 999},
                     {"PtNum", used[i]},
                     {"PtAdj", all[i]}};
         if (used[i]) one["averageZ"] = heights[i] / used[i];
         solution.images.push_back(std::move(one));
     }
-    solution.quality["RMS"] = fit.deviation * std::numbers::sqrt2;
+    solution.quality["RMS"] = solution.rms();
     return solution;
 }
 

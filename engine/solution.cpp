@@ -31,6 +31,18 @@ std::string packed(const std::vector<Solution::Point>& points) {
 
 }  // namespace
 
+double Solution::rms() const {
+    for (const int32_t type : {1, 2}) {
+        double squares = 0, sights = 0;
+        for (const Point& point : points)
+            for (const Residual& residual : point.residuals)
+                if (point.type == type && residual.used && std::isfinite(residual.by.x))
+                    squares += residual.by.x * residual.by.x + residual.by.y * residual.by.y, ++sights;
+        if (sights > 0) return rmsOf(squares, sights);
+    }
+    return 0;
+}
+
 void Solution::write(const std::string& path, const BlockDescription& asked) const {
     Json document = {{"GCPs", Json::array()}, {"adjustments", images}};
     for (const BlockDescription::ControlPoint& point : asked.controlPoints)

@@ -28,6 +28,11 @@ struct Solution {
     std::vector<std::string> errors, warnings, messages;
     bool isFlat = false;  // without sensors: then the document tells of all points, wanted beside it or not
 
+    // Root mean squares are of one coordinate here, in x and y alike: of an image's residuals and, for the whole block, of those of
+    // tie points; without any, of control points.
+    static double rmsOf(double squares, double sights) { return std::sqrt(squares / (2 * sights)); }
+    double rms() const;
+
     // The document comes last: who finds it finds all.
     void write(const std::string& path, const BlockDescription& asked) const;
 };

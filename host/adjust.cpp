@@ -5,6 +5,7 @@
 #include "host/rows.h"
 
 #include <algorithm>
+#include <array>
 #include <cstdio>
 
 namespace host {
@@ -30,8 +31,8 @@ void adjustMosaic(const Arguments& arguments) {
     check(registration.query<IImageRegistration>()->SetParameter(Bstr("AdjustFootprints"), flag()), "setting up");
     constexpr int32_t byTransform = 3, reset = 2;
     constexpr double noOffset = -9999;
+    Interrupt interrupt;  // until the end: between two steps somebody may want to stop, too
     const auto apply = [&](int32_t mode, ITable* solution) {
-        Interrupt interrupt;
         const Bar bar;
         check(registration->ApplyAdjustment(tables.catalog().get(), nullptr, mode, solution, nullptr, nullptr, noOffset,
                                             nullptr, nullptr, &interrupt),
@@ -54,7 +55,6 @@ void adjustMosaic(const Arguments& arguments) {
     check(filter->put_WhereClause(Bstr(shown)), "setting up");
     const auto messages = create<IPropertySet>(classes::PropertySet);
     {
-        Interrupt interrupt;
         const Bar bar;
         check(registration->ComputeBlockAdjustment(tables.catalog().get(), filter.get(), points.get(), nullptr,
                                                    tables.find(RegistrationTables::orientation).get(), Bstr("Frame"),
@@ -62,18 +62,26 @@ void adjustMosaic(const Arguments& arguments) {
                                                    messages.get(), &interrupt),
               "adjusting");
     }
-    for (const EarlierRows* earlier : {&solution, &solutionPoints, &pairs}) earlier->remove();
-    apply(byTransform, solution.table());
+    const std::array<const EarlierRows*, 3> found{&solution, &solutionPoints, &pairs};
+    try {
+        apply(byTransform, solution.table());
+    } catch (...) {  // the images lie where they lay, and the tables tell of that
+        for (const EarlierRows* rows : found) rows->removeNew();
+        throw;
+    }
+    for (const EarlierRows* rows : found) rows->remove();
 
     const int64_t moved = countOf(tables.catalog().get(), "Alignment = 2"),
                   all = countOf(tables.catalog().get(), shown);
-    const auto told = textsIn(messages.get());
+    const auto told = textsIn(messages.get()), leftOut = leftOutOf(registration.get());
     if (arguments.json) {
         std::printf("{\"adjusted\": %lld, \"images\": %lld", static_cast<long long>(moved),
                     static_cast<long long>(all));
         for (const auto& [name, text] : told) std::printf(", %s: %s", quoted(name).c_str(), quoted(text).c_str());
-        std::printf("}\n");
+        std::printf(", \"leftOut\": %s}\n", asJson(leftOut).c_str());
     } else {
+        for (const auto& [id, reason] : leftOut)
+            std::fprintf(stderr, "image %s stays where it was: %s\n", id.c_str(), reason.c_str());
         for (const auto& [name, text] : told) std::printf("%s: %s\n", name.c_str(), text.c_str());
         std::printf("%lld of %lld images lie where the ground is\n", static_cast<long long>(moved),
                     static_cast<long long>(all));

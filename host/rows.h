@@ -3,6 +3,7 @@
 
 #include "host/command.h"
 
+#include <vexa/image_registration.h>
 #include <vexa/table.h>
 
 #include <string>
@@ -31,14 +32,17 @@ public:
     }
     ITable* table() const { return table_.get(); }
     void remove(const std::string& condition = {}) const {  // all of it, or what fits
-        const auto filter = create<IQueryFilter>(classes::QueryFilter);
-        const std::string earlier = id_ + " <= " + std::to_string(last_);
-        check(filter->put_WhereClause(Bstr(condition.empty() ? earlier : earlier + " AND " + condition)),
-              "removing earlier rows");
-        check(table_->DeleteSearchedRows(filter.get()), "removing earlier rows");
+        removeWhere(" <= ", condition.empty() ? condition : " AND " + condition);
     }
+    void removeNew() const { removeWhere(" > ", {}); }
 
 private:
+    void removeWhere(const char* which, const std::string& condition) const {
+        const auto filter = create<IQueryFilter>(classes::QueryFilter);
+        check(filter->put_WhereClause(Bstr(id_ + which + std::to_string(last_) + condition)), "removing rows");
+        check(table_->DeleteSearchedRows(filter.get()), "removing rows");
+    }
+
     Ref<ITable> table_;
     std::string id_;
     int64_t last_ = 0;
@@ -58,6 +62,22 @@ inline std::vector<std::pair<std::string, std::string>> textsIn(IPropertySet* se
     VariantClear(&names);
     VariantClear(&values);
     return texts;
+}
+
+// Images that took no part in what a registration has done, by their ids, and why.
+inline std::vector<std::pair<std::string, std::string>> leftOutOf(IUnknown* registration) {
+    VARIANT found{};
+    check(queryAs<IImageRegistration>(registration)->GetParameter(Bstr("ReturnValues"), &found),
+          "reading what was left out");
+    const Ref<IPropertySet> images = found.vt == VT_UNKNOWN ? queryAs<IPropertySet>(found.unknown) : nullptr;
+    VariantClear(&found);
+    return images ? textsIn(images.get()) : std::vector<std::pair<std::string, std::string>>();
+}
+
+inline std::string asJson(const std::vector<std::pair<std::string, std::string>>& texts) {
+    std::string json = "{";
+    for (const auto& [name, text] : texts) json += (json.size() > 1 ? ", " : "") + quoted(name) + ": " + quoted(text);
+    return json + "}";
 }
 
 inline int64_t countOf(ITable* table, const char* where) {

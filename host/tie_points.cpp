@@ -95,17 +95,9 @@ void findTiePoints(const Arguments& arguments) {
     points.remove("Type = 1");
     const auto found = static_cast<long long>(countOf(points.table(), "Type = 1 AND Status = 1"));
     if (found == 0) throw std::runtime_error("the images have nothing in common");
-    VARIANT refused{};
-    check(registration->GetParameter(Bstr("ReturnValues"), &refused), "reading what was left out");
-    const auto reasons = refused.vt == VT_UNKNOWN ? textsIn(queryAs<IPropertySet>(refused.unknown).get())
-                                                  : std::vector<std::pair<std::string, std::string>>();
-    VariantClear(&refused);
+    const auto reasons = leftOutOf(registration.get());
     if (arguments.json) {
-        std::printf("{\"observations\": %lld, \"unreadable\": {", found);
-        for (size_t i = 0; i < reasons.size(); ++i)
-            std::printf("%s%s: %s", i > 0 ? ", " : "", quoted(reasons[i].first).c_str(),
-                        quoted(reasons[i].second).c_str());
-        std::printf("}}\n");
+        std::printf("{\"observations\": %lld, \"unreadable\": %s}\n", found, asJson(reasons).c_str());
     } else {
         for (const auto& [id, reason] : reasons)
             std::fprintf(stderr, "image %s is left out: %s\n", id.c_str(), reason.c_str());

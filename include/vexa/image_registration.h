@@ -18,7 +18,8 @@
 //   Refine             1: more and exacter matches, found around the first ones; "MatchPointDensity" of them in each of
 //                      "MatchPointBinCount" parts of a block, and with "FrameCamera=1" only those that two such cameras can have
 //   IPSLimit           how many others an image is compared with, at most
-// Images that can't be read are left out: ReturnValues has the reason of each by its id afterwards.
+// Images that can't be read are left out, and those that an adjustment can't move stay where they are: ReturnValues has the
+// reason of each by its id afterwards.
 //
 // Catalogs are mosaic datasets, their tables of images, or names of either; a null filter means all images. What else an
 // operation goes by are named parameters (SetParameter).

@@ -2,6 +2,7 @@
 #include "registration/adjustment/engines.h"
 #include "registration/adjustment/operations.h"
 #include "registration/adjustment/rig.h"
+#include "registration/adjustment/turn.h"
 
 #include <vexa/satellite.h>
 
@@ -11,6 +12,7 @@
 #include "platform/core/pack.h"
 #include "platform/raster_store/test_folder.h"
 #include "platform/tables/objects.h"
+#include "registration/base/apply_adjustment.h"
 #include "registration/base/catalog_images.h"
 #include "registration/base/point_table.h"
 #include "registration/base/registration_tables.h"
@@ -152,6 +154,24 @@ TEST_F(AdjustmentTest, PutsImagesWhereTheGroundIsAndBack) {
         EXPECT_LT(std::hypot(middle.x - x, middle.y - y), 3) << image.id;
     }
 
+    // What can't be moved is told, and one adjustment keeps another one out.
+    SolutionTable(solution_.get()).insert({.image = 2, .rms = 0.25});
+    SolutionTable(solution_.get()).insert({.image = 3, .rms = SolutionRow::failed});
+    const auto leftOut = applyAdjustment(
+        job(), {.catalog = city.get(), .filter = newQueryFilter("OBJECTID < 4").get(), .solution = solution_.get()});
+    EXPECT_EQ(property(leftOut.get(), "2").text(), "The solution has no model for it.");
+    EXPECT_FALSE(property(leftOut.get(), "3").empty());
+    EXPECT_TRUE(property(leftOut.get(), "1").empty());
+    {
+        const auto turn = turnOf(city.get());
+        for (const bool moves : {false, true}) try {
+                moves ? apply(city, Application::reset) : compute(city);
+                FAIL() << moves;
+            } catch (const Failure& failure) {
+                EXPECT_TRUE(failure.text().starts_with("Another adjustment of ")) << failure.text();
+            }
+    }
+
     apply(city, Application::reset, "OBJECTID < 4");
     const CatalogImages partly(city.get());
     for (size_t i = 0; i < partly.size(); ++i) EXPECT_EQ(storedPlace(partly[i]) == before[i], i < 3) << i;
@@ -250,6 +270,17 @@ TEST_F(AdjustmentTest, DescribesTheBlock) {
     }
     EXPECT_EQ(at, bytes.size());
     EXPECT_TRUE(told.empty());
+
+    // Photos that come after an adjustment are taken by the same camera, whose lens is known better by now.
+    const auto found = testCamera(1);
+    check(found->put_FocalLength(5 * TestBlock::focalLength + 7));
+    const auto dataset = CatalogImages(city.get())[1].dataset();
+    ASSERT_TRUE(applyAdjustment(dataset.get(), {.xform = found.query<IGeodataXform>()}));
+    check(dataset.query<IMemberDatasets>()->Save());
+    writeDescription(file, block, {}, nullptr);
+    const Json cameras = parseJson(readFile(file))["cameras"];
+    ASSERT_EQ(cameras.size(), 1u);
+    EXPECT_EQ(cameras[0]["focalLength"], 5 * TestBlock::focalLength + 7);
 }
 
 // Flat blocks are solved in metres, whatever the table of points counts in, and have no file of points.

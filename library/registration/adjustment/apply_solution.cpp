@@ -2,6 +2,7 @@
 #include <vexa/camera.h>
 #include <vexa/mosaic.h>
 
+#include "platform/core/containers.h"
 #include "platform/core/pack.h"
 #include "platform/core/progress.h"
 #include "platform/core/trace.h"
@@ -10,6 +11,7 @@
 #include "platform/tables/objects.h"
 #include "registration/adjustment/operations.h"
 #include "registration/adjustment/point_status.h"
+#include "registration/adjustment/turn.h"
 #include "registration/base/registration_tables.h"
 #include "registration/base/solution_table.h"
 #include "xform/through.h"
@@ -105,9 +107,9 @@ void reactivate(const Job& job, const Application& application) {
     if (application.tiePoints) points.emplace(application.tiePoints);
 
     RasterStatusHelper status(job.cancel);
-    TableChange all(images);
-    std::optional<TableChange> allPoints;
-    if (points) allPoints.emplace(*points);
+    TableChanges all;
+    all.add(images.table());
+    if (points) all.add(points->table());
     auto rows = images.search(query);
     status.FireStart(static_cast<int64_t>(rows.size()), "Reactiving images ...");
     std::set<int32_t> restored;
@@ -118,11 +120,10 @@ void reactivate(const Job& job, const Application& application) {
         if (points) restorePointStatus(*points, in32Bits(rows.id()), restored);
     }
     if (points && !restored.empty()) restorePointStatus(*points, 0, restored);
-    if (allPoints) allPoints->commit();
     all.commit();
 }
 
-void moveImages(const Job& job, const Application& application) {
+Ref<IPropertySet> moveImages(const Job& job, const Application& application) {
     const bool resets = application.mode == Application::reset;
     const bool movesFootprints = job.args().flag("AdjustFootprints"), movesPoints = job.args().flag("AdjustTiepoints");
     std::map<int32_t, SolutionRow> solutions;
@@ -140,9 +141,15 @@ void moveImages(const Job& job, const Application& application) {
     RasterStatusHelper status(job.cancel);
     status.FireStart(static_cast<int64_t>(images.size()),
                      resets ? "Reseting block adjustment ..." : "Applying block adjustment ...");
-    TableChange all(catalog);
-    std::optional<TableChange> allPoints;
-    if (points) allPoints.emplace(*points);
+    TableChanges all;
+    all.add(catalog);
+    if (points) all.add(points->table());
+    Ref<IPropertySet> leftOut;
+    const auto leaveOut = [&](const CatalogImage& image, const char* why) {
+        if (!leftOut) leftOut = newPropertySet();
+        setProperty(leftOut.get(), numberText(image.id), why);
+        if (traces(1)) writeTrace("Raster.ImageRegistration.ApplyAdjustment", image.name + ": " + why);
+    };
     for (const CatalogImage& image : images) {
         const auto found = solutions.find(image.id);
         const bool isSolved = found != solutions.end();
@@ -155,10 +162,15 @@ void moveImages(const Job& job, const Application& application) {
         };
         if (isSolved && found->second.rms >= SolutionRow::failed) {
             tell(isMeasured(image) ? measured : notAdjusted);
+            leaveOut(image, "The points don't settle its place.");
         } else if (isSolved || resets || (!application.solution && application.elevation)) {
             const auto dataset = image.dataset();
             const Ref<IGeodataXform> model = isSolved ? modelOf(found->second) : nullptr;
-            if (dataset && (model || !isSolved)) {
+            if (!dataset) {
+                leaveOut(image, "It has no raster.");
+            } else if (isSolved && !model) {
+                leaveOut(image, "The solution has no model for it.");
+            } else {
                 std::optional<Outline> outline;
                 if (movesFootprints) outline.emplace(image);
                 if (const auto camera = model.query<IFrameXform5>()) {
@@ -179,9 +191,8 @@ void moveImages(const Job& job, const Application& application) {
                     if (outline)
                         if (row.shape = outline->now(image); !row.shape.isEmpty()) written.push_back(Table::shapePlace);
                     if (points && movesPoints) updateTiePointLocations(*points, image, resets);
-                } else if (traces(1)) {
-                    writeTrace("Raster.ImageRegistration.ApplyAdjustment",
-                               image.name + " has no transform that can be adjusted.");
+                } else if (!resets) {
+                    leaveOut(image, "It has no transform that can be adjusted.");
                 }
             }
         }
@@ -191,14 +202,19 @@ void moveImages(const Job& job, const Application& application) {
     if (points && resets) resetPointStatus(application.tiePoints, job.cancel);
     else if (points && application.solution && application.solutionPoints)
         adjustPointStatus(application.solutionPoints, application.tiePoints, job.cancel);
-    if (allPoints) allPoints->commit();
     all.commit();
+    return leftOut;
 }
 
 }  // namespace
 
-void applyAdjustment(const Job& job, const Application& application) {
-    cancellable([&] { (application.mode == Application::reactivate ? reactivate : moveImages)(job, application); });
+Ref<IPropertySet> applyAdjustment(const Job& job, const Application& application) {
+    const auto turn = turnOf(application.catalog);
+    return cancellable([&]() -> Ref<IPropertySet> {
+        if (application.mode != Application::reactivate) return moveImages(job, application);
+        reactivate(job, application);
+        return nullptr;
+    });
 }
 
 }  // namespace vexa

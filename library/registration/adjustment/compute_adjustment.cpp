@@ -1,4 +1,5 @@
 // The road of an adjustment: a description, an engine, its solution in tables.
+#include "platform/com/text.h"
 #include "platform/core/containers.h"
 #include "platform/core/file.h"
 #include "platform/core/messages.h"
@@ -6,11 +7,12 @@
 #include "platform/core/scratch.h"
 #include "platform/core/trace.h"
 #include "platform/tables/objects.h"
+#include "registration/adjustment/engines.h"
 #include "registration/adjustment/operations.h"
+#include "registration/adjustment/turn.h"
 #include "registration/base/records.h"
 
 #include <algorithm>
-#include <list>
 
 namespace vexa {
 namespace {
@@ -34,11 +36,25 @@ void copyWith(const std::string& from, const std::string& to, const char* beside
     if (to.empty() || !fileExists(from)) return;
     try {
         copyFile(from, to);
-        const std::string more = withExtension(from, beside);
-        if (fileExists(more)) copyFile(more, withExtension(to, beside));
+        const std::string more = withExtension(from, beside), there = withExtension(to, beside);
+        if (fileExists(more)) copyFile(more, there);
+        else removeFile(there);  // of an earlier one
     } catch (const Failure& failure) {
         if (traces(1)) writeTrace(id, failure.text());
     }
+}
+
+bool isService(IBlockAdjustmentEngineManager& engines, const std::string& name) {
+    int32_t count = 0;
+    check(engines.get_EngineCount(&count));
+    for (int32_t i = 0; i < count; ++i) {
+        Bstr own, path;
+        check(engines.get_EngineName(i, own.out()));
+        if (!equalNoCase(own.str(), name)) continue;
+        check(engines.get_EnginePath(i, path.out()));
+        return AdjustmentEngine{.path = path.str()}.isRemote();
+    }
+    return false;
 }
 
 // Those that come after this.
@@ -60,8 +76,11 @@ SpatialReference computeBlockAdjustment(const Job& job, IBlockAdjustmentEngineMa
     VARIANT_BOOL exists = VARIANT_FALSE;
     if (engines.EngineExists(Bstr(block.type), &exists) != S_OK || !exists)
         fail(E_FAIL, "Unsupported block adjustment type.");
+    const auto turn = turnOf(block.catalog);
 
     AdjustmentOptions options = asked;
+    if (options.has("bpf") && isService(engines, block.type))  // it gets one file, with all measurements in it
+        options = AdjustmentOptions("bpf=false;" + options.whole());
     if (!options.has("verbose")) options.add("verbose", solution.points ? "true" : "false");
     if (const Variant most = property(job.parameters.get(), "MaximumResidual");
         !options.has("maxResidual") && !most.empty())
@@ -98,10 +117,10 @@ SpatialReference computeBlockAdjustment(const Job& job, IBlockAdjustmentEngineMa
                               Bstr("numObjects=" + numberText(description.images)), job.cancel));
     });
     step(notLoaded, [&] {
-        std::list<TableChange> all;
-        for (NewRows& rows : earlierRows) all.emplace_front(rows.table), rows.remove();
+        TableChanges all;
+        for (NewRows& rows : earlierRows) all.add(rows.table), rows.remove();
         loadSolution(solved, block.type, options, description.map, solution, job.cancel);
-        while (!all.empty()) all.front().commit(), all.pop_front();
+        all.commit();
     });
     if (!solution.messages) return description.map;
     int32_t told = 0;

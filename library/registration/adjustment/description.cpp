@@ -72,7 +72,7 @@ struct Member {
     const OrientationRow* known = nullptr;
     std::optional<int32_t> strip;
     std::optional<SensorView::Pose> pose;
-    Ref<IFrameXform5> camera;
+    Ref<IFrameXform5> camera, first;  // the latter as it was before any adjustment; null where there was none
     int32_t columns = 0, rows = 0;
 };
 
@@ -263,6 +263,7 @@ private:
         if (!model) return "Missing sensor model";
         if (is("CSM") || (isRpc_ && !model.query<IRPCXform>())) return "Wrong sensor type";
         member.camera = member.view.frame();
+        if (member.camera) member.first = innerXform<IFrameXform5>(xformBeforeAdjustment(dataset.get()).get());
         Ref<ISpatialReference> reference;
         check(model->get_SpatialReference(reference.out()));
         SpatialReference own = systemOf(reference.get());
@@ -406,7 +407,7 @@ private:
         out_.put("rotation", 1);
         out_.put("polarity", polarity);
         numbers("affine", filmOf(camera));
-        out_.put("cameraId", numberText(cameraNumber(member.camera)));
+        out_.put("cameraId", numberText(cameraNumber(member)));
         if (options_.number("rollingshutter", 0) == 1) {
             Variant rates;
             check(camera.get_RollingShutterCorrection(rates.out()));
@@ -425,11 +426,10 @@ private:
 
     // Where the image was before any adjustment: what the camera's own instruments told.
     void writeFirstPlace(const Member& member) {
-        const auto first = innerXform<IFrameXform5>(xformBeforeAdjustment(member.image->dataset().get()).get());
-        const auto pose = first ? SensorView(first.get(), made_.map).pose() : std::nullopt;
+        const auto pose = member.first ? SensorView(member.first.get(), made_.map).pose() : std::nullopt;
         if (!pose) return;
         const OrientationAngles angles =
-            anglesFor(pose->rotation, valueOf<int32_t>(*first, &IFrameXform5::get_Polarity));
+            anglesFor(pose->rotation, valueOf<int32_t>(*member.first, &IFrameXform5::get_Polarity));
         out_.start('{', "initialXF");
         numbers("perspectiveCenter", pose->centre);
         number("omega", angles.omega), number("phi", angles.phi), number("kappa", angles.kappa);
@@ -534,13 +534,21 @@ private:
 
     // ---- cameras
 
-    int32_t cameraNumber(const Ref<IFrameXform5>& camera) {
+    // A camera is told by what was known of it before any adjustment; photos that came later have that alone.
+    struct Camera {
+        Ref<IFrameXform5> first, best;
+        bool isAdjusted;
+    };
+    int32_t cameraNumber(const Member& member) {
+        const Camera own{member.first ? member.first : member.camera, member.camera, !!member.first};
         for (size_t i = 0; i < cameras_.size(); ++i) {
             VARIANT_BOOL same = VARIANT_FALSE;
-            check(cameras_[i]->IsSameCamera(camera.get(), &same));
-            if (same) return static_cast<int32_t>(i + 1);
+            check(cameras_[i].first->IsSameCamera(own.first.get(), &same));
+            if (!same) continue;
+            if (own.isAdjusted && !cameras_[i].isAdjusted) cameras_[i] = own;
+            return static_cast<int32_t>(i + 1);
         }
-        cameras_.push_back(camera);
+        cameras_.push_back(own);
         if (cameras_.size() == 6) made_.leftOut.push_back("Too many unqie cameras (> 5)");
         return static_cast<int32_t>(cameras_.size());
     }
@@ -553,7 +561,7 @@ private:
         const bool all = options_.is("CameraCalibration", "1");
         out_.start('[', "cameras");
         for (size_t i = 0; i < cameras_.size(); ++i) {
-            IFrameXform5& camera = *cameras_[i];
+            IFrameXform5& camera = *cameras_[i].best;
             Bstr id;
             check(camera.get_CameraID(id.out()));
             const std::string number = numberText(i + 1), name = id.str();
@@ -703,7 +711,7 @@ private:
     DescribedBlock made_;
     std::vector<int32_t> strips_;
     std::vector<std::string> stripNames_;
-    std::vector<Ref<IFrameXform5>> cameras_;
+    std::vector<Camera> cameras_;
     std::unordered_map<int32_t, Seen> seen_;  // by image
     std::vector<Measurement> measured_;
     Rig rig_;

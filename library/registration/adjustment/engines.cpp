@@ -84,6 +84,9 @@ void run(const AdjustmentEngine& engine, const std::string& description, const s
     const bool isPacked = hasExtension(description, packedDescription),
                wantsPacked = hasExtension(solution, packedSolution);
     if (engine.isRemote()) {
+        if (fileExists(withExtension(description, ".bpf")))
+            fail(E_INVALIDARG, engine.name + " is a service and gets one file alone: measurements beside " +
+                                   description + " don't reach it. Leave out the option \"bpf\".");
         std::string sent = description;
         if (!isPacked) pack(description, sent = own + packedDescription);
         runRemoteEngine(engine, sent, own + packedSolution, options, status);

@@ -138,10 +138,10 @@ public:
             if (tag != 6178 && !hasDeviations_) fail(E_FAIL, "The points of " + path + " are of another kind.");
             if (hasDeviations_) addFields(*points_, into_.points, ResultRow::deviationFields);
         }
-        TableChange allImages(images_);
-        std::optional<TableChange> allPoints, allPairs;
-        if (points_) allPoints.emplace(*points_);
-        if (pairs_) allPairs.emplace(*pairs_);
+        TableChanges all;
+        all.add(images_.table());
+        if (points_) all.add(points_->table());
+        if (pairs_) all.add(pairs_->table());
         check(reader_->Advance());
         for (Bstr name; check(reader_->NextMember(name.out())) == S_OK;) readMember(name.str());
         if (points_) {
@@ -149,9 +149,7 @@ public:
             if (cloud) readPoints(*cloud);
         }
         insertImages();
-        if (allPairs) allPairs->commit();
-        if (allPoints) allPoints->commit();
-        allImages.commit();
+        all.commit();
         if (into_.messages)
             for (const auto& [name, value] : told_) setProperty(into_.messages, name, value);
     }

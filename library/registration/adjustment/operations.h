@@ -34,8 +34,9 @@ struct Application {
     double zOffset = -9999;
     ITable* tiePoints = nullptr;
 };
-// All images or none. The parameters "AdjustFootprints" and "AdjustTiepoints" of the job tell what follows them.
-void applyAdjustment(const Job& job, const Application& application);
+// All images or none, but for those that the solution can't move: gives the reason of each by its id, or null. The parameters
+// "AdjustFootprints" and "AdjustTiepoints" of the job tell what follows them.
+Ref<IPropertySet> applyAdjustment(const Job& job, const Application& application);
 
 // Of one image; keeps it in its catalog. S_FALSE when nothing in it can be adjusted so.
 HRESULT applyAdjustmentXform(const Job& job, IUnknown* dataset, IUnknown* xform, int32_t mode, IUnknown* elevation,

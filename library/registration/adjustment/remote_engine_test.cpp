@@ -50,6 +50,9 @@ TEST_F(RemoteEngine, IsAJobOfAService) {
     ASSERT_EQ(run("far", "a.boz"), S_OK);
     EXPECT_EQ(listing(), (std::set<std::string>{"a.bai", "a.bao", "a.boz"}));
     EXPECT_EQ(run("Nowhere", "b.bao"), E_INVALIDARG);
+    replaceFile(path("a.bpf"), "measurements, which wouldn't get there");
+    EXPECT_EQ(run("far", "b.bao"), E_INVALIDARG);
+    removeFile(path("a.bpf"));
 
     file = "file:///etc/hostname";
     EXPECT_EQ(run("far", "b.bao"), E_INVALIDARG);

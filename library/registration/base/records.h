@@ -19,10 +19,13 @@
 
 #include "platform/com/error.h"
 #include "platform/com/numbers.h"
+#include "platform/core/file.h"
 #include "platform/tables/objects.h"
 
 #include <cmath>
+#include <list>
 #include <optional>
+#include <set>
 
 namespace vexa {
 
@@ -197,6 +200,25 @@ public:
 private:
     Database base_;
     Transaction all_;
+};
+
+// The same of several tables. Those of one file share a change: within another one each row costs more than the one before.
+class TableChanges {
+public:
+    void add(const Table& table) {
+        const std::string path = table.database().path();
+        if (!fileExists(path) || paths_.insert(path).second) all_.emplace_front(table);
+    }
+    void commit() {
+        for (; !all_.empty(); all_.pop_front()) all_.front().commit();
+    }
+    ~TableChanges() {
+        while (!all_.empty()) all_.pop_front();  // the last one ends first
+    }
+
+private:
+    std::list<TableChange> all_;
+    std::set<std::string> paths_;
 };
 
 }  // namespace vexa

@@ -12,9 +12,10 @@ struct SolutionRow {
     static constexpr double failed = 999;  // RMS from here on: the image wasn't adjusted
 
     int32_t image = 0;
-    double rms = NAN, quality = NAN;  // of its points, how many were kept: 0 to 1
-    std::optional<int32_t> points;    // that it was adjusted by
-    Blob data;                        // the adjusted model, as PackObject packs it
+    double rms = NAN;               // of one coordinate of its points, in pixels
+    double quality = NAN;           // how many of these were kept: 0 to 1
+    std::optional<int32_t> points;  // that it was adjusted by
+    Blob data;                      // the adjusted model, as PackObject packs it
 
     // Of cameras alone: place, angles in degrees, how exact both are, the tilt, and how the camera moved during the picture.
     std::array<double, 3> centre = none3(), angles = none3(), centreDeviations = none3(), angleDeviations = none3();

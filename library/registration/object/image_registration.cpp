@@ -335,8 +335,8 @@ public:
                             ITable* solutionPoints, IUnknown* elevation, double zOffset, IUnknown*, ITable* tiePoints,
                             ITrackCancel* cancel) override {
         return guarded([&] {
-            applyAdjustment(job(cancel),
-                            {catalog, filter, mode, solution, solutionPoints, elevation, zOffset, tiePoints});
+            leftOut(applyAdjustment(job(cancel),
+                                    {catalog, filter, mode, solution, solutionPoints, elevation, zOffset, tiePoints}));
         });
     }
     HRESULT ApplyAdjustmentXform(IUnknown* dataset, IUnknown* xform, int32_t mode, IUnknown* elevation,

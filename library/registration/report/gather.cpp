@@ -254,7 +254,9 @@ private:
         const auto ties = static_cast<double>(data_.tieObservations);
         data_.overallRMS =
             std::sqrt(0.5 * (hasTies ? tieSquares / ties : controlSquares / static_cast<double>(controlObservations)));
-        const double unknowns = 3 * static_cast<double>(tiePoints_ + 2 * data_.adjusted.size());
+        // Points that nothing sees are no unknowns.
+        const auto seenPoints = static_cast<double>(tiePoints_) - static_cast<double>(data_.folds[0]),
+                   unknowns = 3 * (seenPoints + 2 * static_cast<double>(data_.adjusted.size()));
         data_.sigmaNaught = !hasTies ? 0 : 2 * ties > unknowns ? std::sqrt(tieSquares / (2 * ties - unknowns)) : NAN;
     }
 

@@ -176,7 +176,8 @@ TEST_F(ReportTest, TellsWhatTheTablesSay) {
     EXPECT_EQ(json["nSolutionPoints"], seenTwice);
     EXPECT_EQ(json["nControlPoints"], controls);
     EXPECT_NEAR(json["dOverallRMS"], std::sqrt(squares / ties / 2), 1e-12);
-    EXPECT_NEAR(json["dSigmaNaught"], std::sqrt(squares / (2 * ties - 3 * (points + 2 * (images - 1)))), 1e-12);
+    EXPECT_NEAR(json["dSigmaNaught"], std::sqrt(squares / (2 * ties - 3 * (points - folds[0] + 2 * (images - 1)))),
+                1e-12);
     for (size_t rays = 0; rays < json["nFolds"].size(); ++rays)
         EXPECT_EQ(json["nFolds"][rays]["Fold"], folds[static_cast<int>(rays)]) << rays;
     EXPECT_NEAR(json["m_GCPAverageX"], -0.3, 1e-6);

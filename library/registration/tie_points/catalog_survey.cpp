@@ -11,6 +11,8 @@
 #include "platform/geometry/projection.h"
 #include "platform/geometry/shape_algebra.h"
 #include "platform/geometry/utm.h"
+#include "registration/base/apply_adjustment.h"
+#include "registration/tie_points/known_photos.h"
 #include "xform/through.h"
 
 namespace vexa {
@@ -53,6 +55,7 @@ void surveyFrame(const SensorView& view, double unit, PlannedImage& image) {
 CatalogSurvey CatalogSurvey::of(const CatalogImages& catalog, ITrackCancel* cancel) {
     const SpatialReference map = metricMap(catalog);
     CatalogSurvey survey;
+    KnownPhotos photos;
     RasterStatusHelper status(cancel);
     for (const CatalogImage& row : catalog) {
         status.FireSteps();
@@ -64,6 +67,9 @@ CatalogSurvey CatalogSurvey::of(const CatalogImages& catalog, ITrackCancel* canc
             Ref<IName> name;
             check(dataset.query<IDataset>()->get_FullName(name.out()));
             surveyFrame(SensorView(dataset.get(), map), map.unitFactor(), image);
+            if (image.isFrame)
+                if (const auto same = photos.find(row.id, imagePathOf(dataset.get())))
+                    fail(E_FAIL, "It is the same photo as image " + numberText(*same) + ".");
             survey.names[row.id] = Variant(name);
         } catch (const Failure& failure) {
             if (!survey.refused) survey.refused = newPropertySet();

@@ -24,13 +24,13 @@ void needSift(const Job& job) {
     if (job.correlator != siftCorrelator) fail(E_NOTIMPL, "Features are found by \"SIFT\" alone.");
 }
 
-// What a table tells of an image in its own pixels; false when it tells nothing.
-bool readNative(Records<NativeFeatureRow>& table, MatchedImage& image) {
-    const auto row = table.first({.where = "ImageID = " + numberText(image.id) + " AND PointCount > 0"});
-    if (!row || row->columns < 1 || row->rows < 1) return false;
+// What a table tells of an image in its own pixels.
+void readNative(Records<NativeFeatureRow>& table, MatchedImage& image) {
+    const auto row = table.first({.where = "ImageID = " + numberText(image.id)});
+    if (!row) fail(E_FAIL, "The table of features that is used doesn't have it.");
+    if (row->count < 1 || row->columns < 1 || row->rows < 1) return;
     image.columns = row->columns, image.rows = row->rows;
     image.features = ReadFeaturePoints(row->data);
-    return true;
 }
 
 }  // namespace

@@ -125,12 +125,13 @@ int32_t savePoints(const Job& job, IArray* matches, ITiePointOperation4* points,
     return tracked;
 }
 
+// Of several reasons the first one counts.
 Ref<IPropertySet> joined(const Ref<IPropertySet>& all, const Ref<IPropertySet>& more) {
     if (!all || !more) return all ? all : more;
     Variant names, values;
-    check(more->GetAllProperties(names.out(), values.out()));
-    if (countOf(names) > 0) check(all->SetProperties(names, values));
-    return all;
+    check(all->GetAllProperties(names.out(), values.out()));
+    if (countOf(names) > 0) check(more->SetProperties(names, values));
+    return more;
 }
 
 class Run {
@@ -318,13 +319,12 @@ Ref<IPropertySet> computeAllTiePoints(Job& job, IUnknown* catalog, IQueryFilter*
     check(points->SetTable(tiePoints));
     check(points->put_UseSurfacePoint(job.args().flag("UseSurfacePoint") ? VARIANT_TRUE : VARIANT_FALSE));
     if (isFollowed) check(points->put_Options(Bstr("FeatureGraph")));
-    std::optional<TableChange> features;
-    if (featurePoints) features.emplace(tableBehind(featurePoints));
-    TableChange all(tableBehind(tiePoints));
+    TableChanges all;
+    if (featurePoints) all.add(tableBehind(featurePoints));
+    all.add(tableBehind(tiePoints));
     run.save(commands, points.get(), featurePoints, failed);
     check(points->Finish());
     all.commit();
-    if (features) features->commit();
     return failed;
 }
 
@@ -339,13 +339,12 @@ Ref<IPropertySet> computeControlPointMatches(const Job& job, IUnknown* catalog, 
                          shownAmong(images.get(), filter).get(), reference));
     const auto points = create<ITiePointOperation4>(classes::TiePointCollection);
     check(points->SetTable(tiePoints));
-    std::optional<TableChange> features;
-    if (featurePoints) features.emplace(tableBehind(featurePoints));
-    TableChange all(tableBehind(tiePoints));
+    TableChanges all;
+    if (featurePoints) all.add(tableBehind(featurePoints));
+    all.add(tableBehind(tiePoints));
     Ref<IPropertySet> unreadable;
     run.save(commands, points.get(), featurePoints, unreadable);
     all.commit();
-    if (features) features->commit();
     return unreadable;
 }
 

@@ -136,6 +136,36 @@ TEST_F(TiePointRun, IsTheSameWithAnyWorkersAndLeavesNothingHalf) {
     EXPECT_EQ(PointTable(table.get()).all().size(), rows.size());
 }
 
+// Photos that are there twice, and those that came after the features which are used again.
+TEST_F(TiePointRun, TellsWhatTakesNoPart) {
+    writeTestCatalog(path(""), 3);
+    for (const char* extension : {"", ".aux.xml"})
+        std::filesystem::copy_file(path("frame1.tif" + std::string(extension)),
+                                   path("copy.tif" + std::string(extension)));
+    std::filesystem::create_symlink(path("frame2.tif"), path("link.tif"));
+    std::filesystem::create_symlink(path("frame2.tif.aux.xml"), path("link.tif.aux.xml"));
+    const auto city = create<IMosaicDataset>(classes::MosaicDataset);
+    Ref<IStringArray> refused, reasons;
+    check(city.query<IMosaicDatasetEdit>()->CreateOf(
+        Bstr(path("City.qmd")), nullptr, newStringArray(std::vector{path("copy.tif"), path("link.tif")}).get(), nullptr,
+        refused.out(), reasons.out()));
+    ASSERT_TRUE(valuesOf(reasons.get()).empty());
+    Job own = job(4);
+    setProperty(own.parameters.get(), "OutputNativeFeatureTable", path("Kept.gpkg/Features"));
+    const auto table = newTiePoints();
+    const auto told = computeAllTiePoints(own, city.get(), newQueryFilter("OBJECTID <> 3").get(), nullptr, nullptr,
+                                          nullptr, table.get());
+    EXPECT_EQ(property(told.get(), "4").text(), "It is the same photo as image 1.");
+    EXPECT_EQ(property(told.get(), "5").text(), "It is the same photo as image 2.");
+    EXPECT_EQ(PointTable(table.get()).all({.where = "ImageID > 2"}).size(), 0u);
+
+    setProperty(own.parameters.get(), "InputNativeFeatureTable", path("Kept.gpkg/Features"));
+    const auto later = computeAllTiePoints(own, city.get(), newQueryFilter("OBJECTID < 4").get(), nullptr, nullptr,
+                                           nullptr, table.get());
+    EXPECT_EQ(property(later.get(), "3").text(), "The table of features that is used doesn't have it.");
+    EXPECT_TRUE(property(later.get(), "1").empty());
+}
+
 // What lies around the picture on a film belongs to no ground.
 TEST_F(TiePointRun, LooksBetweenTheMarksOfScannedPhotos) {
     constexpr double left = 90, top = 70, right = 560, bottom = 410, pixel = 5;

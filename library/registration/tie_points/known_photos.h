@@ -1,0 +1,53 @@
+// Photos that are in a catalog twice: linked to by another name, or copied. One tied to itself says nothing about the ground.
+#pragma once
+
+#include "platform/core/file_stamp.h"
+
+#include <fstream>
+#include <map>
+#include <optional>
+
+namespace vexa {
+
+class KnownPhotos {
+public:
+    // An earlier photo with the same bytes; else this one is known from now on. What isn't on the disk is always new.
+    std::optional<int32_t> find(int32_t id, const std::string& path) {
+        const FileStamp stamp = stampOf(path);
+        if (stamp.size == 0) return std::nullopt;
+        const Key key{stamp.size, middleOf(path, stamp.size)};
+        const auto [first, end] = photos_.equal_range(key);
+        for (auto known = first; known != end; ++known)
+            if (isSame(known->second.path, path)) return known->second.id;
+        photos_.emplace(key, Photo{id, path});
+        return std::nullopt;
+    }
+
+private:
+    using Key = std::pair<uint64_t, std::string>;
+    struct Photo {
+        int32_t id;
+        std::string path;
+    };
+    static std::string middleOf(const std::string& path, uint64_t size) {
+        std::string bytes(64, '\0');
+        std::ifstream file(path, std::ios::binary);
+        file.seekg(static_cast<std::streamoff>(size / 2));
+        file.read(bytes.data(), static_cast<std::streamsize>(bytes.size()));
+        return bytes;
+    }
+    static bool isSame(const std::string& a, const std::string& b) {
+        std::ifstream one(a, std::ios::binary), other(b, std::ios::binary);
+        std::string here(1 << 16, '\0'), there = here;
+        do {
+            one.read(here.data(), static_cast<std::streamsize>(here.size()));
+            other.read(there.data(), static_cast<std::streamsize>(there.size()));
+            if (one.gcount() != other.gcount() || here != there) return false;
+        } while (one.gcount() > 0);
+        return one.eof() && other.eof();
+    }
+
+    std::multimap<Key, Photo> photos_;
+};
+
+}  // namespace vexa
