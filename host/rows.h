@@ -76,7 +76,8 @@ inline std::vector<std::pair<std::string, std::string>> leftOutOf(IUnknown* regi
 
 inline std::string asJson(const std::vector<std::pair<std::string, std::string>>& texts) {
     std::string json = "{";
-    for (const auto& [name, text] : texts) json += (json.size() > 1 ? ", " : "") + quoted(name) + ": " + quoted(text);
+    for (const auto& [name, text] : texts)
+        json += (json.size() > 1 ? ", " : "") + host::quoted(name) + ": " + host::quoted(text);
     return json + "}";
 }
 

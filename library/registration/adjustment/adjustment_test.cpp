@@ -33,13 +33,10 @@ protected:
     void SetUp() override {
         TestFolder::SetUp();
         home_ = newWorkspace(Database::ofThread(path("Tables.gpkg"), Database::create));
-        const auto make = [&](RegistrationTable kind, const char* name) {
-            return createRegistrationTable(kind, home_.get(), name, newReference(testMap()).get());
-        };
-        tiePoints_ = make(RegistrationTable::tiePoints, "TiePoints");
-        solution_ = make(RegistrationTable::solution, "Solution");
-        solutionPoints_ = make(RegistrationTable::solutionPoints, "SolutionPoints");
-        quality_ = make(RegistrationTable::pairQuality, "Quality");
+        tiePoints_ = newTestTable(RegistrationTable::tiePoints, "TiePoints", home_);
+        solution_ = newTestTable(RegistrationTable::solution, "Solution", home_);
+        solutionPoints_ = newTestTable(RegistrationTable::solutionPoints, "SolutionPoints", home_);
+        quality_ = newTestTable(RegistrationTable::pairQuality, "Quality", home_);
         engine("cp \"$1\" " + path("seen.bai") + "; cp " + path("truth.bao") + " \"$2\"; cp " + path("truth.brf") +
                " \"${2%.bao}.brf\"");
     }

@@ -109,8 +109,7 @@ TEST(PointSurface, ReachesTheCornersOfTheImage) {
 
 TEST(Records, StayTogetherOrNotAtAll) {
     const Ref<IFeatureWorkspace> workspace = newWorkspace(Database::inMemory());
-    const auto table =
-        createRegistrationTable(RegistrationTable::tiePoints, workspace.get(), "Points", newReference(testMap()).get());
+    const auto table = newTestTable(RegistrationTable::tiePoints, "Points", workspace);
     writeTestPoints(table.get(), 10);
     PointTable points(table.get(), {"V1", "V2"});
     const std::vector<TestBlock::Point> truth = TestBlock::points();

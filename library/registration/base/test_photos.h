@@ -14,6 +14,7 @@
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_store/raster_writer.h"
 #include "registration/base/point_table.h"
+#include "registration/base/registration_tables.h"
 #include "registration/base/test_block.h"
 
 namespace vexa {
@@ -134,6 +135,12 @@ inline Ref<IMosaicDataset> writeTestCatalog(const std::string& folder, int count
                                                      nullptr, refused.out(), reasons.out()));
     for (const std::string& reason : valuesOf(reasons.get())) fail(E_FAIL, reason);
     return city;
+}
+
+// An empty table as registrations keep them: by itself, or in a workspace.
+inline Ref<ITable> newTestTable(RegistrationTable kind, const char* name = "Points",
+                                const Ref<IUnknown>& home = newWorkspace(Database::inMemory())) {
+    return createRegistrationTable(kind, home.get(), name, newReference(testMap()).get());
 }
 
 // What each image sees of the points, exactly, as tie points; every `step`th also as a control point on the ground.

@@ -21,9 +21,7 @@ class Orientation : public TestFolder {
 protected:
     const Job job{JobSettings(), newPropertySet(), nullptr};
     const Ref<IFeatureWorkspace> workspace = newWorkspace(Database::inMemory());
-    Ref<ITable> tableOf(RegistrationTable kind, const char* name) {
-        return createRegistrationTable(kind, workspace.get(), name, newReference(testMap()).get());
-    }
+    Ref<ITable> tableOf(RegistrationTable kind, const char* name) { return newTestTable(kind, name, workspace); }
 };
 
 TEST_F(Orientation, ComesOfTiePointsAlone) {

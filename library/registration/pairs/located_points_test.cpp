@@ -26,8 +26,7 @@ TEST_F(LocatedPoints, ControlPointsAreFoundInAllOtherImages) {
     const auto city = writeTestCatalog(path(""), 14);
     Ref<IFeatureClass> catalog;
     check(city->get_Catalog(catalog.out()));
-    const auto table = createRegistrationTable(RegistrationTable::tiePoints, newWorkspace(Database::inMemory()).get(),
-                                               "Points", newReference(testMap()).get());
+    const auto table = newTestTable(RegistrationTable::tiePoints);
     const auto sets = create<IGCPSets>(classes::GCPSets);
     std::string json = "[";
     std::vector<TestBlock::Point> chosen;

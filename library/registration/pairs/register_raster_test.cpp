@@ -250,10 +250,7 @@ TEST_F(Registering, SensorsTakeTheirPlaceFromPoints) {
     Ref<IWorkspace> workspace;
     check(city->get_Catalog(catalog.out()));
     check(catalog.query<IDataset>()->get_Workspace(workspace.out()));
-    writeTestPoints(
-        createRegistrationTable(RegistrationTable::tiePoints, workspace.get(), "Points", newReference(testMap()).get())
-            .get(),
-        3);
+    writeTestPoints(newTestTable(RegistrationTable::tiePoints, "Points", workspace).get(), 3);
     const auto item = CatalogImages(catalog.get())[0].dataset();
     const Job job({}, newPropertySet(), nullptr);
     setProperty(job.parameters.get(), "IMAGEID", 1);

@@ -32,12 +32,9 @@ protected:
     void SetUp() override {
         TestFolder::SetUp();
         home_ = newWorkspace(Database::ofThread(path("Tables.gpkg"), Database::create));
-        const auto make = [&](RegistrationTable kind, const char* name) {
-            return createRegistrationTable(kind, home_.get(), name, newReference(testMap()).get());
-        };
-        survey_ = make(RegistrationTable::tiePoints, "Survey");
-        solution_ = make(RegistrationTable::solution, "Solution");
-        points_ = make(RegistrationTable::solutionPoints, "SolutionPoints");
+        survey_ = newTestTable(RegistrationTable::tiePoints, "Survey", home_);
+        solution_ = newTestTable(RegistrationTable::solution, "Solution", home_);
+        points_ = newTestTable(RegistrationTable::solutionPoints, "SolutionPoints", home_);
     }
 
     struct Name {

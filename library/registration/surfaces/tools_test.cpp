@@ -390,11 +390,8 @@ TEST_F(ToolsTest, AnEngineReconstructs) {
 
 TEST_F(ToolsTest, DepthMapsFollowTheGround) {
     const Ref<IFeatureWorkspace> home = newWorkspace(Database::inMemory());
-    const auto make = [&](RegistrationTable kind, const char* name) {
-        return createRegistrationTable(kind, home.get(), name, newReference(testMap()).get());
-    };
-    const Ref<ITable> seen = make(RegistrationTable::tiePoints, "Points"),
-                      adjusted = make(RegistrationTable::solutionPoints, "Adjusted");
+    const Ref<ITable> seen = newTestTable(RegistrationTable::tiePoints, "Points", home),
+                      adjusted = newTestTable(RegistrationTable::solutionPoints, "Adjusted", home);
     writeTestPoints(seen.get());
     SolutionPointTable rows(adjusted.get());
     TableChange all(rows);

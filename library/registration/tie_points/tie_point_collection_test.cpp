@@ -15,10 +15,7 @@ const Attached attached;
 
 class TiePointCollectionTest : public testing::Test {
 protected:
-    Ref<ITable> newPoints() const {
-        return createRegistrationTable(RegistrationTable::tiePoints, newWorkspace(Database::inMemory()).get(), "Points",
-                                       newReference(testMap()).get());
-    }
+    Ref<ITable> newPoints() const { return newTestTable(RegistrationTable::tiePoints); }
     void add(int32_t from, Coord a, int32_t to, Coord b, double score = 1) const {
         PairMatches pair{from, to, {}};
         const auto row = [&](Coord at) {

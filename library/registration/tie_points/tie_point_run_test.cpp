@@ -22,10 +22,7 @@ const Attached attached;
 
 class TiePointRun : public TestFolder {
 protected:
-    static Ref<ITable> newTiePoints() {
-        return createRegistrationTable(RegistrationTable::tiePoints, newWorkspace(Database::inMemory()).get(), "Points",
-                                       newReference(testMap()).get());
-    }
+    static Ref<ITable> newTiePoints() { return newTestTable(RegistrationTable::tiePoints); }
     static Job job(int32_t threads, ITrackCancel* cancel = nullptr) {
         Job job({.threads = threads, .sampleBlockCount = 1}, newPropertySet(), cancel);
         for (const auto& [name, text] : {std::pair("SampleBlockCount", "1"),
@@ -279,9 +276,7 @@ TEST_F(TiePointRun, RefinesMatches) {
 
 TEST_F(TiePointRun, MatchesFeaturesThatATableKeeps) {
     const auto city = writeTestCatalog(path(""), 3);
-    const Ref<IFeatureWorkspace> base = newWorkspace(Database::inMemory());
-    const auto features = createRegistrationTable(RegistrationTable::featurePoints, base.get(), "Features",
-                                                  newReference(testMap()).get());
+    const auto features = newTestTable(RegistrationTable::featurePoints);
     Job own({.threads = 4, .sampleBlockSize = 300, .sampleBlockCount = 2}, newPropertySet(), nullptr);
     setProperty(own.parameters.get(), "ReduceLimit", "500");
     setProperty(own.parameters.get(), "EstimatorModel", "RANSAC_Fundamental");
