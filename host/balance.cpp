@@ -160,11 +160,12 @@ void matchMosaic(const Arguments& arguments) {
     std::vector<std::string> words = arguments.words;
     const int32_t method = methodIn(words, matchMethods);
     const std::string like = taken(words, "--like"), heights = taken(words, "--heights");
-    const bool searches = std::erase(words, "--search") > 0;
+    const bool searches = std::erase(words, "--search") > 0, adds = std::erase(words, "--new") > 0;
     if (method != atPoints && (searches || !heights.empty()))
         throw Usage("heights and a search are for --method points");
     const Ref<IMosaicDataset> mosaic = openMosaic(words);
     const int64_t images = correctColors(words[0], mosaic.get(), [&](IRasterColorCorrection* correction) {
+        check(correction->put_Incremental(adds ? VARIANT_TRUE : VARIANT_FALSE), "choosing images");
         check(correction->put_MatchTiePoints(searches ? VARIANT_TRUE : VARIANT_FALSE), "setting up");
         if (!heights.empty()) {
             Ref<IRaster> ground;

@@ -79,13 +79,14 @@ const host::Command commands[] = {
      &host::fillRaster,
      "Tiles that fail are tried again; with --rest only those are made that failed the last time.\n"},
     {"info", "NAME", "tell what a raster is", &host::rasterInfo},
-    {"match", "CATALOG.qmd [--method NAME] [--like IMAGE] [--heights RASTER] [--search]",
+    {"match", "CATALOG.qmd [--method NAME] [--like IMAGE] [--heights RASTER] [--search] [--new]",
      "give all images of a mosaic dataset the same colours, by what they see in common", &host::matchMosaic,
      "  --method NAME                 histogram, deviation or levels: from one image to the next, by what is compared\n"
      "                                points: all at once, meeting in the middle at places on the ground\n"
      "  --like IMAGE                  the one that stays as it is; else the one with the most neighbours, or none\n"
      "  --heights RASTER              the ground below photos, whose hills show up beside their places; with points\n"
      "  --search                      look for each place in all photos, where the heights aren't known; with points\n"
+     "  --new                         only images that have no correction yet get one, and come to the others\n"
      "balance --undo shows their own colours again.\n"},
     {"mosaic", "CATALOG.qmd IMAGE... [reference=...]",
      "add images to a mosaic dataset, which is made when there is none", &host::fillMosaic,

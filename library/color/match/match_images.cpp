@@ -174,6 +174,7 @@ void storeCorrections(const Table& catalog, const CorrectionRow& settings, std::
     Transaction all(store.database());
     if (!store.colorCorrection()) store.createColorCorrection();
     CorrectionTable rows(store.colorCorrection().value());
+    RasterStatusHelper status;
     const auto fill = [&](const CorrectionTable::TakeRow& take) {
         if (!adds) take(settings);
         inOrder(
@@ -182,7 +183,7 @@ void storeCorrections(const Table& catalog, const CorrectionRow& settings, std::
                 images[i].pack();
                 return std::move(images[i]);
             },
-            [&](size_t, const CorrectionRow& row) { take(row); });
+            [&](size_t, const CorrectionRow& row) { take(row), status.FireSteps(0); });
     };
     if (adds) rows.add(fill);
     else rows.exchange(fill);

@@ -224,12 +224,21 @@ private:
                 return false;
         return true;
     }
+    // In themselves, and also in how far they are from what each image shows on average: it may be brighter as a whole.
     bool isTooDifferent(const std::vector<Sample>& samples) const {
         for (size_t band = 0; band < mosaic_.tellsOpacity.size(); ++band) {
-            double least = samples[0].values[band], most = least;
-            for (const Sample& one : samples)
-                least = std::min(least, one.values[band]), most = std::max(most, one.values[band]);
-            if (!mosaic_.tellsOpacity[band] && most - least > mostSpread_) return true;
+            if (mosaic_.tellsOpacity[band]) continue;
+            const auto spreadOf = [&](auto&& valueOf) {
+                double least = INFINITY, most = -INFINITY;
+                for (const Sample& one : samples)
+                    least = std::min(least, valueOf(one)), most = std::max(most, valueOf(one));
+                return most - least;
+            };
+            const auto own = [&](const Sample& one) { return one.values[band]; };
+            const auto fromMean = [&](const Sample& one) {
+                return own(one) - images_[static_cast<size_t>(one.image)].bands[band].mean;
+            };
+            if (spreadOf(own) > mostSpread_ && spreadOf(fromMean) > mostSpread_) return true;
         }
         return false;
     }
@@ -268,7 +277,8 @@ private:
             // Models count in cells and pixels: what each term is there for one of both.
             const ColorSight one{0, 1.0 / std::max(cells.columns / 2, 1), 1.0 / std::max(cells.rows / 2, 1),
                                  1 / highest};
-            const PointColors stored = highest * colors[image].cwiseProduct(termsOf(one, terms));
+            PointColors stored = highest * colors[image].cwiseProduct(termsOf(one, terms));
+            if (!isFixed_[image]) stored[0] -= 0.5;  // as fractions of corrected levels are cut
             std::ranges::copy(stored, c + ColorModel::firstTerm);
         }
         keepRest(band, highest, points, colors, models);

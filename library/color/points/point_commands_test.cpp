@@ -1,6 +1,7 @@
 // What workers answer who are asked for the colours of points, and who is asked for what.
 #include "color/test_city.h"
 #include "command/run_commands.h"
+#include "platform/core/record.h"
 
 #include <vexa/dataset.h>
 
@@ -121,16 +122,33 @@ TEST_F(PointCommandsTest, PlacesAreFoundInNeighbours) {
         EXPECT_EQ(std::bit_cast<float>(numbersIn(own, "GitImgPixelValue")[i]), valueAt(0, x, y));
     }
 
-    // Numbers that lead nowhere.
-    for (const char* name : {"GitGrdPtIndex", "GitGrdImgIndex", "GitImgPtIndex"}) {
-        const Variant before = property(job.get(), name);
-        for (const int32_t wild : {-1, INT32_MIN, INT32_MAX, 1000}) {
-            put(name, Variant(newLongArray(std::vector<int32_t>(7, wild))));
-            EXPECT_EQ(start({2, 3, 0, 0, 1, 0}), S_OK);
-            EXPECT_EQ(results.size(), 2U);
-        }
-        put(name, before);
+    // Numbers that lead nowhere, in the job and in what is told of an image.
+    std::mt19937 random(9);
+    const auto correction = create<IRasterColorCorrection>(classes::RasterColorCorrection);
+    int answered = 0;
+    for (int round = 0; round < 400; ++round) {
+        const auto request = copyOf(Ref<IPropertySet>(results[0].args().set()));
+        Ref<IUnknown> image;
+        check(property(request.get(), "GitOneImageNeighbors")
+                  .object<IUnknownArray>()
+                  ->get_Element(round % 2, image.out()));
+        const bool isImage = round % 3 > 0;
+        constexpr const char* ofJob[] = {"GitGrdPtIndex", "GitGrdImgIndex", "GitImgPtIndex", "GitPartners"};
+        constexpr const char* ofImage[] = {"GitImgLongPar", "GitImgPointList", "GitImgPixelValue"};
+        const Ref<IPropertySet> changed = isImage ? image.query<IPropertySet>() : request;
+        const char* name = isImage ? ofImage[random() % 3] : ofJob[random() % 4];
+        std::vector<int32_t> numbers = numbersIn(changed, name);
+        if (random() % 4 == 0) numbers.resize(random() % (numbers.size() + 1));
+        const int32_t wild[] = {-1, 0, 6, 1000, INT32_MIN, INT32_MAX, static_cast<int32_t>(random())};
+        if (!numbers.empty()) numbers[random() % numbers.size()] = wild[random() % 7];
+        setProperty(changed.get(), name, Variant(newLongArray(numbers)));
+        Ref<IUnknown> reply;
+        const HRESULT result = correction->MatchPointColor(request.get(), reply.out());
+        EXPECT_EQ(result, reply ? S_OK : S_FALSE);
+        answered += reply ? 1 : 0;
     }
+    EXPECT_GT(answered, 200);
+    EXPECT_LT(answered, 400);
 }
 
 }  // namespace

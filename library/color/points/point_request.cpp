@@ -78,7 +78,9 @@ struct ImageOfRequest {
         Ref<IRaster> raster;
         check(dataset->CreateFullRaster(raster.out()));
         pixels = pixelsOf(raster.get());
-        if (pixels.count < bands) fail(E_INVALIDARG, "An image has fewer bands than were told.");
+        const GridGeometry grid = pixels.shape().grid;
+        if (pixels.count < bands || grid.columns < columns() || grid.rows < rows())
+            fail(E_INVALIDARG, "An image is smaller than was told.");
         pixels.count = static_cast<int32_t>(bands);
         view = SensorView(dataset.get(), map);
     }
