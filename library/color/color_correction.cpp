@@ -525,8 +525,8 @@ private:
         const ColorSteps steps = whatToDo(settings, before_);
         if (steps.survey || !survey_) surveyAll();
         const bool isMatched = settings.matching != NoMatching;
-        // Images at points are looked at as they are: the models that come of it do all that a stretch would.
-        if (settings.balance == BalanceAtPoints && settings.preStretch != NoPreStretch) return E_NOTIMPL;
+        if (settings.balance == BalanceAtPoints && settings.preStretch != NoPreStretch)
+            throw NotCorrected("Images are matched at places on the ground as they are: no stretch comes before that.");
         if (settings.balance == BalanceLocally || settings.balance == BalanceAtPoints) {
             if (steps.balance) settings.balance == BalanceLocally ? balanceAll() : matchPoints();
             if (isMatched) matchOnTop();

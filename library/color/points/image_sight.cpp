@@ -6,10 +6,12 @@ namespace vexa {
 
 void toShown(const SensorView& view, std::span<WKSPointZ> ground) {
     if (!view.model()) return;
+    const auto endOf = [](int32_t count) { return count > 0 ? count - 0.5 : INFINITY; };
+    const Box2 seen = view.betweenMarks().value_or(Box2{-0.5, -0.5, endOf(view.columns()), endOf(view.rows())});
     view.toPixels(ground);
-    const auto isInside = [](double at, int32_t count) { return at > -0.5 && (count == 0 || at < count - 0.5); };
     for (WKSPointZ& pixel : ground) {
-        if (!isInside(pixel.x, view.columns()) || !isInside(pixel.y, view.rows())) pixel.x = pixel.y = NAN;
+        if (!(pixel.x > seen.xMin && pixel.y > seen.yMin && pixel.x < seen.xMax && pixel.y < seen.yMax))
+            pixel.x = pixel.y = NAN;
         pixel.z = noHeight;
     }
     view.toMap(ground);

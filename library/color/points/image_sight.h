@@ -7,7 +7,8 @@
 
 namespace vexa {
 
-// Places in the view's map come to where the raster shows them; those that the image doesn't see become not-a-number.
+// Places in the view's map come to where the raster shows them; those that the image doesn't see, or only on the border of
+// its film, become not-a-number.
 void toShown(const SensorView& view, std::span<WKSPointZ> ground);
 
 // To where the rays of the image through these places are so much higher. Places without a height get the image's own.

@@ -46,16 +46,18 @@ template<class View> bool meanAround(const View& view, int32_t x, int32_t y, dou
     return true;
 }
 
-// How images were taken that lie in their map by that.
-std::unordered_map<int64_t, SensorView> viewsIn(const Table& catalog, const SpatialReference& map) {
+// How images were taken that lie in their map by that; or only those that have borders of film.
+std::unordered_map<int64_t, SensorView> viewsIn(const Table& catalog, const SpatialReference& map, bool wantsAll) {
     std::unordered_map<int64_t, SensorView> views;
     const int raster = catalog.schema().findRaster();
     Cursor rows = catalog.search({.fields = catalog.schema().fields.at(static_cast<size_t>(raster)).name});
     for (Row row; rows.next(row);)
         if (const auto* bytes = std::get_if<Blob>(&row.values.at(static_cast<size_t>(raster)))) {
             const ItemRecord record = ItemRecord::unpack(*bytes);
-            if (const auto xform = UnpackObject(record.xform).query<IGeodataXform>(); xform && record.function.empty())
-                views.emplace(row.id, SensorView(xform.get(), map));
+            const auto xform = UnpackObject(record.xform).query<IGeodataXform>();
+            if (!xform || !record.function.empty()) continue;
+            if (SensorView view(xform.get(), map); wantsAll || view.betweenMarks())
+                views.emplace(row.id, std::move(view));
         }
     return views;
 }
@@ -338,10 +340,10 @@ private:
 std::vector<int64_t> matchAtPoints(const Table& catalog, const SurveyedColors& survey, const PointChoice& choice,
                                    const ColorMatchTerms& terms) {
     const auto& images = survey.images;
+    if (images.size() > 1000000) throw NotCorrected(750);
     PointRun run(survey, choice, terms);
     const auto pixels = pixelsIn(catalog);
-    const auto views =
-        run.asksSensors() ? viewsIn(catalog, survey.mosaic.reference) : std::unordered_map<int64_t, SensorView>();
+    const auto views = viewsIn(catalog, survey.mosaic.reference, run.asksSensors());
     RasterStatusHelper status;
     status.FireStart(static_cast<int64_t>(images.size()) * (choice.looksAgain ? 2 : 1),
                      terms.showsProgress ? "Compute color matching. Hit Esc to stop." : "");

@@ -115,5 +115,23 @@ TEST_F(MatchPointsTest, HillsAreComparedWithThemselves) {
     EXPECT_EQ(unevenness(looking.get()), found);
 }
 
+// What lies around the picture on a film belongs to no ground.
+TEST(ImageSight, EndsAtTheMarksOfAFilm) {
+    const Ref<IFrameXform5> camera = testCamera(0);
+    std::vector<double> marks;
+    for (const double column : {40, 600})
+        for (const double row : {30, 450})
+            marks.insert(marks.end(), {column, row, (column - (TestBlock::columns - 1) / 2.0) * 5,
+                                       ((TestBlock::rows - 1) / 2.0 - row) * 5});
+    check(camera->DefineInteriorOrientation(TransformForward, Variant(marks).get()));
+    const SensorView view(camera.get(), testMap());
+    for (const auto& [column, row, isSeen] : {std::tuple(30, 200, false), {50, 200, true}, {590, 455, false}}) {
+        const TestBlock::Place ground = TestBlock::groundAt(TestBlock::cameraOf(0), column, row);
+        std::vector<WKSPointZ> place{{ground[0], ground[1], ground[2]}};
+        toShown(view, place);
+        EXPECT_EQ(std::isfinite(place[0].x), isSeen) << column;
+    }
+}
+
 }  // namespace
 }  // namespace vexa
