@@ -10,6 +10,7 @@
 #include "platform/core/pack.h"
 #include "platform/core/path.h"
 #include "platform/mosaic/item_source.h"
+#include "platform/raster_core/owned_plane.h"
 #include "platform/raster_core/pixel_source_object.h"
 #include "platform/raster_store/computed_raster.h"
 #include "platform/raster_store/files.h"
@@ -17,6 +18,7 @@
 #include "platform/raster_store/key_properties.h"
 #include "platform/raster_store/path_tests.h"
 #include "platform/raster_store/save_raster.h"
+#include "platform/raster_store/small_tiff.h"
 
 #include <algorithm>
 #include <cmath>
@@ -139,6 +141,27 @@ void passRecord(auto& a, ItemRecord& record) {
     a("SeenFrom", record.seenFrom, {.since = 5});
 }
 
+// Small rasters without holes, as thousands of rows have them. The row tells the reference, which would take most of the
+// time in the file. Empty for others.
+std::vector<uint8_t> smallFile(const PixelSource& source) {
+    const auto shape = source.shape();
+    const rstPixelType type = shape->type();
+    const GridGeometry& grid = shape->grid;
+    const bool isPlain = shape->reference.isKnown() && std::ranges::all_of(shape->bands, [&](const SourceBand& band) {
+                             return band.type == type && !band.noData.has_value();
+                         });
+    if (!isPlain || !isReal(type) || bitsPerPixel(type) < 8 || grid.columns > 512 || grid.rows > 512) return {};
+    std::vector<OwnedPlane> owned;
+    std::vector<Plane> planes;
+    for (size_t band = 0; band < shape->bands.size(); ++band)
+        planes.push_back(owned.emplace_back(grid.columns, grid.rows, type).plane());
+    source.read(1, {0, 0, static_cast<double>(grid.columns), static_cast<double>(grid.rows)}, planes);
+    if (!std::ranges::all_of(planes, [](const Plane& plane) { return plane.valid.allValid(); })) return {};
+    const std::string bytes =
+        SmallTiffs(SpatialReference()).bytes({grid.left, grid.cellWidth, 0, grid.top, 0, -grid.cellHeight}, planes);
+    return {bytes.begin(), bytes.end()};
+}
+
 std::optional<BandHistogram> histogramOf(const RasterSource& source, size_t band) {
     auto histogram = source.histogram(static_cast<int32_t>(band) + 1);
     if (histogram && histogram->counts.size() > mostBins) histogram = withBins(*histogram, mostBins);
@@ -178,6 +201,12 @@ ItemRecord ItemRecord::of(const std::string& image) {
 ItemRecord ItemRecord::holding(const SourceBands& pixels) {
     if (pixels.first != 1 || pixels.count != static_cast<int32_t>(pixels.source->shape()->bands.size()))
         fail(E_INVALIDARG, "A row holds all bands of a raster or none.");
+    if (ItemRecord record{.file = smallFile(*pixels.source)}; !record.file.empty()) {
+        record.raster = *openImage(record.file)->info();
+        record.raster.path.clear(), record.raster.reference = pixels.source->shape()->reference;
+        record.histograms.resize(record.raster.bands.size()), record.xform = PackObject(nullptr);
+        return record;
+    }
     const MemoryFolder folder;
     const std::string path = folder.path + "/pixels.tif";
     // Blocks without any pixel take no room, but tiles that a small raster doesn't fill take more than itself.
