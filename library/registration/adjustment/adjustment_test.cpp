@@ -160,7 +160,8 @@ TEST_F(AdjustmentTest, PutsImagesWhereTheGroundIsAndBack) {
     EXPECT_FALSE(property(leftOut.get(), "3").empty());
     EXPECT_TRUE(property(leftOut.get(), "1").empty());
     {
-        const auto turn = turnOf(city.get());
+        const auto ofCity = turnFor(CatalogImages(city.get()).table()),
+                   ofTables = turnFor(tableBehind(solution_.get()));
         for (const bool moves : {false, true}) try {
                 moves ? apply(city, Application::reset) : compute(city);
                 FAIL() << moves;

@@ -99,7 +99,6 @@ struct Shown {
 
 void reactivate(const Job& job, const Application& application) {
     const Ref<IFeatureClass> catalog = catalogBehind(application.catalog);
-    if (!catalog) fail(E_INVALIDARG, "This is no catalog of images.");
     Records<Shown> images(catalog.get(), {"Category", "MaxPS", "HighPS"});
     Query query = queryOf(application.filter, images.table().schema());
     query.where = query.where.empty() ? "Category = 5" : "( " + query.where + " ) AND Category = 5";
@@ -209,7 +208,9 @@ Ref<IPropertySet> moveImages(const Job& job, const Application& application) {
 }  // namespace
 
 Ref<IPropertySet> applyAdjustment(const Job& job, const Application& application) {
-    const auto turn = turnOf(application.catalog);
+    const Ref<IFeatureClass> catalog = catalogBehind(application.catalog);
+    if (!catalog) fail(E_INVALIDARG, "This is no catalog of images.");
+    const auto turn = turnFor(tableBehind(catalog.get()));
     return cancellable([&]() -> Ref<IPropertySet> {
         if (application.mode != Application::reactivate) return moveImages(job, application);
         reactivate(job, application);

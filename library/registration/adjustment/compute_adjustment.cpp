@@ -76,7 +76,8 @@ SpatialReference computeBlockAdjustment(const Job& job, IBlockAdjustmentEngineMa
     VARIANT_BOOL exists = VARIANT_FALSE;
     if (engines.EngineExists(Bstr(block.type), &exists) != S_OK || !exists)
         fail(E_FAIL, "Unsupported block adjustment type.");
-    const auto turn = turnOf(block.catalog);
+    if (!solution.images) fail(E_INVALIDARG, "A solution needs a table for its images.");
+    const auto turn = turnFor(tableBehind(solution.images));
 
     AdjustmentOptions options = asked;
     if (options.has("bpf") && isService(engines, block.type))  // it gets one file, with all measurements in it
