@@ -1,12 +1,12 @@
 // The correction as hosts hold it: a thin shell over its settings, a survey of the images and the stored corrections.
 #include "color/balance/balance_images.h"
+#include "color/catalog_survey.h"
 #include "color/color_settings.h"
 #include "color/correction_table.h"
 #include "color/image_index.h"
 #include "color/own_catalog.h"
 #include "color/points/match_points.h"
 #include "color/points/point_request.h"
-#include "color/survey.h"
 #include "color/worker.h"
 
 #include <vexa/mosaic.h>
@@ -642,11 +642,7 @@ private:
     void surveyTable() {
         if (!input_.table) throw NotCorrected(651);
         const Table table = tableBehind(input_.table.get());
-        const TableSchema& schema = table.schema();
-        Query query = queryOf(input_.filter.get(), schema);
-        std::string images = schema.find("Category") >= 0 ? "Category = 1" : "";
-        if (!images.empty() && schema.find("Candidate") >= 0) images += " AND Candidate <> 0";
-        if (!images.empty()) query.where = query.where.empty() ? images : images + " AND (" + query.where + ")";
+        Query query = queryOf(input_.filter.get(), table.schema());
         if (input_.selection) {
             Ref<IFIDSet> ids;
             check(input_.selection->get_IDs(ids.out()));
@@ -656,28 +652,11 @@ private:
                               [&](int64_t id) { return std::ranges::find(*query.ids, id) == query.ids->end(); });
             query.ids = std::move(chosen);
         }
-        const int raster = schema.findRaster(), finest = schema.find("LowPS");
-        const int group = settings.grouping.empty() ? -1 : schema.find(settings.grouping);
-        if (raster < 0) throw NotCorrected(651);
-        if (group < 0 && !settings.grouping.empty())
-            throw NotCorrected("Field name is not found. Failed to do color correction based on grouping.");
-        SurveyOfColors survey(reference_.isKnown() ? reference_ : schema.reference);
-        RasterStatusHelper status;
-        Cursor rows = table.search(query);
-        status.FireStart(static_cast<int64_t>(rows.size()), showsProgress_ ? messageText(670) : "");
-        const std::string catalog = table.database().path();
-        for (Row row; rows.next(row); status.FireSteps()) {
-            const auto* bytes = std::get_if<Blob>(&row.values.at(static_cast<size_t>(raster)));
-            if (!bytes) throw NotCorrected(700, row.id);
-            ItemRecord record = ItemRecord::unpack(*bytes);
-            record.findFrom(catalog);
-            survey.add(row.id, std::move(record),
-                       finest < 0 ? 0 : numberOf(row.values.at(static_cast<size_t>(finest))));
-            if (group < 0) continue;
-            if (const std::string name = textOf(row.values.at(static_cast<size_t>(group))); !name.empty())
-                survey.putIntoGroup(name);
-        }
-        survey_ = survey.finish();
+        survey_ = surveyCatalog(table, std::move(query),
+                                {.reference = reference_,
+                                 .grouping = settings.grouping,
+                                 .threads = threads_,
+                                 .showsProgress = showsProgress_ != VARIANT_FALSE});
     }
 
     ColorInput input_;

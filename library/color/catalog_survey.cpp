@@ -1,0 +1,56 @@
+#include "color/catalog_survey.h"
+
+#include "platform/core/in_order.h"
+#include "platform/core/messages.h"
+#include "platform/core/progress.h"
+
+#include <mutex>
+
+namespace vexa {
+
+SurveyedColors surveyCatalog(const Table& catalog, Query chosen, const SurveyTerms& terms) {
+    const TableSchema& schema = catalog.schema();
+    const int raster = schema.findRaster(), finest = schema.find("LowPS"),
+              group = terms.grouping.empty() ? -1 : schema.find(terms.grouping);
+    if (raster < 0) throw NotCorrected(651);
+    if (group < 0 && !terms.grouping.empty())
+        throw NotCorrected("Field name is not found. Failed to do color correction based on grouping.");
+    std::string images = schema.find("Category") >= 0 ? "Category = 1" : "";
+    if (!images.empty() && schema.find("Candidate") >= 0) images += " AND Candidate <> 0";
+    if (!images.empty()) chosen.where = chosen.where.empty() ? images : images + " AND (" + chosen.where + ")";
+    const std::vector<int64_t> ids = catalog.idsOf(chosen);
+    const std::string home = catalog.database().path();
+
+    struct Image {
+        Row row;
+        std::optional<ItemRecord> record;
+    };
+    std::mutex reading;  // the table belongs to one thread at a time
+    const auto read = [&](size_t i) {
+        Image image;
+        {
+            const std::lock_guard lock(reading);
+            if (auto row = catalog.get(ids[i])) image.row = std::move(*row);
+        }
+        const auto* bytes =
+            image.row.id ? std::get_if<Blob>(&image.row.values.at(static_cast<size_t>(raster))) : nullptr;
+        if (!bytes) return image;
+        image.record = ItemRecord::unpack(*bytes);
+        image.record->findFrom(home);
+        image.record->learnStatistics();
+        return image;
+    };
+    SurveyOfColors survey(terms.reference.isKnown() ? terms.reference : schema.reference);
+    RasterStatusHelper status;
+    status.FireStart(static_cast<int64_t>(ids.size()), terms.showsProgress ? messageText(670) : "");
+    inOrder(ids.size(), terms.threads > 1 ? static_cast<size_t>(terms.threads) : 0, read, [&](size_t i, Image image) {
+        if (!image.record) throw NotCorrected(700, ids[i]);
+        const auto valueAt = [&](int field) -> const Value& { return image.row.values.at(static_cast<size_t>(field)); };
+        survey.add(image.row.id, std::move(*image.record), finest < 0 ? 0 : numberOf(valueAt(finest)));
+        if (const std::string name = group < 0 ? "" : textOf(valueAt(group)); !name.empty()) survey.putIntoGroup(name);
+        status.FireSteps();
+    });
+    return survey.finish();
+}
+
+}  // namespace vexa

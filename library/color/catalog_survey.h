@@ -1,0 +1,19 @@
+// The images of a catalog surveyed. Rows know enough, except where statistics were computed later: then files are opened, by
+// several threads.
+#pragma once
+
+#include "color/survey.h"
+#include "platform/tables/table.h"
+
+namespace vexa {
+
+struct SurveyTerms {
+    SpatialReference reference;  // unknown: the catalog's
+    std::string grouping;        // a field: images with the same value count as one; empty: each for itself
+    int32_t threads = 1;
+    bool showsProgress = false;
+};
+// Those of the chosen rows that are images and aren't set aside. Raises NotCorrected.
+SurveyedColors surveyCatalog(const Table& catalog, Query chosen, const SurveyTerms& terms);
+
+}  // namespace vexa
