@@ -2,6 +2,7 @@
 #include "platform/com/attach.h"
 #include "platform/core/file.h"
 #include "platform/geometry/objects.h"
+#include "platform/geometry/projection.h"
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_store/raster_input.h"
 #include "platform/raster_store/raster_writer.h"
@@ -132,6 +133,18 @@ TEST_F(SurfaceTest, PointsOfAPlaneGiveItBack) {
             }
         EXPECT_LT(holes, 200);
     }
+
+    // Only what lies in the areas of a mask, wherever their map is.
+    Database areas = Database::inMemory();
+    Table mask =
+        areas.createTable("Mask", {.shape = ShapeKind::polygon, .reference = SpatialReference::fromCode(32632)});
+    mask.insert({.shape = projected(polygonOf(Box2{500000, 5000000, 500050, 5000100}),
+                                    Projection(map(), mask.schema().reference))});
+    const Ref<ITable> masks = newTable(mask);
+    terms.mask = masks.get();
+    terms.name = path("masked.tif");
+    const Read masked = read(interpolateSurface(job, terms));
+    for (const int32_t x : {10, 40, 60, 90}) EXPECT_EQ(std::isnan(masked.at(x, 25)), x > 50) << x;
 
     replaceFile(path("points.las"), readFile(path("points.las")).substr(0, 5000));
     EXPECT_THROW(interpolateSurface(job, terms), Failure);
