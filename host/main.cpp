@@ -113,7 +113,7 @@ const host::Command commands[] = {
      "for\n"},
     {"shapes", "DRAWN CATALOG.qmd FEATURES [elevation=RASTER]",
      "put what was drawn on photos of a mosaic dataset on the map", &host::projectShapes,
-     "  DRAWN                         a table with the photo's Name and, as JSON in pixels, the IShape\n"
+     "  DRAWN                         a table with the photo's Name or ImageID and, as JSON in pixels, the IShape\n"
      "  FEATURES                      polygons that are there already; others are added\n"},
     {"stats", "NAME", "compute a raster's statistics and histograms, and keep them with its file",
      &host::computeStatistics},

@@ -251,6 +251,9 @@ ogr2ogr -f GPKG drawn.gpkg drawn.csv -oo GEOM_POSSIBLE_NAMES=WKT -dialect sqlite
 expect "a drawing on the map" 0 '^1 more' "$vexa" shapes drawn.gpkg flight/City.qmd fields.gpkg
 expect "pairs of adjusted images" 0 '^[1-9][0-9]* pairs' "$vexa" stereopairs flight/City.qmd
 expect "a missing program" 1 'Failed to execute GenerateDSM' "$vexa" scene flight/City.qmd clouds match cellsize=1
+echo '[{"command": "GenerateDSM", "Images": ["ramp.tif", "ramp.tif"], "ImageIDs": [1, 2], "Path": "x.las", "GSD": 1,
+        "Extent": {"xmin": 0, "ymin": 0, "xmax": 9, "ymax": 9, "spatialReference": "EPSG:32633"}}]' > match.json
+expect "a missing program in a batch" 1 'Failed to execute GenerateDSM' "$vexa" batch match.json
 expect "an adjustment undone" 0 'back in their first places' "$vexa" adjust flight/City.qmd --undo
 expect "a report of what was undone" 1 'no adjustment' "$vexa" report flight/City.qmd x.html
 expect "a surface of what was undone" 1 'no adjusted points' "$vexa" surface flight/City.qmd x.tif cellsize=2

@@ -68,7 +68,10 @@ std::vector<InputDataset> openDatasets(const Args& args) {
         for (int32_t i = 0; i < count; ++i) check(any->get_Element(i, values.emplace_back().out()));
     } else fail(E_INVALIDARG, "The command needs a list of datasets as \"Rasters\".");
 
-    const std::vector<int32_t> ids = valuesOf(args.object<ILongArray>("ImageIDs").get());
+    const Variant numbers = args.value("ImageIDs");  // texts give plain lists
+    const std::vector<int32_t> ids = numbers.type() == (VT_ARRAY | VT_R8)
+                                         ? numbers.list<int32_t>()
+                                         : valuesOf(args.object<ILongArray>("ImageIDs").get());
     if (!ids.empty() && ids.size() != values.size()) fail(E_INVALIDARG, "Each image needs one id.");
     std::vector<InputDataset> opened;
     for (size_t i = 0; i < values.size(); ++i) {

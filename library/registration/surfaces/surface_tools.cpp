@@ -78,7 +78,8 @@ public:
 
     // Clouds from stores come with the files that belong to them.
     void addClouds() {
-        const Ref<IUnknown> given = UnpackObject(args_.required("LasFiles").value("LasFiles"));
+        const Variant value = args_.required("LasFiles").value("LasFiles");
+        const Ref<IUnknown> given = value.type() == VT_BSTR ? nullptr : UnpackObject(value);
         std::vector<std::string> clouds = valuesOf(given.query<IStringArray>().get());
         if (const auto any = given.query<IVariantArray>())
             for (const Variant& path : elementsOf(any.get())) clouds.push_back(path.text());
