@@ -216,6 +216,16 @@ expect "chips of several images" 0 '^2 chips' "$vexa" chips ramp.tif ramp.tif fi
 expect "chips of a mosaic's images" 0 '^[1-9][0-9]* chips' "$vexa" chips City.qmd fields.gpkg items --items --size 16
 expect "single things" 0 'labels/000000000000.tif labels2/4/000000000000.tif$' bash -c "'$vexa' chips ramp.tif fields.gpkg \
     things --size 16 --class Class --format Panoptic_Segmentation --instances fields.gpkg && cat things/map.txt"
+zeros() { printf '0 %.0s' $(seq "$1"); }
+gdal_translate -q -of VRT ramp.tif photo.vrt
+sed -i "s|<GeoTransform>.*</GeoTransform>|<Metadata domain=\"RPC\"><MDI key=\"LINE_OFF\">15</MDI><MDI key=\"SAMP_OFF\">20</MDI><MDI key=\"LAT_OFF\">49.652</MDI><MDI key=\"LONG_OFF\">15.001</MDI><MDI key=\"HEIGHT_OFF\">0</MDI><MDI key=\"LINE_SCALE\">15</MDI><MDI key=\"SAMP_SCALE\">20</MDI><MDI key=\"LAT_SCALE\">.001</MDI><MDI key=\"LONG_SCALE\">.0015</MDI><MDI key=\"HEIGHT_SCALE\">500</MDI><MDI key=\"LINE_NUM_COEFF\">0 0 -1 $(zeros 17)</MDI><MDI key=\"LINE_DEN_COEFF\">1 $(zeros 19)</MDI><MDI key=\"SAMP_NUM_COEFF\">0 1 $(zeros 18)</MDI><MDI key=\"SAMP_DEN_COEFF\">1 $(zeros 19)</MDI></Metadata>|; /<SRS/d" photo.vrt
+cat > chips.json <<'END'
+[{"command": "ExportTrainingData", "CurrentImageInSequence": "photo.vrt", "ImageSpaceMode": "PIXEL_SPACE", "HasClassData": 1,
+  "FeatureClass": {"type": "TableName", "pathName": "fields.gpkg", "name": "fields", "datasetType": 5}, "OutputFolder": "taken",
+  "MetaDataFormat": "KITTI_rectangles", "TileSizeX": 40, "TileSizeY": 30, "StrideX": 40, "StrideY": 30}]
+END
+expect "a photo in its own pixels" 0 'ExportTrainingData' "$vexa" batch chips.json
+expect "its labels" 0 '^  1 .* 10\.8[67] +8\.71 +29\.33 +22\.2[0-9] ' cat taken/labels/000000000000.txt
 expect "labels of no known form" 1 'no labels of the format' "$vexa" chips ramp.tif fields.gpkg chips --format Nonsense
 expect "a tilted raster as it is" 0 '' "$vexa" copy tilted.vrt tilted.tif
 expect "its place" 0 '500000, 10, 2' bash -c 'gdalinfo tilted.tif | grep -A1 GeoTransform | tr -d "\n"'
