@@ -13,9 +13,11 @@ namespace vexa {
 namespace {
 
 Ref<IRaster> slicesOf(const Args& args, bool inImageSpace) {
-    const Ref<IRaster> raster = openRaster(args.text("MultiDimRasterFilename"), inImageSpace);
-    return slicesAsBands(raster.query<IMultidimensionalRaster2>().get(), args.text("VariableName"),
-                         args.text("DimensionName"));
+    const std::string path = args.text("MultiDimRasterFilename"), variable = args.text("VariableName");
+    const Ref<IRaster> raster = openRaster(path, inImageSpace);
+    if (const auto sliced = raster.query<IMultidimensionalRaster2>())
+        return slicesAsBands(sliced.get(), variable, args.text("DimensionName"));
+    return variable.empty() ? raster : openRaster(joinPath(path, variable), inImageSpace);  // each band is one already
 }
 
 HRESULT exportTrainingData(const Args& args, Variant& result) {

@@ -346,8 +346,9 @@ private:
                     return !extentOf(label->shape).touches(extentOf(other->shape)) ||
                            related(label->shape, Relation::disjoint, other->shape);
                 };
-                const auto free =
-                    std::ranges::find_if(bands, [&](const auto& band) { return std::ranges::all_of(band, isApart); });
+                const auto free = std::ranges::find_if(bands, [&](const auto& band) {
+                    return band.size() < 65535 && std::ranges::all_of(band, isApart);  // as many have numbers
+                });
                 if (free == bands.end()) bands.push_back({label});
                 else free->push_back(label);
             }
