@@ -148,7 +148,8 @@ ViewedBands::Steps ViewedBands::stepsFor(double scaleX, double scaleY, rstResamp
     step = {divided(grid.columns, step.x), divided(grid.rows, step.y)};
     // What is mixed twice must not become softer than what is mixed once. A cubic kernel doesn't soften.
     const auto left = [&](double all, double read) {
-        return (read > 1 && method != ResampleCubic ? std::sqrt(all * all - read * read) : all) / read;
+        // A level may be coarser by a trace than what is wanted.
+        return (read > 1 && method != ResampleCubic ? std::sqrt(std::max(all * all - read * read, 0.0)) : all) / read;
     };
     return {step, {left(cells.x, step.x), left(cells.y, step.y)}, method};
 }

@@ -151,6 +151,22 @@ TEST(RasterView, GivesTheSameBitsInAnyBlocks) {
 }
 
 // What GDAL's warper makes of the same pixels, for rasters that are hard to project.
+// Pixels that take in as many cells as a level does, but for a trace.
+TEST(RasterView, HasNoHolesWhereALevelFits) {
+    SourceShape shape{{-0.5, 0.5, 1, 1, 260, 170}, {}, {{PT_U8}}, {2, 4}};
+    const auto source = std::make_shared<MemorySource>(shape);
+    const Ref<IGeodataXform> bend = make<Bend>();
+    const SpatialReference map = SpatialReference::fromCode(32633);
+    const Box2 extent = MapWay(SpatialReference(), bend, map).toMap(shape.grid.extent());
+    for (double cell = 46; cell < 50; cell *= 1.00005) {
+        const GridGeometry grid = GridGeometry::fitted(extent, cell, 1.1 * cell);
+        const OwnedPlane all(grid.columns, grid.rows, PT_U8);
+        RasterView(View{grid, map, bend, ResampleNearest}, onlyBandOf(source), PT_U8)
+            .read(1, {0, 0, static_cast<double>(grid.columns), static_cast<double>(grid.rows)}, all.plane());
+        ASSERT_GT(all.plane().valid.countValid(), all.plane().size() / 3) << cell;
+    }
+}
+
 TEST(RasterView, ProjectsAsGdalDoes) {
     struct Case {
         const char* name;
