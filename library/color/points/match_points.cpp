@@ -35,15 +35,14 @@ struct Sample {
     std::shared_ptr<const Look> look;
 };
 
-// The mean around a pixel, as no two images show exactly the same place. False: a hole is near.
-template<class View> bool meanAround(const View& view, int32_t x, int32_t y, double& mean) {
-    mean = 0;
-    for (int32_t row = y - 1; row <= y + 1; ++row)
-        for (int32_t column = x - 1; column <= x + 1; ++column) {
-            if (!view.isValid(column, row)) return false;
-            mean += static_cast<double>(view.at(column, row)) / 9;
-        }
-    return true;
+// The mean around a pixel, as no two images show exactly the same place. False: too much of it isn't there.
+template<class View> bool meanAround(const View& view, int32_t x, int32_t y, int32_t reach, double& mean) {
+    double sum = 0, count = 0;
+    for (int32_t row = std::max(y - reach, 0); row <= std::min(y + reach, view.height - 1); ++row)
+        for (int32_t column = std::max(x - reach, 0); column <= std::min(x + reach, view.width - 1); ++column)
+            if (view.isValid(column, row)) sum += static_cast<double>(view.at(column, row)), ++count;
+    mean = sum / std::max(count, 1.0);
+    return count > 0.75 * (2 * reach + 1) * (2 * reach + 1);
 }
 
 // How images were taken that lie in their map by that; or only those that have borders of film.
@@ -219,9 +218,11 @@ private:
         sample.column = static_cast<int32_t>(at.x), sample.row = static_cast<int32_t>(at.y);
         sample.values.resize(planes.size());
         for (size_t band = 0; band < planes.size(); ++band)
-            if (!visitPlane(
-                    planes[band].plane(),
-                    [&](auto view) { return meanAround(view, sample.column, sample.row, sample.values[band]); }) ||
+            if (!visitPlane(planes[band].plane(),
+                            [&](auto view) {
+                                return meanAround(view, sample.column, sample.row, std::max(step_ / 4, 1),
+                                                  sample.values[band]);
+                            }) ||
                 (!mosaic_.tellsOpacity[band] && !counts(images_[image].bands[band], sample.values[band])))
                 return false;
         return true;
@@ -266,7 +267,9 @@ private:
             SharedPlace& point = points.emplace_back();
             for (const Sample& sample : samples) point.push_back(sightOf(sample, band, highest));
         }
-        const std::vector<PointColors> colors = adjustColors(points, isFixed_, terms, ask);
+        const std::vector<PointColors> colors = choice_.surface == GridSurface
+                                                    ? adjustWithContrast(points, ask)
+                                                    : adjustColors(points, isFixed_, terms, ask);
         for (size_t image = 0; image < images_.size(); ++image) {
             const GridGeometry& cells = cells_[image];
             double* c = models[image].coefficients.data() + band * ColorModel::numbers;
@@ -284,6 +287,20 @@ private:
             std::ranges::copy(stored, c + ColorModel::firstTerm);
         }
         keepRest(band, highest, points, colors, models);
+    }
+
+    // The contrast first, then a plane; both make four terms, the value's share last.
+    std::vector<PointColors> adjustWithContrast(std::vector<SharedPlace> points,
+                                                const std::function<void()>& ask) const {
+        const std::vector<double> gains = adjustContrast(points, isFixed_);
+        for (SharedPlace& point : points)
+            for (ColorSight& sight : point) sight.value *= gains[static_cast<size_t>(sight.image)];
+        std::vector<PointColors> colors = adjustColors(points, isFixed_, 3, ask);
+        for (size_t image = 0; image < colors.size(); ++image) {
+            colors[image].conservativeResize(4);
+            colors[image][3] = 1 - gains[image];
+        }
+        return colors;
     }
 
     // Each node gets what is left around it, the nearest places most.

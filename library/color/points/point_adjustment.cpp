@@ -1,10 +1,12 @@
 #include "color/points/point_adjustment.h"
 
 #include "platform/com/error.h"
+#include "statistics/band_statistics.h"
 
 #include <Eigen/IterativeLinearSolvers>
 
 #include <algorithm>
+#include <cmath>
 #include <map>
 #include <optional>
 
@@ -90,6 +92,36 @@ std::vector<PointColors> adjustColors(const std::vector<SharedPlace>& points, co
     std::vector<PointColors> colors;
     for (Eigen::Index image = 0; image < count; ++image) colors.emplace_back(solved.segment(terms * image, terms));
     return colors;
+}
+
+std::vector<double> adjustContrast(const std::vector<SharedPlace>& points, const std::vector<bool>& isFixed) {
+    constexpr double leastPlaces = 15, mostGain = 3;
+    std::map<std::pair<int32_t, int32_t>, std::pair<Moments, Moments>> pairs;
+    std::vector<int32_t> seeing, seen;
+    std::vector<std::pair<Moments, Moments>*> touched;
+    for (const SharedPlace& point : points) {
+        seen.clear();
+        for (const ColorSight& sight : point) seen.push_back(sight.image);
+        if (seen != seeing) {
+            seeing = seen, touched.clear();
+            for (size_t i = 0; i < seen.size(); ++i)
+                for (size_t k = 0; k < i; ++k) touched.push_back(&pairs[{seen[i], seen[k]}]);
+        }
+        size_t next = 0;
+        for (size_t i = 0; i < point.size(); ++i)
+            for (size_t k = 0; k < i; ++k, ++next)
+                touched[next]->first.add(point[i].value, 1), touched[next]->second.add(point[k].value, 1);
+    }
+    // Factors become differences that are brought together as colours are.
+    std::vector<SharedPlace> spreads;
+    for (const auto& [images, sums] : pairs)
+        if (const auto& [one, other] = sums; one.weight >= leastPlaces && one.squares > 0 && other.squares > 0)
+            spreads.push_back(
+                {{images.first, 0, 0, std::log(one.squares) / 2}, {images.second, 0, 0, std::log(other.squares) / 2}});
+    std::vector<double> gains;
+    for (const PointColors& excess : adjustColors(spreads, isFixed, 1))
+        gains.push_back(std::clamp(std::exp(-excess[0]), 1 / mostGain, mostGain));
+    return gains;
 }
 
 double correctedValue(const ColorSight& sight, const std::vector<PointColors>& colors) {

@@ -28,6 +28,10 @@ std::vector<PointColors> adjustColors(
     const std::vector<SharedPlace>& points, const std::vector<bool>& isFixed, Eigen::Index terms,
     const std::function<void()>& ask = [] {});
 
+// By how much the contrast of each image has to grow for all to differ as much from place to place, 1: not at all. Terms of
+// the value can't tell that where images don't lie exactly on each other: they see least difference in flat images.
+std::vector<double> adjustContrast(const std::vector<SharedPlace>& points, const std::vector<bool>& isFixed);
+
 // What an image shows there when it is corrected, and what all of them shall show.
 double correctedValue(const ColorSight& sight, const std::vector<PointColors>& colors);
 double targetOf(const SharedPlace& point, const std::vector<PointColors>& colors, const std::vector<bool>& isFixed);
