@@ -2,6 +2,8 @@
 
 #include "platform/com/text.h"
 #include "platform/core/progress.h"
+#include "registration/base/apply_adjustment.h"
+#include "xform/through.h"
 
 #include <algorithm>
 #include <map>
@@ -45,17 +47,22 @@ NetworkInput::NetworkInput(const Job& job, IUnknown* source, IQueryFilter* filte
     status.FireStart(static_cast<int64_t>(catalog.size()));
     for (const CatalogImage& image : catalog) {
         status.FireSteps();
-        const SensorView view = image.view();
+        const auto dataset = image.dataset();
+        if (!dataset) continue;
+        const SensorView view(dataset.get(), catalog.reference());
         const auto frame = view.frame();
         const auto pose = view.pose();
         if (!frame || !pose) continue;
 
+        // By what was known before any adjustment: photos that came later have that alone.
+        auto first = innerXform<IFrameXform5>(xformBeforeAdjustment(dataset.get()).get());
+        if (!first) first = frame;
         size_t number = known.size();
         for (size_t i = 0; i < known.size(); ++i) {
             VARIANT_BOOL same = 0;
-            if (known[i]->IsSameCamera(frame.get(), &same) == S_OK && same) number = i;
+            if (known[i]->IsSameCamera(first.get(), &same) == S_OK && same) number = i;
         }
-        if (number == known.size()) known.push_back(frame);
+        if (number == known.size()) known.push_back(first);
         Bstr name;
         check(frame->get_CameraID(name.out()));
         const std::string id = name.str().empty() ? std::to_string(number + 1) : name.str();

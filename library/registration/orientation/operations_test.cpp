@@ -4,6 +4,7 @@
 #include "platform/com/object.h"
 #include "platform/raster_store/test_folder.h"
 #include "platform/tables/objects.h"
+#include "registration/base/apply_adjustment.h"
 #include "registration/base/catalog_images.h"
 #include "registration/base/orientation_table.h"
 #include "registration/base/registration_tables.h"
@@ -87,6 +88,25 @@ TEST_F(Orientation, ComesOfTiePointsAlone) {
     EXPECT_NEAR(rows[3].focalLength, TestBlock::focalLength * 5, 10);
     EXPECT_NEAR(rows[3].distortion[0] * std::pow(rows[3].focalLength, 2), 0, 1e-3);
     EXPECT_EQ(rows[3].camera, "Test 3.5mm");
+}
+
+// A camera without a name is told by what was known of it before any adjustment.
+TEST_F(Orientation, AnAdjustedCameraIsTheSame) {
+    const CameraOfImage unnamed = [](int image) {
+        const auto camera = testCamera(image);
+        check(camera->put_CameraID(Bstr("")));
+        return camera;
+    };
+    const auto city = writeTestCatalog(path(""), 3, unnamed);
+    const auto points = tableOf(RegistrationTable::tiePoints, "Points");
+    writeTestPoints(points.get());
+    const auto found = unnamed(1);
+    check(found->put_FocalLength(5 * TestBlock::focalLength + 7));
+    const auto dataset = CatalogImages(city.get())[1].dataset();
+    ASSERT_TRUE(applyAdjustment(dataset.get(), {.xform = found.query<IGeodataXform>()}));
+    check(dataset.query<IMemberDatasets>()->Save());
+    const NetworkInput input(job, city.get(), nullptr, PointTable(points.get()), [](const PointRow&) { return true; });
+    EXPECT_EQ(input.cameras.size(), 1u);
 }
 
 TEST_F(Orientation, FindsWrongPoints) {
