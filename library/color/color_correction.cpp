@@ -142,6 +142,9 @@ public:
     HRESULT CorrectionOf(int64_t row, std::shared_ptr<const PlaneCorrection>* correction) override {
         return guarded([&] { *correction = stored_ ? stored_->of(row) : nullptr; });
     }
+    HRESULT RowOf(IRaster* image, int64_t* row) override {
+        return guarded([&] { *row = rowOf(pathOf(image)); });
+    }
     uint64_t Revision() override { return stored_ ? stored_->revision() : 0; }
     HRESULT CorrectNamedRasterBlock(IRaster* raster, IPnt* topLeft, IPixelBlock* block) override {
         if (!block || !raster) return E_POINTER;

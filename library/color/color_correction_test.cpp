@@ -8,6 +8,7 @@
 #include "mosaic/test_mosaic.h"
 #include "platform/core/containers.h"
 #include "platform/core/date.h"
+#include "platform/core/enumerator.h"
 #include "platform/core/messages.h"
 #include "platform/mosaic/mosaic_store.h"
 #include "platform/raster_core/block_planes.h"
@@ -188,6 +189,38 @@ TEST_F(ColorCorrectionTest, ShowsWhereverTheMosaicIsRead) {
     EXPECT_EQ(fresh->DeleteAuxiliaryTable(city.get()), S_OK);
     EXPECT_EQ(fresh->AuxiliaryTableExists(city.get(), &exists), S_FALSE);
     EXPECT_EQ(read(shown, all, width, side)[5], pixels[0][5]);
+}
+
+// A mosaic of single rasters shows them as a mosaic dataset of the same does, at any size.
+TEST_F(ColorCorrectionTest, CorrectsRastersThatAreInNoCatalog) {
+    measure();
+    std::vector<Ref<IDatasetName>> names;
+    for (const char* image : {"i0.tif", "i1.tif", "i2.tif"}) {
+        Ref<IName> name;
+        check(members->Append(full(open(image)).get()));
+        check(open(image).query<IDataset>()->get_FullName(name.out()));
+        names.push_back(name.query<IDatasetName>());
+    }
+    const auto correct = [](auto&& prepare) {
+        const auto correction = create<IRasterColorCorrection>(classes::RasterColorCorrection);
+        EXPECT_EQ(prepare(*correction), S_OK);
+        return correction;
+    };
+    const auto filter = create<IColorCorrectionFilter>(classes::ColorCorrectionFilter);
+    check(filter->putref_ColorCorrection(correct([&](IRasterColorCorrection& one) {
+                                             return one.PrepareRasterNames(nullptr,
+                                                                           enumerate<IEnumDatasetName>(names).get());
+                                         }).get()));
+    check(mosaic.query<IPixelOperation>()->putref_PixelFilter(filter.query<IPixelFilter>().get()));
+    check(definition()->put_ApplyColorCorrection(VARIANT_TRUE));
+    correct([&](IRasterColorCorrection& one) { return one.PrepareMosaicDataset(nullptr, nullptr, city.get()); });
+    const CellArea all{0, 0, 2 * step + side, side};
+    for (const int factor : {1, 4}) {
+        const int32_t width = (2 * step + side) / factor, height = side / factor;
+        const std::vector<uint8_t> shown = read(mosaic, all, width, height);
+        EXPECT_EQ(shown, read(whole(), all, width, height));
+        EXPECT_NE(shown[3], pixels[0][static_cast<size_t>((factor / 2) * side + 3 * factor + factor / 2)]);
+    }
 }
 
 TEST_F(ColorCorrectionTest, DrawsWithContrastAndSigmoid) {

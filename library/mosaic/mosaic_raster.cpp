@@ -511,8 +511,11 @@ private:
             check(BasicRaster::get_Colormap(given.out()));
             joined_ = colors().joinedInto(given, images, type);
         }
-        const bool areItems = correction_ && correction_->items && members_.catalog.isGiven();
-        if (correction_ && !areItems)
+        std::vector<int64_t> rows(images.size());  // where the correction has them
+        for (size_t i = 0; correction_ && correction_->items && i < images.size(); ++i)
+            if (members_.catalog.isGiven()) rows[i] = members_.all[i].id;
+            else check(correction_->items->RowOf(member(i).get(), &rows[i]));
+        if (correction_ && !correction_->items)
             for (size_t i = 0; i < images.size(); ++i)
                 images[i] = correctedImage(images[i], type, correction_, member(i));
         for (size_t i = 0; i < images.size(); ++i)
@@ -528,8 +531,8 @@ private:
             showsNothing_ = false;
         }
         images = broughtInto(shape.grid, place.reference, images, extents, method());
-        for (size_t i = 0; areItems && i < images.size(); ++i)
-            if (images[i].source) images[i] = correctedItem(images[i], correction_->items, members_.all[i].id);
+        for (size_t i = 0; i < images.size(); ++i)
+            if (images[i].source && rows[i] > 0) images[i] = correctedItem(images[i], correction_->items, rows[i]);
         const auto all =
             std::make_shared<MosaicSource>(std::move(shape), std::move(images), rule(place.grid().cellWidth));
         const auto dataset = create<IRasterDataset>(classes::RasterDataset);

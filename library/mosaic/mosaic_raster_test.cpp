@@ -447,6 +447,7 @@ public:
         if (row != 2) *correction = std::make_shared<Shift>(row, left_, cell_);
         return S_OK;
     }
+    HRESULT RowOf(IRaster*, int64_t* row) override { return *row = 0, S_OK; }
 
 private:
     const double left_, cell_;

@@ -13,6 +13,8 @@
 
 namespace vexa {
 
+struct IRaster;
+
 // Read-only once it is made: any number of threads may use one.
 class PlaneCorrection {
 public:
@@ -27,6 +29,7 @@ struct IItemCorrections : IUnknown {
     static constexpr Guid iid{"5D7F0A3C-1B8E-4E63-9C42-7A90D1E6B358"};
     // From any thread, whenever planes are read: it keeps those that were used last. Null: the image stays as it is.
     virtual HRESULT CorrectionOf(int64_t row, std::shared_ptr<const PlaneCorrection>* correction) = 0;
+    virtual HRESULT RowOf(IRaster* image, int64_t* row) = 0;  // 0: it knows no such image
     virtual uint64_t Revision() { return 0; }  // as that of sources: another one when images are corrected anew
 };
 
