@@ -491,6 +491,50 @@ TEST_F(Export, FailsWithItsTableOrIsComplete) {
     EXPECT_EQ(chipsIn("broken").size(), 13u);
 }
 
+TEST_F(Export, WorkIsDividedAmongWorkersAndLeftOutWhereNothingIs) {
+    set("TileSizeX", 16), set("TileSizeY", 16), set("StrideX", 8), set("StrideY", 16);  // 63 x 44 cells
+    set("FeatureFilter", Variant(newQueryFilter("Class = 7")));
+    Table table = tableBehind(features_.get());
+    Transaction change(table.database());
+    Row row = table.newRow();
+    row.values[0] = int64_t{7};
+    row.shape = polygonOf(Box2{500003, 5499990, 500004, 5499991});
+    table.insert(row);
+    row.shape = polygonOf(Box2{500490, 5499660, 500491, 5499661});
+    table.insert(row);
+    change.commit();
+    Ref<IRaster> raster;
+    check(openDataset(path("image.tif")).query<IRasterDataset2>()->CreateFullRaster(raster.out()));
+    const struct {
+        int32_t workers;
+        bool isEverywhere;
+        std::vector<std::array<int32_t, 6>> parts;  // id, column, row, columns, rows, first chip
+    } cases[] = {
+        {1, true, {{0, 0, 0, 50, 44, 0}, {1, 50, 0, 13, 44, 4400}}},
+        {4, false, {{0, 0, 0, 13, 13, 0}, {19, 52, 39, 11, 5, 338}}},
+    };
+    for (const auto& one : cases) {
+        SCOPED_TRACE(one.workers);
+        set("OutputNoFeatureTiles", one.isEverywhere);
+        const auto commands = create<IExportTrainingDataCommands>(classes::ExportTrainingDataCommands);
+        check(commands->Init(Bstr("Any"), parameters_.get(), raster.get(), features_.get(), one.workers));
+        std::vector<std::array<int32_t, 6>> found;
+        Ref<IRasterCommand> command;
+        for (; check(commands->Next(command.out())) == S_OK; command = nullptr) {
+            Variant argument;
+            int32_t id = 0;
+            check(command->get_ID(&id)), check(command->get_Argument(argument.out()));
+            const auto number = [&](const char* name) {
+                return static_cast<int32_t>(property(argument.object<IPropertySet>().get(), name, -1.0));
+            };
+            found.push_back({id, number("nPosX"), number("nPosY"), number("nTilesXCurr"), number("nTilesYCurr"),
+                             number("nStartTileIndexThisBundle")});
+        }
+        EXPECT_EQ(found, one.parts);
+        EXPECT_EQ(commands->Next(command.out()), S_FALSE);
+    }
+}
+
 TEST_F(Export, ListsEachChipOnceThoughItBreaksOff) {
     set("TileSizeX", 19), set("StrideX", 19), set("StrideY", size);  // two blocks
     ASSERT_EQ(run("again", 0, features_.get()), S_OK);

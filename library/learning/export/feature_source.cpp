@@ -182,7 +182,8 @@ std::vector<CentredFeature> centredFeatures(const Args& args, const Ref<IFeature
     std::vector<CentredFeature> found;
     const FeatureSource source(args, table, image);
     std::optional<RowNames> names;
-    if (equalNoCase(args.text("MetaDataFormat"), "MultiLabeled_Tiles")) names.emplace(args, table);
+    if (equalNoCase(args.text("MetaDataFormat"), "MultiLabeled_Tiles") && args.number("ClassValueFieldIndex", -1) < 0)
+        names.emplace(args, table);
     source.each(area, [&](IRow* row, int32_t value, const Shape& shape) {
         const std::string name = names ? names->of(row) : "";
         if (names && name.empty()) return;
