@@ -18,7 +18,16 @@ SurveyedColors surveyCatalog(const Table& catalog, Query chosen, const SurveyTer
     std::string images = schema.find("Category") >= 0 ? "Category = 1" : "";
     if (!images.empty() && schema.find("Candidate") >= 0) images += " AND Candidate <> 0";
     if (!images.empty()) chosen.where = chosen.where.empty() ? images : images + " AND (" + chosen.where + ")";
-    const std::vector<int64_t> ids = catalog.idsOf(chosen);
+    std::vector<int64_t> ids = catalog.idsOf(chosen);
+    const auto isCorrected = [&](int64_t id) { return terms.corrected.contains(id); };
+    bool isAdding = false;
+    if (!terms.corrected.empty()) {
+        std::unordered_set<int64_t> known(ids.begin(), ids.end());
+        for (const int64_t id : catalog.idsOf({.where = images})) {
+            isAdding = isAdding || isCorrected(id);
+            if (isCorrected(id) && known.insert(id).second) ids.push_back(id);
+        }
+    }
     const std::string home = catalog.database().path();
 
     struct Image {
@@ -46,7 +55,8 @@ SurveyedColors surveyCatalog(const Table& catalog, Query chosen, const SurveyTer
     inOrder(ids.size(), terms.threads > 1 ? static_cast<size_t>(terms.threads) : 0, read, [&](size_t i, Image image) {
         if (!image.record) throw NotCorrected(700, ids[i]);
         const auto valueAt = [&](int field) -> const Value& { return image.row.values.at(static_cast<size_t>(field)); };
-        survey.add(image.row.id, std::move(*image.record), finest < 0 ? 0 : numberOf(valueAt(finest)));
+        survey.add(image.row.id, std::move(*image.record), finest < 0 ? 0 : numberOf(valueAt(finest)),
+                   isAdding && !isCorrected(ids[i]));
         if (const std::string name = group < 0 ? "" : textOf(valueAt(group)); !name.empty()) survey.putIntoGroup(name);
         status.FireSteps();
     });

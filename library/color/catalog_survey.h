@@ -5,11 +5,14 @@
 #include "color/survey.h"
 #include "platform/tables/table.h"
 
+#include <unordered_set>
+
 namespace vexa {
 
 struct SurveyTerms {
-    SpatialReference reference;  // unknown: the catalog's
-    std::string grouping;        // a field: images with the same value count as one; empty: each for itself
+    SpatialReference reference;             // unknown: the catalog's
+    std::string grouping;                   // a field: images with the same value count as one; empty: each for itself
+    std::unordered_set<int64_t> corrected;  // others join these, which are looked at even when nobody chose them
     int32_t threads = 1;
     bool showsProgress = false;
 };

@@ -655,11 +655,14 @@ private:
                               [&](int64_t id) { return std::ranges::find(*query.ids, id) == query.ids->end(); });
             query.ids = std::move(chosen);
         }
-        survey_ = surveyCatalog(table, std::move(query),
-                                {.reference = reference_,
-                                 .grouping = settings.grouping,
-                                 .threads = threads_,
-                                 .showsProgress = showsProgress_ != VARIANT_FALSE});
+        survey_ =
+            surveyCatalog(table, std::move(query),
+                          {.reference = reference_,
+                           .grouping = settings.grouping,
+                           .corrected = settings.isIncremental ? correctedAlike(catalog().database().path(), settings)
+                                                               : std::unordered_set<int64_t>(),
+                           .threads = threads_,
+                           .showsProgress = showsProgress_ != VARIANT_FALSE});
     }
 
     ColorInput input_;

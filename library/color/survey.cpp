@@ -44,7 +44,7 @@ BandColors clippedColors(const BandStatistics& histogram, double low, double hig
             between.weight > 1 ? std::sqrt(between.squares / (between.weight - 1)) : 0};
 }
 
-void SurveyOfColors::add(int64_t id, ItemRecord record, double finestCell) {
+void SurveyOfColors::add(int64_t id, ItemRecord record, double finestCell, bool joins) {
     MosaicColors& mosaic = found_.mosaic;
     const std::vector<BandInfo>& bands = record.raster.bands;
     if (found_.images.empty()) {
@@ -67,17 +67,20 @@ void SurveyOfColors::add(int64_t id, ItemRecord record, double finestCell) {
         if (!statistics || !(statistics->standardDeviation >= 0)) throw NotCorrected(656, id, true);
         if (band >= record.histograms.size() || !record.histograms[band]) throw NotCorrected(657, id, true);
         own = {statistics->minimum, statistics->maximum, statistics->mean, statistics->standardDeviation};
+        if (joins) continue;
         least_ = std::min(least_, own.minimum), greatest_ = std::max(greatest_, own.maximum);
         BandColors& sum = mosaic.averages[band];
         sum.minimum += own.minimum, sum.maximum += own.maximum, sum.mean += own.mean, sum.deviation += own.deviation;
         addLevels(mosaic.histograms[band], *record.histograms[band], {own.minimum, own.maximum});
     }
-    mosaic.extent.add(image.extent);
     if (!(finestCell > 0))
         finestCell = (image.extent.width() / record.raster.columns + image.extent.height() / record.raster.rows) / 2;
     if (!(finestCell > 0)) throw NotCorrected(747, id);
     const double cells = std::round(image.extent.width() / finestCell) * std::round(image.extent.height() / finestCell);
-    if (cells > mostCells_) mostCells_ = cells, finestOfLargest_ = finestCell;
+    if (!joins) {
+        ++counted_, mosaic.extent.add(image.extent);
+        if (cells > mostCells_) mostCells_ = cells, finestOfLargest_ = finestCell;
+    }
     found_.images.push_back(std::move(image));
 }
 
@@ -108,8 +111,8 @@ void SurveyOfColors::shareColors() {
 
 SurveyedColors SurveyOfColors::finish() {
     MosaicColors& mosaic = found_.mosaic;
-    if (found_.images.empty()) throw NotCorrected(674);
-    const auto count = static_cast<double>(found_.images.size());
+    if (counted_ == 0) throw NotCorrected(674);
+    const auto count = static_cast<double>(counted_);
     BandColors all, clipped;  // over the bands: all values, and those without the ends
     double colors = 0;
     for (size_t band = 0; band < mosaic.averages.size(); ++band) {

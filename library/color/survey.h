@@ -33,7 +33,8 @@ public:
     explicit SurveyOfColors(const SpatialReference& reference) { found_.mosaic.reference = reference; }
     // `finestCell` in the map; 0: nobody told. Raises NotCorrected for an image that differs from the first one, has no
     // statistics, or whose values are codes of colours.
-    void add(int64_t id, ItemRecord record, double finestCell = 0);
+    // An image that `joins` others, which are corrected already, is brought to what these have: it doesn't count there.
+    void add(int64_t id, ItemRecord record, double finestCell = 0, bool joins = false);
     // The image that came last belongs to all others of this name, as those of one flight belong together.
     void putIntoGroup(const std::string& name);
     SurveyedColors finish();
@@ -42,6 +43,7 @@ private:
     void shareColors();
     std::map<std::string, int32_t> groups_;  // places by their names
     SurveyedColors found_;
+    size_t counted_ = 0;
     double mostCells_ = 0, finestOfLargest_ = 0;
     double least_ = 65535, greatest_ = 0;  // of all bands
 };

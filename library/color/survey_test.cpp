@@ -60,6 +60,23 @@ TEST(SurveyOfColors, AddsValuesOfAllImages) {
     EXPECT_EQ(clippedColors({}, 0.1, 0.1).maximum, 0);
 }
 
+// What others were brought to is no different when one more comes.
+TEST(SurveyOfColors, LeavesTheAimOfCorrectedImages) {
+    const auto survey = [](bool isMore) {
+        SurveyOfColors survey(utm33);
+        survey.add(1, image(PT_U16, 500000, 300, 1000, 250));
+        if (isMore) survey.add(2, image(PT_U16, 500100, 2000, 5000, 250), 0.1, true);
+        return survey.finish();
+    };
+    const auto [images, mosaic] = survey(true);
+    const MosaicColors alone = survey(false).mosaic;
+    EXPECT_EQ(images[1].bands[0].minimum, 2000);
+    EXPECT_EQ(mosaic.range.greatest, alone.range.greatest);
+    EXPECT_EQ(mosaic.averages[0].mean, alone.averages[0].mean);
+    EXPECT_EQ(mosaic.clipped[0].maximum, alone.clipped[0].maximum);
+    EXPECT_EQ(mosaic.cellSize, alone.cellSize);
+}
+
 // Images of a group share their ends in the middle, so that some have pixels beyond.
 TEST(SurveyOfColors, BrightPixelsOfAGroupStayBright) {
     SurveyOfColors survey(utm33);

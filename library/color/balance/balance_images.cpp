@@ -29,21 +29,6 @@ struct NewCorrections {
     std::optional<CorrectionTable> rows;
 };
 
-// Images that have corrections of the kind that is wanted; nothing when there are none to add to.
-std::unordered_set<int64_t> correctedAlike(const std::string& home, const ColorSettings& settings) {
-    const std::optional<Table> stored = MosaicStore::open(home).colorCorrection();
-    if (!stored) return {};
-    const std::optional<CorrectionRow> all = CorrectionTable(*stored).ofAll(0);
-    if (!all || !all->record) return {};
-    const CorrectionSettings& before = all->record->settings;
-    if (before.balanceMethod != settings.balance || before.preStretch != settings.preStretch) return {};
-    std::unordered_set<int64_t> images;
-    stored->eachNumbers({.fields = "ASSOCOBJECTID"}, [&](std::span<const double> numbers) {
-        if (numbers[0] > 0) images.insert(static_cast<int64_t>(numbers[0]));
-    });
-    return images;
-}
-
 CorrectionRow rowOf(const ImageColors& image, const MosaicColors& mosaic, const ColorSettings& settings,
                     const std::optional<LevelMap>& levels) {
     CorrectionRow row;
@@ -70,6 +55,20 @@ void addLevelsOf(const Table& catalog, int64_t image, std::vector<BandStatistics
 }
 
 }  // namespace
+
+std::unordered_set<int64_t> correctedAlike(const std::string& home, const ColorSettings& settings) {
+    const std::optional<Table> stored = MosaicStore::open(home).colorCorrection();
+    if (!stored) return {};
+    const std::optional<CorrectionRow> all = CorrectionTable(*stored).ofAll(0);
+    if (!all || !all->record) return {};
+    const CorrectionSettings& before = all->record->settings;
+    if (before.balanceMethod != settings.balance || before.preStretch != settings.preStretch) return {};
+    std::unordered_set<int64_t> images;
+    stored->eachNumbers({.fields = "ASSOCOBJECTID"}, [&](std::span<const double> numbers) {
+        if (numbers[0] > 0) images.insert(static_cast<int64_t>(numbers[0]));
+    });
+    return images;
+}
 
 std::unordered_map<int64_t, SourceBands> pixelsIn(const Table& catalog) {
     ImageCatalog images;

@@ -10,6 +10,7 @@
 #include "platform/tables/table.h"
 
 #include <unordered_map>
+#include <unordered_set>
 
 namespace vexa {
 
@@ -26,6 +27,9 @@ struct BalanceTerms {
 // images that were surveyed. Answers what a person should know of the result.
 std::string balanceImages(const Table& catalog, const SurveyedColors& survey, const ColorSettings& settings,
                           const BalanceTerms& terms);
+
+// Images that have corrections of the kind that is wanted; nothing when there are none to add to.
+std::unordered_set<int64_t> correctedAlike(const std::string& home, const ColorSettings& settings);
 
 // What all but local balancing makes of an image; nothing when it stays as it is. All of a group get the same.
 std::optional<LevelMap> balancedLevels(const Table& catalog, const ImageColors& image, const MosaicColors& mosaic,
