@@ -4,6 +4,7 @@
 
 #include "learning/export/chip_labels.h"
 #include "learning/export/label_counts.h"
+#include "learning/export/label_images.h"
 #include "learning/export/sequence_image.h"
 #include "learning/tile_grid.h"
 #include "platform/com/class_entry.h"
@@ -29,16 +30,6 @@
 
 namespace vexa {
 namespace {
-
-bool hasContent(std::span<const Plane> planes) {
-    return std::ranges::any_of(planes, [](const Plane& plane) {
-        return visitPlane(plane, [](auto view) {
-            bool found = false;
-            view.forEachValid([&](const auto& value) { found = found || value != 0; });
-            return found;
-        });
-    });
-}
 
 class ChipExport {
 public:
@@ -95,12 +86,8 @@ public:
                 ? TileGrid{cells_, terms_.width, terms_.height}.all()
                 : CellWindow{args_.number<int32_t>("nPosX", 0), args_.number<int32_t>("nPosY", 0),
                              args_.number<int32_t>("nTilesXCurr", 0), args_.number<int32_t>("nTilesYCurr", 0)};
-        if (cells_.cellCount() == 0) {
-        }  // nothing of the image is asked for
-        else if (terms_.areCentred())
-            exportFeatures();
+        if (terms_.areCentred() && cells_.cellCount() > 0) exportFeatures();
         else if (!block.isEmpty()) exportBlock(block);
-
         if (folder_ != target_ && !lines_.empty()) files::copy(folder_, target_);
 
         const Ref<IPropertySet> result = newPropertySet();
@@ -230,7 +217,7 @@ private:
             line += " labels/" + number + ".xml";
         }
         writeImage(images_[0], path, chip, planes);
-        count({label}, classes_, features_);
+        features_.add({label}, classes_);
         lines_.push_back(line);
         ++next_;
     }
@@ -292,16 +279,16 @@ private:
         std::string label;
         if (classified_) {
             label = writeClasses(number, chip, planesOf(blocks.back().get()), {});
-            countPixels(planeOf(blocks.back().get(), 0));
+            pixels_.add(planeOf(blocks.back().get(), 0), classes_);
         } else if (!labels.empty()) {
             label = writeLabels(number, name, chip, labels, static_cast<int32_t>(images_[0].bands.size()));
-            count(labels, classes_, features_);
+            features_.add(labels, classes_);
         } else if (features) ++features_.images;
         if (instanceFeatures_) {
             const std::vector<ChipLabel> instances = instanceFeatures_->on(chip);
             const std::string more = writeInstances(number, "labels2", chip, instances, instanceClasses_);
             if (!more.empty()) label += (label.empty() ? "" : " ") + more;
-            if (!instances.empty()) count(instances, instanceClasses_, instances_);
+            if (!instances.empty()) instances_.add(instances, instanceClasses_);
         }
         lines_.push_back(label.empty() ? line : line + " " + label);
         ++next_;
@@ -325,44 +312,16 @@ private:
         write(path, format, chip, planes, noData, true);
         return path;
     }
-    OwnedPlane canvas(const TileFrame& chip, int32_t value) const {
-        OwnedPlane drawn(chip.width, chip.height, PT_U16);
-        const auto view = drawn.plane().as<uint16_t>();
-        std::fill_n(view.pixels, view.size(), static_cast<uint16_t>(value));
-        view.valid.setAll();
-        return drawn;
-    }
-
-    // An image for each class, in which each feature has a number: as many bands as it takes for none to hide another.
     std::string writeInstances(const std::string& number, const std::string& folder, const TileFrame& chip,
                                const std::vector<ChipLabel>& labels, const LabelClasses& classes) const {
         std::vector<std::vector<const ChipLabel*>> ofClass(classes.values.size());
         for (const ChipLabel& label : labels) ofClass[classes.placeOf(label.value)].push_back(&label);
         std::string paths;
         for (size_t i = 0; i < ofClass.size(); ++i) {
-            std::vector<std::vector<const ChipLabel*>> bands;
-            for (const ChipLabel* label : ofClass[i]) {
-                const auto isApart = [&](const ChipLabel* other) {
-                    return !extentOf(label->shape).touches(extentOf(other->shape)) ||
-                           related(label->shape, Relation::disjoint, other->shape);
-                };
-                const auto free = std::ranges::find_if(bands, [&](const auto& band) {
-                    return band.size() < 65535 && std::ranges::all_of(band, isApart);  // as many have numbers
-                });
-                if (free == bands.end()) bands.push_back({label});
-                else free->push_back(label);
-            }
-            std::vector<OwnedPlane> drawn;
+            const std::vector<OwnedPlane> drawn = imageOfEach(ofClass[i], chip.width, chip.height);
+            if (drawn.empty()) continue;
             std::vector<Plane> planes;
-            for (const auto& band : bands) {
-                OwnedPlane plane = canvas(chip, 0);
-                const auto view = plane.plane().as<uint16_t>();
-                for (size_t k = 0; k < band.size(); ++k) draw(*band[k], static_cast<int32_t>(k + 1), view);
-                if (!hasContent({&plane.plane(), 1})) continue;  // smaller than a pixel
-                planes.push_back(plane.plane());
-                drawn.push_back(std::move(plane));
-            }
-            if (planes.empty()) continue;
+            for (const OwnedPlane& band : drawn) planes.push_back(band.plane());
             const std::string below = folder + "/" + classes.folders[i];
             makeFolders(folder_ + "/" + below);
             paths += (paths.empty() ? "" : " ") + writeClasses(number, chip, planes, 0, below);
@@ -375,9 +334,8 @@ private:
         if (terms_.labels == "Export_Tiles") return {};
         if (terms_.labels == "RCNN_Masks") return writeInstances(number, "labels", chip, labels, classes_);
         if (terms_.labels == "Classified_Tiles" || isPanoptic_) {
-            const OwnedPlane drawn = canvas(chip, background_);
-            for (const ChipLabel& label : labels)
-                draw(label, classes_.values.empty() ? 1 : label.value, drawn.plane().as<uint16_t>());
+            const OwnedPlane drawn =
+                imageOfClasses(labels, !classes_.values.empty(), background_, chip.width, chip.height);
             return writeClasses(number, chip, {&drawn.plane(), 1}, background_);
         }
         const bool isKitti = terms_.labels == "KITTI_rectangles";
@@ -386,58 +344,6 @@ private:
                        isKitti ? kittiText(labels) : vocText(labels, image, chip.width, chip.height, bands));
         return path;
     }
-    static void draw(const ChipLabel& label, int32_t value, const PlaneView<uint16_t>& view) {
-        PolygonRasterizer cells = pixelsIn(label.shape, view.width, view.height);
-        for (PolygonRasterizer::Run run; cells.next(run);)
-            std::fill(view.row(run.row) + run.first, view.row(run.row) + run.last + 1, static_cast<uint16_t>(value));
-    }
-
-    static void count(const std::vector<ChipLabel>& labels, const LabelClasses& classes, LabelCounts& counts) {
-        std::vector<char> found(classes.values.size());
-        double all = 0;
-        for (const ChipLabel& label : labels) {
-            const auto parts = static_cast<double>(label.boxes.size());
-            all += parts;
-            if (found.empty()) continue;
-            const size_t place = classes.placeOf(label.value);
-            found[place] = 1;
-            counts.ofClass[place] += parts;
-            for (const double area : label.areas) counts.sizesOfClass[place].add(area);
-        }
-        ++counts.images;
-        counts.labels += all;
-        counts.perImage.add(all);
-        for (size_t i = 0; i < found.size(); ++i) counts.imagesOfClass[i] += found[i];
-    }
-
-    void countPixels(const Plane& plane) {
-        std::map<int64_t, double> counts;
-        if (classes_.values.empty()) return;
-        visitPlane(plane, [&](auto view) {
-            if constexpr (!std::is_integral_v<typename decltype(view)::Value>)
-                fail(E_NOTIMPL, "A raster of classes holds whole numbers.");
-            else {
-                int64_t last = -1;
-                double* counter = nullptr;  // classes lie side by side
-                view.forEachValid([&](auto value) {
-                    if (!counter || value != last) last = value, counter = &counts[last];
-                    ++*counter;
-                });
-            }
-        });
-        double present = 0;
-        for (const auto& [value, place] : classes_.places) {
-            const auto found = counts.find(value);
-            const double count = found == counts.end() ? 0 : found->second;
-            pixels_.ofClass[place] += count;
-            pixels_.imagesOfClass[place] += count > 0;
-            pixels_.sizesOfClass[place].add(count);
-            present += count > 0;
-        }
-        ++pixels_.images;
-        pixels_.perImage.add(present);
-    }
-
     const Args& args_;
     const ChipTerms terms_;
     const bool isPanoptic_;  // classes of everything, and single things beside them

@@ -56,6 +56,52 @@ LabelCounts::LabelCounts(Of of, IPropertySet* stored)
     }
 }
 
+void LabelCounts::add(const std::vector<ChipLabel>& some, const LabelClasses& classes) {
+    std::vector<char> found(classes.values.size());
+    double all = 0;
+    for (const ChipLabel& label : some) {
+        const auto parts = static_cast<double>(label.boxes.size());
+        all += parts;
+        if (found.empty()) continue;
+        const size_t place = classes.placeOf(label.value);
+        found[place] = 1;
+        ofClass[place] += parts;
+        for (const double area : label.areas) sizesOfClass[place].add(area);
+    }
+    ++images;
+    labels += all;
+    perImage.add(all);
+    for (size_t i = 0; i < found.size(); ++i) imagesOfClass[i] += found[i];
+}
+
+void LabelCounts::add(const Plane& classified, const LabelClasses& classes) {
+    std::map<int64_t, double> counts;
+    if (classes.values.empty()) return;
+    visitPlane(classified, [&](auto view) {
+        if constexpr (!std::is_integral_v<typename decltype(view)::Value>)
+            fail(E_NOTIMPL, "A raster of classes holds whole numbers.");
+        else {
+            int64_t last = -1;
+            double* counter = nullptr;  // classes lie side by side
+            view.forEachValid([&](auto value) {
+                if (!counter || value != last) last = value, counter = &counts[last];
+                ++*counter;
+            });
+        }
+    });
+    double present = 0;
+    for (const auto& [value, place] : classes.places) {
+        const auto found = counts.find(value);
+        const double count = found == counts.end() ? 0 : found->second;
+        ofClass[place] += count;
+        imagesOfClass[place] += count > 0;
+        sizesOfClass[place].add(count);
+        present += count > 0;
+    }
+    ++images;
+    perImage.add(present);
+}
+
 void LabelCounts::merge(const LabelCounts& other) {
     if (other.ofClass.size() != ofClass.size()) fail(E_FAIL, "Statistics of different classes can't be added up.");
     images += other.images, labels += other.labels;

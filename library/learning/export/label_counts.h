@@ -2,7 +2,9 @@
 // an export come as property sets, and are added up.
 #pragma once
 
+#include "learning/export/chip_labels.h"
 #include "platform/core/containers.h"
+#include "platform/raster_core/plane_view.h"
 
 namespace vexa {
 
@@ -18,6 +20,8 @@ struct LabelCounts {
         : of(of), imagesOfClass(classes), ofClass(classes), sizesOfClass(classes) {}
     LabelCounts(Of of, IPropertySet* stored);  // raises E_FAIL for what is no such set
 
+    void add(const std::vector<ChipLabel>& labels, const LabelClasses& classes);  // of one image
+    void add(const Plane& classified, const LabelClasses& classes);               // one image, whose pixels are classes
     void merge(const LabelCounts& other);  // raises E_FAIL for another number of classes
     Ref<IPropertySet> stored() const;
 
