@@ -39,6 +39,7 @@ struct OutputField {
     Bstr name;
     std::string text;
     vexaFieldType type = FieldString;
+    bool hasHeights = false;  // of shapes
 };
 
 std::vector<OutputField> fieldsOf(ITable* table) {
@@ -52,6 +53,11 @@ std::vector<OutputField> fieldsOf(ITable* table) {
         check(fields->get_Field(i, field.out())), check(field->get_Name(one.name.out()));
         check(field->get_Type(&one.type));
         one.text = one.name.str();
+        Ref<IGeometryDef> shapes;
+        VARIANT_BOOL hasZ = VARIANT_FALSE;
+        check(field->get_GeometryDef(shapes.out()));
+        if (shapes) check(shapes->get_HasZ(&hasZ));
+        one.hasHeights = hasZ;
     }
     return all;
 }
@@ -168,8 +174,9 @@ private:
         const bool isInside = wide.kind == ShapeKind::polygon && extentOf(area).holds(extentOf(wide));
         const Shape cut = isInside ? wide : intersectionOf(wide, area);
         if (cut.kind != ShapeKind::polygon) return parts;
+        const auto around = ringsAround(cut);
         for (size_t i = 0; i < cut.partCount(); ++i) {
-            if (ringsAround(cut, i).size() % 2 == 1) continue;
+            if (around[i].size() % 2 == 1) continue;
             Shape part;
             part.kind = ShapeKind::polygon;
             part.addPart(cut.part(i));
@@ -254,7 +261,7 @@ private:
     }
 
     Variant valueFor(const OutputField& field, const Candidate& of, IRow* answer, std::span<const double> own) const {
-        if (field.type == FieldGeometry && of.part) return Variant(shapeFor(of.part.get()));
+        if (field.type == FieldGeometry && of.part) return Variant(shapeFor(of.part.get(), field.hasHeights));
         if (equalNoCase(field.text, label_)) {
             if (!own.empty()) return Variant(labelsAbove(own));
             const auto label = valueIn(answer, Bstr(hasCaptions_ ? "Caption" : "Label"));
@@ -280,13 +287,15 @@ private:
             if (own[i] > threshold_) all += (all.empty() ? "" : ",") + classes_[i];
         return all;
     }
-    Ref<IGeometry> shapeFor(IGeometry* part) const {
+    Ref<IGeometry> shapeFor(IGeometry* part, bool hasHeights) const {
         vexaGeometryType type{};
         const auto features = output_.query<IFeatureClass>();
         if (!features || failed(features->get_ShapeType(&type)) || type != GeometryPoint) return Ref(part);
         Ref<ISpatialReference> reference;
         check(part->get_SpatialReference(reference.out()));
-        return newGeometry(pointShape(centroidOf(shapeIn(part, reference.get()))), reference.get());
+        Shape middle = pointShape(centroidOf(shapeIn(part, reference.get())));
+        if (hasHeights) middle.z = {0};
+        return newGeometry(middle, reference.get());
     }
 
     const Args args_;

@@ -146,6 +146,20 @@ TEST_F(LabelsOfFeatures, FeaturesAreWhatTheImageShowsInThem) {
         }
         EXPECT_EQ(found, expected);
     }
+
+    // Of the whole image each says the same. Points have a height where the table wants one.
+    tell(raster, "ProcessFullImage", Variant(true));
+    schema.shape = ShapeKind::point, schema.hasZ = true;
+    const Table whole = Database::inMemory().createTable("Whole", schema);
+    check(helper_->Generate(raster.get(), nullptr, newTable(whole).get(), nullptr));
+    std::set<std::string> labels;
+    Cursor cursor = whole.search();
+    EXPECT_EQ(cursor.size(), 26);
+    for (Row row; cursor.next(row);) {
+        labels.insert(std::get<std::string>(row.values[1]));
+        EXPECT_EQ(row.shape.z, std::vector<double>{0});
+    }
+    EXPECT_EQ(labels.size(), 1);
 }
 
 TEST_F(LabelsOfFeatures, WindowsMayHaveSeveralClasses) {
@@ -220,6 +234,20 @@ TEST_F(LabelsOfFeatures, ImagesOfCatalogsHaveTheirOwnFeatures) {
     Ref<IFeatureClass> catalog;
     check(city->Open(Bstr(path("City.qmd")))), check(city->get_Catalog(catalog.out()));
     EXPECT_EQ(labels("Images", catalog), "image 0 1 160, image 1 2 161, image 2 3 162, ");
+    // A host's own way to read such an image says which it is.
+    const Ref<IPropertySet> item = newPropertySet();
+    setProperty(item.get(), "Catalog", Variant(create<IName>(classes::TableName)));
+    setProperty(item.get(), "OID", Variant(2));
+    Ref<IRasterInfo> place;
+    check(all.query<IFunctionRasterDataset>()->get_RasterInfo(place.out()));
+    const auto arguments = create<IConstantFunctionArguments>(classes::ConstantFunctionArguments);
+    check(arguments->put_Constant(Variant(77)));
+    check(arguments->putref_RasterInfo(place.get()));
+    check(arguments.query<IRasterFunctionArguments>()->PutValue(Bstr("Raster"), Variant(item)));
+    const auto read = create<IFunctionRasterDataset>(classes::FunctionRasterDataset);
+    check(read->Init(create<IUnknown>(classes::ConstantFunction).get(), arguments.get()));
+    album->rasters = {over(read, finder)};
+    EXPECT_EQ(labels("Told", catalog), "image 0 2 77, ");
     set("FeatureFilter", Variant(newQueryFilter("Name = 'none'")));
     EXPECT_THROW(labels("None", newTable(features)), Failure);
 }

@@ -139,7 +139,9 @@ private:
             told = std::max(told, 1);
         }
         rows.write();
-        if (search.features && told == 0) fail(E_ABORT, "None of the features lies where there is an image.");
+        if (told > 0) return;
+        if (search.features) fail(E_ABORT, "None of the features lies where there is an image.");
+        fail(E_FAIL, "None of the rasters has pixels in this area.");
     }
 
     Workers workers_;

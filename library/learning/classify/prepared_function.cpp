@@ -88,7 +88,8 @@ bool PreparedFunction::isTold(std::string_view name) const {
 
 bool PreparedFunction::seesWhole(const GridGeometry& cells) const {
     constexpr int32_t most = 10240;  // a larger image doesn't go through a function as a whole
-    return (isTold("Process_Full_Image") || isTold("ProcessFullImage")) && cells.columns < most && cells.rows < most;
+    const bool isText = argument("Process_Full_Image").type() == VT_BSTR;  // which comes first, whatever it says
+    return isTold(isText ? "Process_Full_Image" : "ProcessFullImage") && cells.columns < most && cells.rows < most;
 }
 
 SearchedImage::SearchedImage(const PreparedFunction& finder, ITable* features) {

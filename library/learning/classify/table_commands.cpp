@@ -23,6 +23,16 @@ std::string quoted(const std::string& name) {
     return text + '"';
 }
 
+// Each outer ring is looked at by itself.
+size_t chipsOf(const Ref<IRow>& row) {
+    Ref<IGeometry> geometry;
+    if (const auto feature = row.query<IFeature>()) check(feature->get_Shape(geometry.out()));
+    const Shape shape = shapeOf(geometry.get());
+    if (shape.kind != ShapeKind::polygon || shape.partCount() < 2) return 1;
+    const auto around = ringsAround(shape);
+    return static_cast<size_t>(std::ranges::count_if(around, [](const auto& rings) { return rings.size() % 2 == 0; }));
+}
+
 }  // namespace
 
 TableCommands::TableCommands(const Search& search, const Ref<IUnknown>& raster)
@@ -157,20 +167,25 @@ void TableCommands::choose(const PreparedFunction& finder, ISpatialReference* pl
     const Ref<IQueryFilter> both = wanted.query<ISpatialFilter>()  // two areas have no common filter
                                        ? filterWithin(shown.get(), idsOf(table, wanted.get()))
                                        : CombineQueryFilters(shown.get(), wanted.get());
-    std::vector<int64_t> ids = idsOf(table, both.get());
-    if (const SearchedImage image(finder, table); image.id >= 0) {
-        tellOfRaster("SourceOID", Variant(in32Bits(image.id)));
-        if (image.isFeature) std::erase_if(ids, [&](int64_t id) { return id != image.id; });
-    }
+    const SearchedImage image(finder, table);
+    if (image.id >= 0) tellOfRaster("SourceOID", Variant(in32Bits(image.id)));
     put("OutRecordsetFields", Variant(fieldsOfRows()));
 
     Bstr idName;
-    check(table->get_OIDFieldName(idName.out()));
+    Ref<ICursor> rows;
+    check(table->get_OIDFieldName(idName.out())), check(table->Search(both.get(), rows.out()));
     const auto most = static_cast<size_t>(5 * std::clamp(finder.number("batch_size", 4), 1, 1000));
-    for (size_t i = 0; i < ids.size(); ++i) {
-        if (i % most == 0) chosen_.push_back(quoted(idName.str()) + " IN (");
-        chosen_.back() += std::to_string(ids[i]) + (i % most == most - 1 || i + 1 == ids.size() ? ")" : ", ");
+    size_t chips = most;  // of the last clause
+    for (Ref<IRow> row; check(rows->NextRow(row.out())) == S_OK; row = nullptr) {
+        int64_t id = 0;
+        check(row->get_OID(&id));
+        if (image.isFeature && id != image.id) continue;
+        const bool isFull = chips >= most;
+        if (isFull) chosen_.emplace_back(), chips = 0;
+        chosen_.back() += (isFull ? quoted(idName.str()) + " IN (" : ", ") + std::to_string(id);
+        chips += chipsOf(row);
     }
+    for (std::string& clause : chosen_) clause += ")";
 }
 
 // The host's own set stays as it is.
