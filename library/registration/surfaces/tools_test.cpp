@@ -392,12 +392,29 @@ TEST_F(ToolsTest, DepthMapsFollowTheGround) {
     const Ref<IFeatureWorkspace> home = newWorkspace(Database::inMemory());
     const Ref<ITable> seen = newTestTable(RegistrationTable::tiePoints, "Points", home),
                       adjusted = newTestTable(RegistrationTable::solutionPoints, "Adjusted", home);
-    writeTestPoints(seen.get());
-    SolutionPointTable rows(adjusted.get());
-    TableChange all(rows);
-    for (const TestBlock::Point& point : TestBlock::points())
-        rows.insert({.point = point.id, .place = {point.ground[0], point.ground[1], point.ground[2]}, .residual = 0.2});
-    all.commit();
+    // The ground is level here: each ray meets it where it has come down that far.
+    const TestBlock::Camera camera = TestBlock::cameraOf(1);
+    const auto rayTo = [&](double column, double row) {
+        const TestBlock::Place high = TestBlock::groundAt(camera, column, row);
+        const double times = (TestBlock::level - camera.centre[2]) / (high[2] - camera.centre[2]);
+        return WKSPointZ{(high[0] - camera.centre[0]) * times, (high[1] - camera.centre[1]) * times,
+                         TestBlock::level - camera.centre[2]};
+    };
+    {
+        PointTable points(seen.get());
+        SolutionPointTable grounds(adjusted.get());
+        TableChange one(points), other(grounds);
+        int32_t id = 0;
+        for (int row = 5; row < TestBlock::rows; row += 10)
+            for (int column = 5; column < TestBlock::columns; column += 10) {
+                const WKSPointZ ray = rayTo(column, row);
+                points.insert({.image = 2, .point = ++id, .v1 = double(column), .v2 = -double(row)});
+                grounds.insert({.point = id,
+                                .place = {camera.centre[0] + ray.x, camera.centre[1] + ray.y, TestBlock::level},
+                                .residual = 0.2});
+            }
+        other.commit(), one.commit();
+    }
     const Job job({}, newPropertySet(), nullptr);
     computeDepthMaps(job, city_.get(), nullptr, seen.get(), adjusted.get(), "");
     const SourceBands depths = shownPixels(Variant(path("frame2.tif.dm")));
@@ -407,14 +424,11 @@ TEST_F(ToolsTest, DepthMapsFollowTheGround) {
     const OwnedPlane first(grid.columns, grid.rows, PT_F32), second(grid.columns, grid.rows, PT_F32);
     const std::array planes{first.plane(), second.plane()};
     depths.read({0, 0, double(grid.columns), double(grid.rows)}, planes);
-    const TestBlock::Camera camera = TestBlock::cameraOf(1);
     for (int i = 0; i < 25; ++i) {
         const int x = 80 + i % 5 * 80, y = 60 + i / 5 * 60;
         const Coord pixel = grid.centreOf(x, y);
-        const TestBlock::Place ground = TestBlock::groundAt(camera, pixel.x, -pixel.y);
-        const double truth =
-            std::hypot(ground[0] - camera.centre[0], ground[1] - camera.centre[1], ground[2] - camera.centre[2]);
-        EXPECT_NEAR(planes[1].as<float>().at(x, y), truth, 2) << i;  // hills between the points
+        const WKSPointZ ray = rayTo(pixel.x, -pixel.y);
+        EXPECT_NEAR(planes[1].as<float>().at(x, y), std::hypot(ray.x, ray.y, ray.z), 0.02) << i;
     }
     const auto written = std::filesystem::last_write_time(path("frame2.tif.dm"));
     computeDepthMaps(job, city_.get(), nullptr, seen.get(), adjusted.get(), "SKIPEXISTING=true");
@@ -435,7 +449,7 @@ TEST_F(ToolsTest, DepthMapsFollowTheGround) {
     check(city_.query<IMosaicDatasetEdit>()->ReplaceFolders(list(splitPath(path("frame1.tif")).folder).get(),
                                                             list(std::string(store.place) + "city").get(), nullptr));
     computeDepthMaps(job, city_.get(), nullptr, seen.get(), adjusted.get(), "");
-    EXPECT_TRUE(store.files.contains("city/frame3.tif.dm"));
+    EXPECT_TRUE(store.files.contains("city/frame2.tif.dm"));
     computeDepthMaps(job, city_.get(), nullptr, nullptr, nullptr, "");
     EXPECT_EQ(store.files.size(), before);
 }
