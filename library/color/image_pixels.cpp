@@ -41,4 +41,14 @@ std::vector<OwnedPlane> readOnto(const GridGeometry& cells, const SourceBands& i
     return owned;
 }
 
+std::vector<OwnedPlane> readShown(const GridGeometry& cells, const SourceBands& image, const MosaicColors& mosaic,
+                                  const PlaneCorrection* correction, const std::function<void()>& goesOn) {
+    std::vector<OwnedPlane> owned = readOnto(cells, image, mosaic, goesOn);
+    if (!correction) return owned;
+    std::vector<Plane> planes;
+    for (const OwnedPlane& band : owned) planes.push_back(band.plane());
+    correction->apply(1, cells, mosaic.reference, planes);
+    return owned;
+}
+
 }  // namespace vexa

@@ -73,13 +73,11 @@ MatchedLevels matchedLevels(const Table& catalog, const SurveyedColors& survey, 
         return found->second;
     };
     const auto correctionOf = [&](int64_t id) { return terms.corrections ? terms.corrections->of(id) : nullptr; };
-    const auto readShown = [&](const GridGeometry& cells, int32_t image) {
-        std::vector<OwnedPlane> owned = readOnto(cells, pixelsOf(image), mosaic);
-        std::vector<Plane> planes;
-        for (const OwnedPlane& one : owned) planes.push_back(one.plane());
-        if (const auto correction = correctionOf(images[static_cast<size_t>(image)].id))
-            correction->apply(1, cells, mosaic.reference, planes);
-        return owned;
+    RasterStatusHelper status;
+    const auto goesOn = [&] { status.FireSteps(0); };
+    const auto shownOf = [&](int32_t image, const GridGeometry& cells) {
+        const auto correction = correctionOf(images[static_cast<size_t>(image)].id);
+        return readShown(cells, pixelsOf(image), mosaic, correction.get(), goesOn);
     };
     const LevelMap unchanged(mosaic.type, mosaic.bands());
     std::vector<LevelMap> base, shown(images.size());  // before and after an image was matched
@@ -95,7 +93,7 @@ MatchedLevels matchedLevels(const Table& catalog, const SurveyedColors& survey, 
             if (ranks[at(neighbour)] >= ranks[at(image)]) continue;
             const GridGeometry cells = GridGeometry::fitted(
                 images[at(image)].extent.common(images[at(neighbour)].extent), mosaic.cellSize, mosaic.cellSize);
-            const std::vector<OwnedPlane> own = readShown(cells, image), other = readShown(cells, neighbour);
+            const std::vector<OwnedPlane> own = shownOf(image, cells), other = shownOf(neighbour, cells);
             Overlap& overlap = overlaps.emplace_back(neighbour);
             for (size_t band = 0; band < own.size(); ++band)
                 overlap.bands.push_back(
@@ -126,7 +124,6 @@ MatchedLevels matchedLevels(const Table& catalog, const SurveyedColors& survey, 
         return isMatched;
     };
 
-    RasterStatusHelper status;
     status.FireStart(static_cast<int64_t>(images.size()),
                      terms.showsProgress ? "Compute color matching. Hit Esc to stop." : "");
     std::vector<int32_t> waiting(order.begin() + static_cast<ptrdiff_t>(known), order.end());
@@ -141,7 +138,8 @@ MatchedLevels matchedLevels(const Table& catalog, const SurveyedColors& survey, 
             [&](size_t i, const std::vector<Overlap>& overlaps) {
                 if (match(waiting[i], overlaps)) status.FireSteps();
                 else left.push_back(waiting[i]), status.FireSteps(0);
-            });
+            },
+            goesOn);
         waiting = std::move(left);
     }
     std::vector<int64_t> unmatched;

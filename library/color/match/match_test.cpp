@@ -78,6 +78,25 @@ TEST_F(MatchTest, ColorsMeetInTheMiddleOrComeToOneImage) {
     }
 }
 
+// Photos that are placed badly show other ground at the same place, and yet mustn't be evened out.
+TEST_F(MatchTest, ImagesBesideTheirPlaceKeepTheirContrast) {
+    int next = 0;
+    PhotographedCity::photograph({{0, 0}, {20, 0}, {0, 20}, {20, 20}}, false, [&](const Place&) {
+        return [off = 14 * next++](int x, int y) {
+            return 120 + 50 * std::sin((x + off) / 9.0) * std::cos((y - off) / 11.0);
+        };
+    });
+    const auto correction = create<IRasterColorCorrection>(classes::RasterColorCorrection);
+    check(correction->put_BalanceMethod(BalanceAtPoints));
+    ASSERT_EQ(correction->PrepareMosaicDataset(nullptr, nullptr, city.get()), S_OK);
+    const auto spreadOf = [](const std::vector<uint16_t>& photo) {
+        const auto [least, most] = std::ranges::minmax_element(photo);
+        return *most - *least;
+    };
+    const Photos all = corrected();
+    for (size_t i = 0; i < all.size(); ++i) EXPECT_GT(spreadOf(all[i]), 0.7 * spreadOf(pixels[i])) << i;
+}
+
 // Levels that were stretched first are matched as they look then, by one map for both.
 TEST_F(MatchTest, TheTableIsTheSameOnAnyNumberOfThreadsAndStaysWhenNothingFits) {
     photograph({{0, 0}, {step, 0}, {0, step}, {step, step}, {2 * step, step}});

@@ -6,17 +6,9 @@
 // over; or each place is looked for in all images that may show it.
 #pragma once
 
-#include "color/match/match_images.h"
-#include "color/points/ground_places.h"
+#include "color/points/place_colors.h"
 
 namespace vexa {
-
-struct PointChoice {
-    int32_t surface = GridSurface;                      // over each image
-    bool excludesDark = false, excludesBright = false;  // places that lie far from an image's mean: shadows, clouds
-    bool looksAgain = false;                            // for each place in all images
-    GroundHints ground;
-};
 
 // Answers the images that share too few places with others, and stay as they are. Raises NotCorrected where half of them
 // do. `terms.first` is the image that keeps its colours; 0: there is none.

@@ -1,0 +1,177 @@
+#include "color/points/place_colors.h"
+
+#include "color/image_pixels.h"
+#include "color/points/found_again.h"
+#include "color/points/image_sight.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace vexa {
+namespace {
+
+constexpr int32_t leastPlaces = 15;  // that an image has to share with others
+
+// The mean around a pixel. False: too much of it isn't there.
+template<class View> bool meanAround(const View& view, int32_t x, int32_t y, int32_t reach, double& mean) {
+    double sum = 0, count = 0;
+    for (int32_t row = std::max(y - reach, 0); row <= std::min(y + reach, view.height - 1); ++row)
+        for (int32_t column = std::max(x - reach, 0); column <= std::min(x + reach, view.width - 1); ++column)
+            if (view.isValid(column, row)) sum += static_cast<double>(view.at(column, row)), ++count;
+    mean = sum / std::max(count, 1.0);
+    return count > 0.75 * (2 * reach + 1) * (2 * reach + 1);
+}
+
+}  // namespace
+
+PlaceColors::PlaceColors(const SurveyedColors& survey, const PointChoice& choice, const ColorMatchTerms& terms)
+    : images_(survey.images), mosaic_(survey.mosaic), choice_(choice), terms_(terms) {
+    double sides = 0, spread = 0;
+    for (const ImageColors& image : images_) {
+        cells_.push_back(GridGeometry::fitted(image.extent, mosaic_.cellSize, mosaic_.cellSize));
+        sides += std::min(cells_.back().columns, cells_.back().rows) / static_cast<double>(images_.size());
+        for (const BandColors& band : image.bands) spread += band.maximum - band.minimum;
+    }
+    step_ = std::max(static_cast<int32_t>(sides / 32), 3);
+    const auto colors = std::max<ptrdiff_t>(std::ranges::count(mosaic_.tellsOpacity, false), 1);
+    mostSpread_ = 0.7 * spread / static_cast<double>(images_.size()) / static_cast<double>(colors);
+    ground_.emplace(mosaic_.extent, step_ * mosaic_.cellSize, mosaic_.reference, choice.ground);
+}
+
+std::vector<PlaceSample> PlaceColors::sample(size_t image, const SourceBands& pixels, const SensorView& view,
+                                             const GoesOn& goesOn) const {
+    const GridGeometry& cells = cells_[image];
+    const std::vector<GroundPlaces::Place> places = ground_->in(cells.extent());
+    std::vector<WKSPointZ> shown, higher;
+    for (const GroundPlaces::Place& place : places) shown.push_back(place.at);
+    if (choice_.looksAgain) raise(view, higher = shown, 10);
+    toShown(view, shown);
+    const std::vector<OwnedPlane> planes = read(image, pixels, goesOn);
+    const GrayImage gray = choice_.looksAgain ? grayOf(planes[0].plane()) : GrayImage();
+    std::vector<PlaceSample> samples;
+    for (size_t i = 0; i < places.size(); ++i) {
+        const Coord at = cells.cellsAt({shown[i].x, shown[i].y});
+        PlaceSample sample{places[i].cell, static_cast<int32_t>(image), 0, 0, {}, {}};
+        if (!take(sample, at, planes)) continue;
+        if (choice_.looksAgain && !places[i].isTiePoint)
+            sample.look = std::make_shared<const PlaceSample::Look>(
+                PlaceSample::Look{chipAt(gray, sample.column, sample.row), places[i].at, higher[i]});
+        samples.push_back(std::move(sample));
+    }
+    return samples;
+}
+
+void PlaceColors::add(std::vector<PlaceSample> samples) {
+    for (PlaceSample& sample : samples) {
+        std::vector<PlaceSample>& all = places_[sample.place];
+        if (!all.empty()) sample.look = all[0].look;
+        all.push_back(std::move(sample));
+    }
+}
+
+std::vector<PlaceSample> PlaceColors::lookAgain(size_t image, const SourceBands& pixels, const SensorView& view,
+                                                const GoesOn& goesOn) const {
+    std::vector<PlaceSample> found;
+    std::vector<WKSPointZ> ground, higher;
+    for (const GroundPlaces::Place& place : ground_->in(cells_[image].extent())) {
+        const auto all = places_.find(place.cell);
+        if (all == places_.end() || !all->second[0].look || all->second[0].image == static_cast<int32_t>(image))
+            continue;
+        const auto own = std::ranges::find(all->second, static_cast<int32_t>(image), &PlaceSample::image);
+        if (own == all->second.end()) continue;
+        found.push_back(*own), ground.push_back(own->look->ground), higher.push_back(own->look->higher);
+    }
+    if (found.empty()) return found;
+    toShown(view, ground), toShown(view, higher);
+    const std::vector<OwnedPlane> planes = read(image, pixels, goesOn);
+    const GrayImage gray = grayOf(planes[0].plane());
+    std::vector<PlaceSample> moved;
+    for (size_t i = 0; i < found.size(); ++i) {
+        PlaceSample& sample = found[i];
+        const Coord shift{(higher[i].x - ground[i].x) / mosaic_.cellSize,
+                          (ground[i].y - higher[i].y) / mosaic_.cellSize};
+        const auto spot =
+            findAgain(sample.look->chip, gray, {static_cast<double>(sample.column), static_cast<double>(sample.row)},
+                      shift, reachOf(step_));
+        if (spot && take(sample, {spot->column + 0.5, spot->row + 0.5}, planes)) moved.push_back(std::move(sample));
+    }
+    return moved;
+}
+
+void PlaceColors::move(std::vector<PlaceSample> samples) {
+    for (PlaceSample& sample : samples)
+        *std::ranges::find(places_.at(sample.place), sample.image, &PlaceSample::image) = std::move(sample);
+}
+
+std::vector<int64_t> PlaceColors::leaveOut() {
+    std::erase_if(places_, [&](const auto& place) { return isTooDifferent(place.second); });
+    std::vector<bool> isOut(images_.size());
+    for (bool isSettled = false; !isSettled;) {
+        isSettled = true;
+        std::vector<int32_t> shared(images_.size());
+        for (auto& [place, samples] : places_) {
+            std::erase_if(samples, [&](const PlaceSample& one) { return isOut[static_cast<size_t>(one.image)]; });
+            if (samples.size() > 1)
+                for (const PlaceSample& one : samples) ++shared[static_cast<size_t>(one.image)];
+        }
+        std::erase_if(places_, [](const auto& place) { return place.second.size() < 2; });
+        for (size_t image = 0; image < images_.size(); ++image)
+            if (!isOut[image] && shared[image] < leastPlaces) isOut[image] = true, isSettled = false;
+    }
+    std::vector<int64_t> left;
+    size_t settled = 0;
+    for (size_t image = 0; image < images_.size(); ++image)
+        if (terms_.isSettled(images_[image].id)) ++settled;
+        else if (isOut[image]) left.push_back(images_[image].id);
+    if (2 * left.size() >= images_.size() - settled) throw NotCorrected(751);
+    return left;
+}
+
+// As it was corrected before, if it was.
+std::vector<OwnedPlane> PlaceColors::read(size_t image, const SourceBands& pixels, const GoesOn& goesOn) const {
+    const auto correction = terms_.corrections ? terms_.corrections->of(images_[image].id) : nullptr;
+    return readShown(cells_[image], pixels, mosaic_, correction.get(), goesOn);
+}
+
+// What the image shows there. False: nothing, or nothing that counts.
+bool PlaceColors::take(PlaceSample& sample, Coord at, const std::vector<OwnedPlane>& planes) const {
+    const auto image = static_cast<size_t>(sample.image);
+    if (!(at.x >= 1 && at.y >= 1 && at.x < cells_[image].columns - 1 && at.y < cells_[image].rows - 1)) return false;
+    sample.column = static_cast<int32_t>(at.x), sample.row = static_cast<int32_t>(at.y);
+    sample.values.resize(planes.size());
+    for (size_t band = 0; band < planes.size(); ++band)
+        if (!visitPlane(planes[band].plane(),
+                        [&](auto view) {
+                            return meanAround(view, sample.column, sample.row, std::max(step_ / 4, 1),
+                                              sample.values[band]);
+                        }) ||
+            (!mosaic_.tellsOpacity[band] && !counts(images_[image].bands[band], sample.values[band])))
+            return false;
+    return true;
+}
+
+// In themselves, and also in how far they are from what each image shows on average: it may be brighter as a whole.
+bool PlaceColors::isTooDifferent(const std::vector<PlaceSample>& samples) const {
+    for (size_t band = 0; band < mosaic_.tellsOpacity.size(); ++band) {
+        if (mosaic_.tellsOpacity[band]) continue;
+        const auto spreadOf = [&](auto&& valueOf) {
+            double least = INFINITY, most = -INFINITY;
+            for (const PlaceSample& one : samples)
+                least = std::min(least, valueOf(one)), most = std::max(most, valueOf(one));
+            return most - least;
+        };
+        const auto own = [&](const PlaceSample& one) { return one.values[band]; };
+        const auto fromMean = [&](const PlaceSample& one) {
+            return own(one) - images_[static_cast<size_t>(one.image)].bands[band].mean;
+        };
+        if (spreadOf(own) > mostSpread_ && spreadOf(fromMean) > mostSpread_) return true;
+    }
+    return false;
+}
+
+bool PlaceColors::counts(const BandColors& band, double value) const {
+    return !(choice_.excludesBright && value > 0.6 * band.mean + 0.4 * band.maximum) &&
+           !(choice_.excludesDark && value < 0.5 * (band.mean + band.minimum));
+}
+
+}  // namespace vexa
