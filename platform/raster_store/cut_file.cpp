@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <filesystem>
 
 namespace vexa {
 namespace {
@@ -126,6 +127,30 @@ std::optional<CutFile> CutFile::found(GDALDataset& dataset) {
         return std::nullopt;
     cut.size_ = facts.st_size;
     return cut;
+}
+
+void growToLastBlock(GDALDataset& dataset) {
+    const CPLStringList files(dataset.GetFileList());
+    VSIStatBufL facts;
+    if (dataset.GetDriver() != GDALGetDriverByName("GTiff") || files.empty() || VSIStatL(files[0], &facts) != 0) return;
+    uint64_t end = 0;
+    const auto look = [&](GDALRasterBand& band) {
+        int width = 0, height = 0;
+        band.GetBlockSize(&width, &height);
+        const auto number = [&](const char* what, int column, int row) {
+            const std::string item = what + std::to_string(column) + "_" + std::to_string(row);
+            const char* text = band.GetMetadataItem(item.c_str(), "TIFF");
+            return text ? std::strtoull(text, nullptr, 10) : 0;
+        };
+        for (int row = 0; row * int64_t{height} < band.GetYSize(); ++row)
+            for (int column = 0; column * int64_t{width} < band.GetXSize(); ++column)
+                end =
+                    std::max<uint64_t>(end, number("BLOCK_OFFSET_", column, row) + number("BLOCK_SIZE_", column, row));
+    };
+    for (int i = 1; i <= (holdsBandsTogether(dataset) ? 1 : dataset.GetRasterCount()); ++i)
+        look(*dataset.GetRasterBand(i));
+    if (dataset.GetRasterBand(1)->GetMaskFlags() == GMF_PER_DATASET) look(*dataset.GetRasterBand(1)->GetMaskBand());
+    if (end > static_cast<uint64_t>(facts.st_size)) std::filesystem::resize_file(files[0], end);
 }
 
 bool CutFile::holds(int64_t band, int64_t column, int64_t row) const {

@@ -20,4 +20,8 @@ private:
     int64_t size_ = 0;
 };
 
+// Makes a TIFF file that was cut as long as it claims to be, before anybody writes to it: new blocks would come right behind
+// what is there, and then be damaged by the rest of the block that was cut.
+void growToLastBlock(GDALDataset& dataset);
+
 }  // namespace vexa

@@ -90,6 +90,7 @@ struct RasterSource::State {
     mutable std::mutex writerMutex;
     std::optional<WriteClaim> claim;  // goes after the writer
     DatasetHandle writer;
+    bool isWhole = false;  // the file reaches to the end of its last block
     std::atomic<uint64_t> revision = newRevision();
     uint64_t losses = 0;  // both belong to `writerMutex`
     Failure lastLoss{S_OK};
@@ -101,6 +102,7 @@ struct RasterSource::State {
         } catch (const Failure& failure) {
             ++losses;
             lastLoss = failure;
+            isWhole = false;
             throw;
         }
     }
@@ -161,6 +163,17 @@ struct RasterSource::State {
         describe(*handles.take());
     }
 
+    // What a format's own driver doesn't open for changes, another one may take for raw pixels, and destroy it.
+    void openWriter() {
+        writer = openRasterFile(handles.path(), true);
+        if (writer->GetDriver() && writer->GetDriver()->GetDescription() != info->driver) {
+            writer.reset();
+            fail(E_FAIL, handles.path() + " can't be changed: another program may have it open.");
+        }
+        if (!isWhole) growToLastBlock(*writer);
+        isWhole = true;
+    }
+
     // From here on others wait until it is flushed.
     void beginWriting() {
         // Before anything is given up that follows from the pixels.
@@ -175,13 +188,14 @@ struct RasterSource::State {
                 if (!lookAgain())
                     fail(STG_E_FILENOTFOUND, handles.path() + " has been removed or replaced since it was opened.");
             }
+            handles.forget();  // there are formats that can't be changed while they are open to be read
             forgetLostWrites(handles.path());
             bool dropped = dropDerivedUnopened(handles.path());
-            writer = openRasterFile(handles.path(), true);
+            openWriter();
             if (dropDerivedData(*writer)) {
                 const GdalErrors errors(handles.path());
                 closeChecked(std::move(writer), errors);
-                writer = openRasterFile(handles.path(), true);
+                openWriter();
                 dropped = true;
             }
             if (dropped) describe(*writer);

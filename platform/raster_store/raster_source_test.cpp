@@ -1,10 +1,13 @@
 #include "platform/raster_store/raster_source.h"
 
 #include "platform/com/error.h"
+#include "platform/raster_core/nodata.h"
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_store/dataset_files.h"
 #include "platform/raster_store/gdal.h"
 #include "platform/core/file.h"
+#include "platform/raster_store/files.h"
+#include "platform/raster_store/raster_writer.h"
 #include "platform/raster_store/test_folder.h"
 #include "platform/raster_store/variable_path.h"
 
@@ -342,6 +345,48 @@ TEST_F(RasterSourceTest, showsNewPixelsWhileItFlushes) {
     done = true;
     for (std::thread& reader : readers) reader.join();
     EXPECT_EQ(older, 0);
+}
+
+// HDF5 opens nothing for changes that is open to be read, and then the header beside it makes raw pixels of the file.
+TEST_F(RasterSourceTest, changesNoFileByAnotherDriver) {
+    makeFile(path("sea.nc"), "netCDF", GDT_Int16, 1, {"FORMAT=NC4"});
+    files::write(path("sea.hdr"), "NROWS 70\nNCOLS 90\nNBANDS 1\nNBITS 16\nPIXELTYPE SIGNEDINT\nBYTEORDER I\n");
+    const OwnedPlane pixels(width, height, PT_S16), found(width, height, PT_S16);
+    pixels.plane().valid.setAll();
+    fillPlane(pixels.plane(), 7);
+    const auto source = RasterSource::open(path("sea.nc"));
+    source->read(1, {0, 0, width, height}, found.plane());
+    {
+        const DatasetHandle other = openByContent(path("sea.nc"), GDAL_OF_RASTER);
+        EXPECT_THROW(source->write(1, 0, 0, pixels.plane()), Failure);
+    }
+    source->read(1, {0, 0, width, height}, found.plane());
+    EXPECT_EQ(valueOf(found.plane(), 5, 5), valueAt(1, 5, 5));
+    source->write(1, 0, 0, pixels.plane());
+    source->flush();
+    source->read(1, {0, 0, width, height}, found.plane());
+    EXPECT_EQ(valueOf(found.plane(), 5, 5), 7);
+}
+
+TEST_F(RasterSourceTest, continuesFilesThatWereCut) {
+    makeFile(path("whole.tif"), "GTiff", GDT_Byte, 1);
+    const OwnedPlane whole(width, height, PT_U8), found(width, height, PT_U8);
+    RasterSource::open(path("whole.tif"))->read(1, {0, 0, width, height}, whole.plane());
+    NewRaster shape{.columns = width, .rows = height, .hasHoles = false};
+    shape.options = {"TILED=YES", "BLOCKXSIZE=64", "BLOCKYSIZE=64", "SPARSE_OK=TRUE"};
+    RasterWriter writer(path("cut.tif"), formatNamed("TIFF"), shape);
+    const OwnedPlane corner(10, 10, PT_U8);
+    corner.plane().valid.setAll();
+    fillPlane(corner.plane(), 9);
+    writer.write(70, 0, std::array{corner.plane()});
+    writer.finish();
+    std::filesystem::resize_file(path("cut.tif"), std::filesystem::file_size(path("cut.tif")) - 3000);
+    const auto source = RasterSource::open(path("cut.tif"));
+    source->write(1, 0, 0, whole.plane());
+    source->flush();
+    source->read(1, {0, 0, width, height}, found.plane());
+    for (int i = 0; i < width * height; ++i)
+        ASSERT_EQ(valueOf(found.plane(), i % width, i / width), valueAt(1, i % width, i / width)) << i;
 }
 
 TEST_F(RasterSourceTest, endsPyramidsAtOneCell) {
