@@ -93,14 +93,8 @@ HRESULT RasterDataset::DeletePyramids() {
 }
 
 HRESULT RasterDataset::PutUniqueValues(int32_t band, IUnknown* values) {
-    return guarded([&] {
-        const auto found = queryAs<IUniqueValues2>(values);
-        if (!found) fail(E_INVALIDARG, "These are no unique values.");
-        Variant all, counts;
-        check(found->GetValuesAndCounts(all.out(), counts.out()));
-        const AttributeTable columns{{"Value", all.list<int64_t>()}, {"Count", counts.list<int64_t>()}};
-        writeValueTable(*file(), band + 1, newValueTable(file(), band + 1, columns));
-    });
+    return guarded(
+        [&] { writeValueTable(*file(), band + 1, newValueTable(file(), band + 1, tableOf(countsIn(values)))); });
 }
 
 }  // namespace vexa

@@ -45,15 +45,15 @@ TEST_F(RasterStorageTest, tellsAndChangesHowADatasetIsStored) {
     check(storage->get_GeoTransform(&told));
     EXPECT_EQ(Variant(SafeArray(told)).list<double>(), std::vector<double>(rotated.begin(), rotated.end()));
 
-    const auto values = create<IUniqueValues2>(classes::UniqueValues);
+    const auto values = create<IUniqueValues3>(classes::UniqueValues);
     int32_t position = 0;
+    check(values->AddValueEx(9, 4e9, &position));
     check(values->AddValue(7, 3, &position));
-    check(values->AddValue(9, 4, &position));
     check(storage->PutUniqueValues(0, values.get()));
     const AttributeTable table = RasterSource::open(path("a.tif"))->table(1);
     ASSERT_EQ(table.size(), 2u);
     EXPECT_EQ(std::get<std::vector<int64_t>>(table[0].cells), (std::vector<int64_t>{7, 9}));
-    EXPECT_EQ(std::get<std::vector<int64_t>>(table[1].cells), (std::vector<int64_t>{3, 4}));
+    EXPECT_EQ(std::get<std::vector<double>>(table[1].cells), (std::vector<double>{3, 4e9}));
 }
 
 // A copy with changes takes the place of the dataset, whose rasters go on with it.

@@ -15,6 +15,8 @@
 #include "platform/tables/objects.h"
 #include "statistics/pixel_counts.h"
 
+#include <vexa/statistics.h>
+
 #include <algorithm>
 #include <array>
 #include <cmath>
@@ -148,6 +150,28 @@ AttributeTable countValues(const SourceBands& band) {
         counts.push_back(static_cast<int64_t>(entry.count));
     }
     return {{"Value", std::move(values)}, {"Count", std::move(counts)}};
+}
+
+std::map<int64_t, int64_t> countsIn(IUnknown* uniqueValues) {
+    const auto found = queryAs<IUniqueValues2>(uniqueValues);
+    if (!found) fail(E_INVALIDARG, "These are no unique values.");
+    std::map<int64_t, int64_t> counts;
+    int32_t size = 0;
+    check(found->get_UniqueCount(&size));
+    for (int32_t i = 0; i < size; ++i) {
+        Variant value;
+        double count = 0;
+        check(found->get_UniqueValue(i, value.out()));
+        check(found->get_ValueCountDouble(i, &count));
+        counts[value.as<int64_t>()] += static_cast<int64_t>(count);
+    }
+    return counts;
+}
+
+AttributeTable tableOf(const std::map<int64_t, int64_t>& counts) {
+    std::vector<int64_t> values, times;
+    for (const auto& [value, count] : counts) values.push_back(value), times.push_back(count);
+    return {{"Value", std::move(values)}, {"Count", std::move(times)}};
 }
 
 AttributeTable columnsOf(const Table& table) {

@@ -13,6 +13,8 @@
 #include "platform/raster_store/raster_source.h"
 #include "platform/tables/table.h"
 
+#include <map>
+
 namespace vexa {
 
 struct ITable;
@@ -29,6 +31,9 @@ Table tableInMemory(const AttributeTable& columns);
 
 // The values that occur, in rising order, with their counts. Raises E_TOO_MANY_VALUES beyond a limit.
 AttributeTable countValues(const SourceBands& band);
+// Those that an object knows (IUniqueValues2), by value; and as a table, in the same order.
+std::map<int64_t, int64_t> countsIn(IUnknown* uniqueValues);
+AttributeTable tableOf(const std::map<int64_t, int64_t>& counts);
 
 // In both places.
 void writeValueTable(RasterSource& file, int32_t band, const Table& table);

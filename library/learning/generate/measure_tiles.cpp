@@ -98,17 +98,13 @@ void countTiles(const TileSettings& settings, const Ref<IRasterDataset>& dataset
     put(run, "ComputeUniqueValues", true);
     put(run, "LOD", 0);
     const auto total = create<IUniqueValues3>(classes::UniqueValues);
-    std::vector<std::map<int64_t, double>> counts(slices.size());  // of each slice by value
+    std::vector<std::map<int64_t, int64_t>> counts(slices.size());  // of each slice by value
     runTiles(run, settings.terms(source, 744, cancel), [&](TilePlace, size_t slice, CommandResult& result) {
         const auto found = result.value.object<IUniqueValues3>();
         if (!found) return;
         check(total->Merge(found.get()));
         if (slices.empty()) return;
-        Variant values, times;
-        check(found->GetValuesAndDoubleCounts(values.out(), times.out()));
-        const auto each = values.list<int64_t>();
-        const auto often = times.list<double>();
-        for (size_t i = 0; i < each.size(); ++i) counts[slice][each[i]] += often.at(i);
+        for (const auto& [value, count] : countsIn(found.get())) counts[slice][value] += count;
     });
     int32_t found = 0;
     check(total->get_UniqueCount(&found));
@@ -117,13 +113,12 @@ void countTiles(const TileSettings& settings, const Ref<IRasterDataset>& dataset
     if (slices.empty()) {
         check(storage->PutUniqueValues(0, total.get()));
     } else {
-        Variant values, times;
-        check(total->GetValuesAndCounts(values.out(), times.out()));
-        const auto rows = values.list<int64_t>();
-        AttributeTable columns{{"Value", rows}, {"Count", times.list<int64_t>()}};
-        for (const std::map<int64_t, double>& slice : counts) {
+        const std::map<int64_t, int64_t> all = countsIn(total.get());
+        AttributeTable columns = tableOf(all);
+        for (const std::map<int64_t, int64_t>& slice : counts) {
             std::vector<double> cells;
-            for (const int64_t value : rows) cells.push_back(slice.contains(value) ? slice.at(value) : NAN);
+            for (const auto& [value, count] : all)
+                cells.push_back(slice.contains(value) ? static_cast<double>(slice.at(value)) : NAN);
             columns.push_back({"Count_S" + std::to_string(columns.size() - 2), std::move(cells)});
         }
         const auto file = fileBehind(dataset);
