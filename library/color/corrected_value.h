@@ -2,7 +2,7 @@
 // that marks holes. That is the usual case, as 0 and 255 often mark them; a pixel steps aside by one then.
 #pragma once
 
-#include "platform/raster_core/pixel_type.h"
+#include "platform/raster_core/nodata.h"
 
 #include <algorithm>
 #include <cmath>
@@ -29,8 +29,7 @@ public:
             return;
         hasHole_ = true;
         hole_ = static_cast<T>(*noData);
-        const double step = std::is_floating_point_v<T> ? std::max(std::abs(*noData), 1.0) * 1e-6 : 1;
-        beside_ = static_cast<T>(*noData > range_.least ? *noData - step : *noData + step);
+        beside_ = beside(hole_, range_.least);
     }
     T operator()(double value) const { return made(value, range_.least, range_.greatest, lastDigits); }
     T operator()(float value) const {  // twice as many at once

@@ -61,7 +61,7 @@ rstPixelType typeOf(const Ref<IRaster>& raster) {  // that all of its bands fit 
 
 Ref<IPixelBlock> readWhole(const Ref<IRaster>& raster) {
     const GridGeometry grid = gridOf(raster.get());
-    return readBlock(pixelsOf(raster.get()), 0, 0, grid.columns, grid.rows, typeOf(raster));
+    return readBlock(pixelsOf(raster.get()), {0, 0, grid.columns, grid.rows}, typeOf(raster));
 }
 
 // In parts that stay near the processor.
@@ -72,7 +72,7 @@ void countAll(const Ref<IRaster>& raster, const Counts& counts) {
     RasterStatusHelper status;
     status.FireStart(int64_t{grid.columns} * grid.rows, messageText(630));
     forEachTile(grid.columns, grid.rows, 1024, 256, [&](int32_t x, int32_t y, int32_t columns, int32_t rows) {
-        counts.add(readBlock(pixels, x, y, columns, rows, type).get());
+        counts.add(readBlock(pixels, {x, y, columns, rows}, type).get());
         status.FireSteps(int64_t{columns} * rows);
     });
 }
@@ -85,26 +85,28 @@ void writeInto(const OutputTile& output, const Ref<IRaster>& raster, const Count
     const auto info = output.file->info();
     const BandInfo& band = info->bands[0];
     const auto blocksIn = [](int64_t most, int64_t block) {
-        return static_cast<int32_t>(std::max<int64_t>(1, (most + block - 1) / block) * block);
+        return std::max<int64_t>(1, (most + block - 1) / block) * block;
     };
+    const CellWindow& all = output.cells;
     const int64_t most =
         (1 << 28) / (int64_t{bytesPerPixel(output.type)} * output.bands);  // a file may have many bands
-    const int32_t wide = blocksIn(std::min<int64_t>({output.grid.columns, 2048, most / band.blockHeight}),
-                                  band.blockWidth),
-                  high = blocksIn(std::min<int64_t>({output.grid.rows, 512, most / wide}), band.blockHeight);
+    const int64_t wide = blocksIn(std::min<int64_t>({all.columns, 2048, most / band.blockHeight}), band.blockWidth),
+                  high = blocksIn(std::min<int64_t>({all.rows, 512, most / wide}), band.blockHeight);
     const uint64_t losses = output.file->losses();
     RasterStatusHelper status;
-    status.FireStart(int64_t{output.grid.columns} * output.grid.rows, messageText(738));
-    for (int32_t y = 0, rows; y < output.grid.rows; y += rows) {
-        rows = std::min(high - (output.row + y) % high, output.grid.rows - y);
-        for (int32_t x = 0, columns; x < output.grid.columns; x += columns) {
-            columns = std::min(wide - (output.column + x) % wide, output.grid.columns - x);
-            const Ref<IPixelBlock> block = readBlock(pixels, x, y, columns, rows, output.type);
-            counts.add(block.get());
+    status.FireStart(all.columns * all.rows, messageText(738));
+    CellWindow part;
+    for (part.row = all.row; part.row < all.row + all.rows; part.row += part.rows) {
+        part.rows = std::min(high - part.row % high, all.row + all.rows - part.row);
+        for (part.column = all.column; part.column < all.column + all.columns; part.column += part.columns) {
+            part.columns = std::min(wide - part.column % wide, all.column + all.columns - part.column);
+            const Ref<IPixelBlock> block = readBlock(pixels, part, output.type);
             const std::vector<Plane> planes = planesOf(block.get());
+            output.keepValid(planes);
+            counts.add(block.get());
             if (!leavesHoles || std::ranges::any_of(planes, [](const Plane& plane) { return plane.valid.anyValid(); }))
-                output.file->write(1, output.column + x, output.row + y, planes);
-            status.FireSteps(int64_t{columns} * rows);
+                output.file->write(1, static_cast<int32_t>(part.column), static_cast<int32_t>(part.row), planes);
+            status.FireSteps(part.columns * part.rows);
         }
     }
     output.file->flush(losses);  // a full disk is this command's failure, and not that of whoever closes the file

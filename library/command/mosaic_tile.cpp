@@ -49,12 +49,11 @@ void merge(const std::vector<Plane>& fresh, const std::vector<Plane>& before, Me
     }
 }
 
-// A tile of the raster in so many cells; null when there is nothing in it.
-Ref<IPixelBlock> tileOf(const Ref<IRaster>& raster, int32_t bands, rstPixelType type) {
+// Those cells of the raster; null when there is nothing in them.
+Ref<IPixelBlock> tileOf(const Ref<IRaster>& raster, const CellWindow& cells, int32_t bands, rstPixelType type) {
     const SourceBands pixels = pixelsOf(raster.get());
     if (pixels.count != bands) fail(E_INVALIDARG, "The output has another number of bands than the source.");
-    const GridGeometry grid = gridOf(raster.get());
-    const Ref<IPixelBlock> block = readBlock(pixels, 0, 0, grid.columns, grid.rows, type);
+    const Ref<IPixelBlock> block = readBlock(pixels, cells, type);
     const std::vector<Plane> planes = planesOf(block.get());
     const bool any = std::ranges::any_of(planes, [](const Plane& plane) { return plane.valid.countValid() > 0; });
     return any ? block : nullptr;
@@ -69,10 +68,11 @@ HRESULT mergedTile(const Args& args, const Ref<IRaster>& raster, Merge rule, Var
     const Ref<IRaster> there = rasterOfTile(Args(Variant(output)));
     const SourceBands stored = pixelsOf(there.get());
     const rstPixelType type = stored.source->shape()->bands.at(static_cast<size_t>(stored.first - 1)).type;
-    const Ref<IPixelBlock> block = tileOf(raster, stored.count, type);
-    if (!block) return S_FALSE;
     const GridGeometry grid = gridOf(raster.get());
-    const Ref<IPixelBlock> old = readBlock(stored, 0, 0, grid.columns, grid.rows, type);
+    const CellWindow all{0, 0, grid.columns, grid.rows};
+    const Ref<IPixelBlock> block = tileOf(raster, all, stored.count, type);
+    if (!block) return S_FALSE;
+    const Ref<IPixelBlock> old = readBlock(stored, all, type);
     merge(planesOf(block.get()), planesOf(old.get()), rule);
     result = Variant(block);
     return S_OK;
@@ -87,7 +87,7 @@ HRESULT mosaic(const Args& args, Variant& result) {
     const auto output = outputOfTile(args);
     if (!output) return S_FALSE;
     setGrid(raster.get(), output->grid);
-    const Ref<IPixelBlock> block = tileOf(raster, output->bands, output->type);
+    const Ref<IPixelBlock> block = tileOf(raster, output->cells, output->bands, output->type);
     if (!block) return S_FALSE;
 
     const std::vector<Plane> fresh = planesOf(block.get());
@@ -97,12 +97,12 @@ HRESULT mosaic(const Args& args, Variant& result) {
     if (rule != Merge::first ||
         std::ranges::any_of(fresh, [](const Plane& plane) { return !plane.valid.allValid(); })) {
         const SourceBands stored{output->file, 1, output->bands};
-        const Ref<IPixelBlock> old =
-            readBlock(stored, output->column, output->row, output->grid.columns, output->grid.rows, output->type);
+        const Ref<IPixelBlock> old = readBlock(stored, output->cells, output->type);
         merge(fresh, planesOf(old.get()), rule);
     }
+    output->keepValid(fresh);
     const uint64_t losses = output->file->losses();
-    output->file->write(1, output->column, output->row, fresh);
+    output->file->write(1, static_cast<int32_t>(output->cells.column), static_cast<int32_t>(output->cells.row), fresh);
     output->file->flush(losses);
     return S_OK;
 }

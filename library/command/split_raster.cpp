@@ -82,7 +82,7 @@ bool hasData(IRaster* raster) {
     bool any = false;
     forEachTile(grid.columns, grid.rows, 1024, 1024, [&](int32_t x, int32_t y, int32_t width, int32_t height) {
         if (any) return;
-        const Ref<IPixelBlock> block = readBlock(pixels, x, y, width, height, PT_U8);
+        const Ref<IPixelBlock> block = readBlock(pixels, {x, y, width, height}, PT_U8);
         const std::vector<Plane> planes = planesOf(block.get());
         any =
             std::any_of(planes.begin(), planes.end(), [](const Plane& plane) { return plane.valid.countValid() > 0; });

@@ -8,6 +8,7 @@
 #include "platform/com/activation.h"
 #include "platform/geometry/objects.h"
 #include "platform/raster_core/block_planes.h"
+#include "platform/raster_core/nodata.h"
 #include "platform/raster_store/raster_input.h"
 
 #include <cmath>
@@ -65,20 +66,24 @@ std::optional<OutputTile> outputOfTile(const Args& args) {
     const GridGeometry whole = info->grid();
     const CellWindow window = whole.window(tile.extent, CellCount::nearest).common({0, 0, whole.columns, whole.rows});
     if (window.isEmpty()) return std::nullopt;
-    output.column = static_cast<int32_t>(window.column);
-    output.row = static_cast<int32_t>(window.row);
-    output.grid = GridGeometry::divided(whole.extentOf(window), static_cast<int32_t>(window.columns),
-                                        static_cast<int32_t>(window.rows));
+    output.grid = whole;
+    output.cells = window;
     output.bands = static_cast<int32_t>(info->bands.size());
     output.type = info->bands.at(0).type;
     return output;
 }
 
-Ref<IPixelBlock> readBlock(const SourceBands& pixels, int32_t column, int32_t row, int32_t width, int32_t height,
-                           rstPixelType type) {
-    const Ref<IPixelBlock> block = newPixelBlock({pixels.count, width, height, type});
-    pixels.read({static_cast<double>(column), static_cast<double>(row), static_cast<double>(width),
-                 static_cast<double>(height)},
+void OutputTile::keepValid(std::span<const Plane> planes) const {
+    const auto info = file->info();
+    for (size_t i = 0; i < planes.size(); ++i)
+        if (const auto& noData = info->bands.at(i).noData) stepAside(planes[i], *noData);
+}
+
+Ref<IPixelBlock> readBlock(const SourceBands& pixels, const CellWindow& cells, rstPixelType type) {
+    const Ref<IPixelBlock> block =
+        newPixelBlock({pixels.count, static_cast<int32_t>(cells.columns), static_cast<int32_t>(cells.rows), type});
+    pixels.read({static_cast<double>(cells.column), static_cast<double>(cells.row), static_cast<double>(cells.columns),
+                 static_cast<double>(cells.rows)},
                 planesOf(block.get()));
     return block;
 }

@@ -22,16 +22,18 @@ Ref<IRaster> rasterOfTile(const Args& args);
 // processes wait for their turn.
 struct OutputTile {
     std::shared_ptr<RasterSource> file;
-    GridGeometry grid;  // of the output's own cells below the tile, so that neighbours never leave a seam
-    int32_t column = 0, row = 0;
+    GridGeometry grid;  // of all its cells: the source is shown in them, so that a result never tells how it was cut
+    CellWindow cells;   // below the tile
     int32_t bands = 0;
     rstPixelType type = PT_U8;
+
+    // Valid pixels that have the value by which the file marks holes step aside: they would be lost.
+    void keepValid(std::span<const Plane> planes) const;
 };
 // Of "OutputURI"; the thread keeps it open. Empty when the tile lies beside the output.
 std::optional<OutputTile> outputOfTile(const Args& args);
 
 // Blocks with the pixels of a raster, one below the other.
-Ref<IPixelBlock> readBlock(const SourceBands& pixels, int32_t column, int32_t row, int32_t width, int32_t height,
-                           rstPixelType type);
+Ref<IPixelBlock> readBlock(const SourceBands& pixels, const CellWindow& cells, rstPixelType type);
 
 }  // namespace vexa

@@ -72,6 +72,22 @@ void unmaskNoData(const Plane& plane, double noData) {
     plane.valid.add(marked.valid);
 }
 
+void stepAside(const Plane& plane, double noData) {
+    std::vector<uint8_t> bits(plane.valid.data(), plane.valid.data() + BitMask::bytesFor(plane.size()));
+    const BitMask before(bits.data(), plane.size());
+    maskNoData(plane, noData);
+    if (std::isnan(noData) || std::equal(bits.begin(), bits.end(), plane.valid.data())) return;
+    visitPlane(plane, [&](auto view) {
+        using T = typename decltype(view)::Value;
+        const T other = beside(static_cast<T>(noData));
+        for (size_t i = 0; i < view.size(); ++i) {
+            if (view.valid.isValid(i) || !before.isValid(i)) continue;
+            view.pixels[i * static_cast<size_t>(view.elements)] = other;
+            view.valid.set(i);
+        }
+    });
+}
+
 bool fillPlane(const Plane& plane, double value) {
     return visitPlane(plane, [&](auto view) {
         using T = typename decltype(view)::Value;

@@ -5,8 +5,12 @@
 #include "platform/com/variant.h"
 #include "platform/raster_core/plane_view.h"
 
+#include <algorithm>
+#include <cmath>
+#include <limits>
 #include <optional>
 #include <span>
+#include <type_traits>
 
 namespace vexa {
 
@@ -14,6 +18,14 @@ namespace vexa {
 void maskNoData(const Plane& plane, double noData);
 // The other way: pixels that equal the value are valid.
 void unmaskNoData(const Plane& plane, double noData);
+// Valid pixels that have the value by chance take the one beside it, as a file would lose them.
+void stepAside(const Plane& plane, double noData);
+// Which that is. Floats go as far as programs that compare them loosely can tell.
+template<class T> T beside(T noData, double least = static_cast<double>(std::numeric_limits<T>::lowest())) {
+    const auto value = static_cast<double>(noData);
+    const double step = std::is_floating_point_v<T> ? std::max(std::abs(value), 1.0) * 1e-6 : 1;
+    return static_cast<T>(value > least ? value - step : value + step);
+}
 
 // Fills a plane's pixels, not its mask. False when the type can't hold the value, and nothing is written.
 bool fillPlane(const Plane& plane, double value);

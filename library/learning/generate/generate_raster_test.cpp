@@ -13,6 +13,8 @@
 #include "platform/com/object.h"
 #include "platform/geometry/objects.h"
 #include "platform/raster_core/block_planes.h"
+#include "platform/raster_core/pixel_source_object.h"
+#include "platform/raster_core/raster_grid.h"
 #include "platform/raster_core/raster_info_object.h"
 #include "platform/raster_store/raster_input.h"
 #include "platform/raster_store/raster_writer.h"
@@ -159,6 +161,42 @@ TEST_F(Generation, EachPixelArrivesWithStatisticsAndAttributeTable) {
         int64_t count = 0;
         check(table->RowCount(nullptr, &count));
         EXPECT_EQ(count, 200);
+    }
+}
+
+TEST_F(Generation, HowARasterIsCutNeverShows) {
+    const auto make = [&](const char* name, int32_t width, int32_t height, double cell, std::optional<double> noData) {
+        NewRaster shape;
+        shape.columns = width, shape.rows = height, shape.type = PT_F32, shape.noData = noData, shape.hasHoles = false;
+        shape.transform = {500000.1, cell, 0, 5500000.3, 0, -cell}, shape.reference = SpatialReference::fromCode(32633);
+        RasterWriter writer(path(name), formatNamed("TIFF"), shape);
+        const Ref<IPixelBlock> block = newPixelBlock({1, width, height, PT_F32});
+        const auto view = planeOf(block.get(), 0).as<float>();
+        for (int32_t y = 0; y < height; ++y)  // a lake of zeros at the right
+            for (int32_t x = 0; x < width; ++x)
+                view.at(x, y) = x < 400 ? static_cast<float>(x * 37 % 101 + y * 53 % 211) / 7 : 0;
+        writer.write(0, 0, planesOf(block.get()));
+        writer.finish();
+        return openDataset(path(name));
+    };
+    const Ref<IUnknown> source = make("source.tif", 600, 500, 0.7, {}), target = make("target.tif", 660, 550, 0.63, 0);
+    const GridGeometry grid = fileBehind(target)->info()->grid();
+    const Ref<IRaster> shown = rasterBehind(Variant(source));
+    setGrid(shown.get(), grid);
+    check(shown->put_ResampleMethod(ResampleBilinear));
+    check(helper_->put_ResamplingType(ResampleBilinear));
+    check(helper_->put_BundleFactor(1));
+    check(helper_->Generate(source.get(), nullptr, target.get(), nullptr));
+    const Ref<IPixelBlock> both = newPixelBlock({2, grid.columns, grid.rows, PT_F32});
+    const std::vector<Plane> planes = planesOf(both.get());
+    const CellArea all{0, 0, static_cast<double>(grid.columns), static_cast<double>(grid.rows)};
+    pixelsOf(shown.get()).read(all, {&planes[0], 1});
+    fileBehind(target)->read(1, all, planes[1]);
+    EXPECT_TRUE(planes[1].valid.allValid()) << "0 is a height, though the file marks holes by it";
+    for (size_t i = 0; i < planes[0].size(); ++i) {
+        const float wanted = planes[0].as<float>().pixels[i], found = planes[1].as<float>().pixels[i];
+        if (wanted == 0) ASSERT_NEAR(found, 0, 1e-5) << i;
+        else ASSERT_EQ(found, wanted) << i;
     }
 }
 
