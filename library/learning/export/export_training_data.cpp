@@ -86,7 +86,9 @@ struct Totals {
     std::vector<Moments> bands, bands2;
 
     void add(IPropertySet* part) {
-        written += property(part, "NumTilesWrittenThisBundle", 0.0);
+        const double made = property(part, "NumTilesWrittenThisBundle", 0.0);
+        if (made <= 0) return;  // its numbers weren't used
+        written += made;
         next = std::max(next, property(part, "NextTileIndexThisBundle", 0.0));
         const auto counts = [&](const char* name, LabelCounts& all) {
             if (const auto some = property(part, name).object<IPropertySet>())
