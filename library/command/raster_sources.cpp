@@ -59,6 +59,18 @@ Ref<IRaster> rasterOf(IUnknown* dataset, bool inImageSpace) {
     return raster;
 }
 
+ShownRaster::ShownRaster(IUnknown* dataset, bool inImageSpace)
+    : raster(rasterOf(dataset, inImageSpace)), dataset_(inImageSpace ? dataset : nullptr) {}
+ShownRaster::~ShownRaster() {
+    raster = nullptr;
+    if (!dataset_) return;
+    try {
+        const auto space = create<IImageCoordinateSystemHelper>(classes::ImageCoordinateSystemHelper);
+        check(space->putref_Dataset(dataset_.get()));
+        check(space->ForceDisable());
+    } catch (const Failure&) {}  // whoever reads it next is told the same
+}
+
 Ref<IRasterDataset2> levelOf(IRasterDataset2* dataset, int32_t level) {
     if (level < 1) return Ref(dataset);
     const Ref<IRaster> raster = rasterOf(dataset, false);

@@ -359,7 +359,8 @@ HRESULT classify(const Args& args, Variant& result) {
     args.required("Raster").required("Extent");
     const Ref<IPropertySet> terms = copyOfValues(args.set());
     const auto put = [&](const char* name, const Variant& value) { setProperty(terms.get(), name, value); };
-    put("Raster", Variant(openRaster(args, "Raster", args.flag("ImageSpace"))));
+    const ShownRaster shown(openInput<IRasterDataset2>(args, "Raster", true).get(), args.flag("ImageSpace"));
+    put("Raster", Variant(shown.raster));
     if (args.has("Table")) put("OutputFeatureClass", Variant(openInput<ITable>(args, "Table", true)));
     put("Cellsize", Variant(newPnt(args.number("DX", 0.0), args.number("DY", 0.0))));
     if (args.has("Features")) {

@@ -204,6 +204,9 @@ TEST_F(RowsFromImages, SpotsLieOnTheMapHoweverTheyAreSeen) {
                 for (int32_t i = 0; i < one.rowsEach; ++i) expected.insert(std::to_string(x) + " " + std::to_string(y));
             EXPECT_EQ(found, expected);
         }
+    Ref<IRaster> afterwards;
+    check(placed.query<IRasterDataset2>()->CreateFullRaster(afterwards.out()));
+    EXPECT_NEAR(gridOf(afterwards.get()).left, 500300.1, 1e-6);
 }
 
 TEST_F(RowsFromImages, TablesHaveTheFieldsThatWereChosen) {

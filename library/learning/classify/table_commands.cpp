@@ -9,7 +9,6 @@
 #include "platform/geometry/objects.h"
 #include "platform/geometry/reference_questions.h"
 #include "platform/raster_core/raster_grid.h"
-#include "platform/raster_store/raster_input.h"
 #include "platform/tables/objects.h"
 
 #include <algorithm>
@@ -98,11 +97,8 @@ void TableCommands::cut(const Ref<IUnknown>& object) {
     const PreparedFunction finder(object);
     source_.emplace(finder.dataset.query<IRasterDataset>());
     ofCaller_ = source_->stays;
-    // Image space is switched on in a dataset itself; the caller's stays as it is.
-    const auto dataset = inImageSpace_ && !ofCaller_
-                             ? openedInput(Variant(UnpackObject(source_->value))).query<IRasterDataset2>()
-                             : finder.dataset;
-    const Ref<IRaster> raster = rasterOf(dataset.get(), inImageSpace_);
+    const ShownRaster shown(finder.dataset.get(), inImageSpace_);
+    const Ref<IRaster>& raster = shown.raster;
     run_ = {}, next_ = 0;
     chosen_.clear();
     run_.command = search_.classifies() ? "Classify" : "GenerateTable";
@@ -110,7 +106,7 @@ void TableCommands::cut(const Ref<IUnknown>& object) {
     GridGeometry& cells = run_.tiles.cells = gridOf(raster.get());
     Ref<ISpatialReference> place = run_.reference;
     if (inImageSpace_) {
-        const Ref<IRasterInfo> info = infoInSpace(dataset, raster.get());
+        const Ref<IRasterInfo> info = infoInSpace(finder.dataset, raster.get());
         check(info->get_SpatialReference(place.out()));
         if (!search_.features) tellOfRaster("RasterInfo", Variant(info));
     }
