@@ -1,6 +1,7 @@
 // Photos of hills, whose tops each camera shows at another place of the map: colours are compared where all show the same ground.
 #include "color/correction_table.h"
 #include "color/points/image_sight.h"
+#include "command/run_commands.h"
 #include "platform/com/attach.h"
 #include "platform/mosaic/mosaic_store.h"
 #include "platform/raster_core/owned_plane.h"
@@ -12,6 +13,8 @@
 #include "registration/base/test_photos.h"
 
 #include <vexa/color_correction.h>
+
+#include <bit>
 
 namespace vexa {
 namespace {
@@ -113,6 +116,82 @@ TEST_F(MatchPointsTest, HillsAreComparedWithThemselves) {
     EXPECT_LT(found, 0.4 * blind);
     check(looking->put_ThreadCount(1));
     EXPECT_EQ(unevenness(looking.get()), found);
+}
+
+// A worker is told places by the map alone, and looks for what stands off because it lies higher.
+TEST_F(MatchPointsTest, WorkersFindPlacesOfHills) {
+    const CatalogImages catalog(city.get());
+    const auto job = newPropertySet();
+    const auto put = [&](const char* name, const Variant& value) { setProperty(job.get(), name, value); };
+    std::vector<std::vector<int32_t>> lists(3);
+    std::vector<GridGeometry> grids;
+    std::vector<int32_t> starts{0, 0}, images, indices;
+    std::vector<double> places(3);
+    for (size_t i = 0; i < 3; ++i) {
+        Ref<IRaster> raster;
+        check(catalog[i].dataset().query<IRasterDataset2>()->CreateFullRaster(raster.out()));
+        grids.push_back(pixelsOf(raster.get()).shape().grid);
+    }
+    for (const TestBlock::Point& point : TestBlock::points(5)) {
+        if (point.seenBy.size() < 2 || point.seenBy[0].image != 0 || point.seenBy[1].image != 1) continue;
+        const auto [x, y, z] = point.ground;
+        for (const int32_t image : {0, 1}) {
+            const Coord cell = grids[static_cast<size_t>(image)].cellsAt({x, y});
+            std::vector<int32_t>& list = lists[static_cast<size_t>(image)];
+            images.push_back(image), indices.push_back(static_cast<int32_t>(list.size() / 5));
+            list.insert(list.end(), {static_cast<int32_t>(places.size() / 3), static_cast<int32_t>(cell.x),
+                                     static_cast<int32_t>(cell.y), 0, 4});
+        }
+        starts.push_back(static_cast<int32_t>(images.size())), places.insert(places.end(), {x, y, z});
+    }
+    const auto sets = create<IUnknownArray>(classes::UnknownArray);
+    for (size_t i = 0; i < 3; ++i) {
+        const GridGeometry& grid = grids[i];
+        std::vector<int32_t> numbers(25);
+        numbers[2] = static_cast<int32_t>(lists[i].size() / 5), numbers[5] = 3;
+        numbers[12] = grid.rows, numbers[13] = grid.columns, numbers[21] = std::bit_cast<int32_t>(1.0f);
+        const auto set = newPropertySet();
+        setProperty(set.get(), "GitImgLongPar", Variant(newLongArray(numbers)));
+        setProperty(
+            set.get(), "GitImgDoblPar",
+            Variant(newDoubleArray(std::vector<double>{grid.left, 0, 0, grid.top, grid.cellWidth, grid.cellHeight})));
+        setProperty(set.get(), "GitImgPixelValue",
+                    Variant(newLongArray(std::vector<int32_t>(lists[i].size() / 5 * 3))));
+        setProperty(set.get(), "GitImgPointList", Variant(newLongArray(lists[i])));
+        setProperty(set.get(), "GitRasterName", Variant(catalog[i].datasetName()));
+        check(sets->Add(set.get()));
+    }
+    put("TotalImages", Variant(3)), put("GetPixelType", Variant(1)), put("TotalPairs", Variant(2));
+    put("TotalGrdPts", Variant(static_cast<int32_t>(places.size() / 3))), put("PointDensity", Variant(60));
+    put("TotalBufPts", Variant(static_cast<int32_t>(images.size())));
+    put("GitPartners", Variant(newLongArray(std::vector{2, 0, 0, 0, 0, 0})));
+    put("GitGrdPtIndex", Variant(newLongArray(starts))), put("GitGrdImgIndex", Variant(newLongArray(images)));
+    put("GitImgPtIndex", Variant(newLongArray(indices))), put("GitGroundCoord", Variant(newDoubleArray(places)));
+    put("SpatialReference", Variant(newReference(testMap())));
+    const auto commands = create<IColorBMCommands>(classes::ColorBMCommands);
+    ASSERT_EQ(commands->Init(Bstr("ParaMatchPointColor"), job.get(), sets.get()), S_OK);
+    runCommands(commands.get(), {.workers = 2}, [&](CommandResult& result) {
+        const auto items =
+            property(result.value.object<IPropertySet>().get(), "GitOneNeighbReturn").object<IUnknownArray>();
+        std::vector<std::vector<int32_t>> points, values;
+        for (const int32_t item : {1, 0}) {  // the image itself comes last
+            Ref<IUnknown> set;
+            check(items->get_Element(item, set.out()));
+            const auto numbersIn = [&](const char* name) {
+                return valuesOf(property(set.query<IPropertySet>().get(), name).object<ILongArray>().get());
+            };
+            points.push_back(numbersIn("GitImgPointList")), values.push_back(numbersIn("GitImgPixelValue"));
+        }
+        double off = 0, moved = 0, found = 0;
+        for (size_t i = 0; i < points[1].size() / 5; ++i) {
+            if (points[1][5 * i] < 1 || (points[1][5 * i + 4] & 0xFFFF) != 0xFFFF) continue;
+            ++found, off += std::fabs(std::bit_cast<float>(values[0][i]) - std::bit_cast<float>(values[1][i]));
+            moved += std::hypot(points[1][5 * i + 1] - lists[1][5 * i + 1], points[1][5 * i + 2] - lists[1][5 * i + 2]);
+        }
+        EXPECT_GT(found, 250);
+        EXPECT_GT(moved / found, 3);  // pixels
+        EXPECT_LT(off / found, 6);    // levels
+    });
 }
 
 // What lies around the picture on a film belongs to no ground.
