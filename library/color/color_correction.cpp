@@ -1,10 +1,10 @@
 // The correction as hosts hold it: a thin shell over its settings, a survey of the images and the stored corrections.
 #include "color/balance/balance_images.h"
 #include "color/catalog_survey.h"
+#include "color/color_input.h"
+#include "color/color_questions.h"
 #include "color/color_settings.h"
 #include "color/correction_table.h"
-#include "color/image_index.h"
-#include "color/own_catalog.h"
 #include "color/points/match_points.h"
 #include "color/points/point_request.h"
 #include "color/worker.h"
@@ -20,46 +20,17 @@
 #include "platform/core/progress.h"
 #include "platform/core/settings.h"
 #include "platform/geometry/objects.h"
-#include "platform/mosaic/item_place.h"
 #include "platform/mosaic/mosaic_store.h"
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_core/pixel_source_object.h"
 #include "platform/raster_core/raster_grid.h"
-#include "platform/raster_store/path_tests.h"
 #include "platform/tables/objects.h"
 
 #include <algorithm>
-
-#include <filesystem>
-#include <mutex>
 #include <thread>
 
 namespace vexa {
 namespace {
-
-// What it works on. The table is that of a catalog, of which a selection may count alone.
-struct ColorInput {
-    Ref<IUnknown> mosaic, catalog, target;
-    Ref<ISelectionSet> selection;
-    Ref<IQueryFilter> filter;
-    Ref<ITable> table;
-};
-
-std::string pathOf(IRaster* raster) {
-    Ref<IRasterDataset> dataset;
-    Bstr path;
-    if (const auto more = queryAs<IRaster2>(raster)) check(more->get_RasterDataset(dataset.out()));
-    if (dataset) check(dataset->get_CompleteName(path.out()));
-    return path.str();
-}
-
-Ref<ITable> correctionsOf(const Ref<IUnknown>& mosaic) {
-    const auto dataset = mosaic.query<IMosaicDataset>();
-    if (!dataset) fail(E_INVALIDARG, "This isn't a mosaic dataset.");
-    Ref<ITable> table;
-    check(dataset->get_ColorCorrectionTable(table.out()));
-    return table;
-}
 
 Ref<IRasterStatistics> statisticsOf(const BandColors& colors) {
     const auto statistics = create<IRasterStatistics>(classes::RasterStatistics);
@@ -80,34 +51,34 @@ public:
     // What is corrected
     HRESULT PrepareMosaicDataset(IUnknown* target, IQueryFilter* filter, IUnknown* mosaic) override {
         if (!mosaic) return E_POINTER;
-        return run([&] { bindMosaic(target, filter, mosaic); });
+        return run([&] { bind(ColorInput::ofMosaic(mosaic), target, filter); });
     }
     HRESULT PrepareCatalog(IUnknown* target, IQueryFilter* filter, IUnknown* catalog) override {
         if (!catalog) return E_POINTER;
-        return run([&] { bindCatalog(target, filter, catalog); });
+        return run([&] { bind(ColorInput::ofCatalog(catalog), target, filter); });
     }
     HRESULT PrepareSelectionSet(IUnknown* target, IQueryFilter* filter, ISelectionSet* selection) override {
         if (!selection) return E_POINTER;
-        return run([&] { bindSelection(target, filter, selection); });
+        return run([&] { bind(ColorInput::ofSelection(selection), target, filter); });
     }
     HRESULT PrepareRasterNames(IUnknown* target, IUnknown* names) override {
         if (!names) return E_POINTER;
-        return run([&] { bindNames(target, names); });
+        return run([&] { bind(ColorInput::ofNames(names, reference_), target); });
     }
     HRESULT putref_MosaicDataset(IQueryFilter* filter, IUnknown* mosaic) override {
         if (!mosaic) return E_POINTER;
-        return guarded([&] { bindMosaic(nullptr, filter, mosaic); });
+        return guarded([&] { bind(ColorInput::ofMosaic(mosaic), nullptr, filter); });
     }
     HRESULT putref_Catalog(IQueryFilter* filter, IUnknown* catalog) override {
         if (!catalog) return E_POINTER;
-        return guarded([&] { bindCatalog(nullptr, filter, catalog); });
+        return guarded([&] { bind(ColorInput::ofCatalog(catalog), nullptr, filter); });
     }
     HRESULT putref_SelectionSet(IQueryFilter* filter, ISelectionSet* selection) override {
         if (!selection) return E_POINTER;
-        return guarded([&] { bindSelection(nullptr, filter, selection); });
+        return guarded([&] { bind(ColorInput::ofSelection(selection), nullptr, filter); });
     }
     HRESULT Reprepare() override {
-        if (!input_.table) return S_FALSE;
+        if (!input_.isGiven()) return S_FALSE;
         return run([&] { before_.reset(); });
     }
     HRESULT putref_SpatialReference(ISpatialReference* reference) override {
@@ -143,13 +114,13 @@ public:
         return guarded([&] { *correction = stored_ ? stored_->of(row) : nullptr; });
     }
     HRESULT RowOf(IRaster* image, int64_t* row) override {
-        return guarded([&] { *row = rowOf(pathOf(image)); });
+        return guarded([&] { *row = input_.rowOf(pathOf(image)); });
     }
     uint64_t Revision() override { return stored_ ? stored_->revision() : 0; }
     HRESULT CorrectNamedRasterBlock(IRaster* raster, IPnt* topLeft, IPixelBlock* block) override {
         if (!block || !raster) return E_POINTER;
         return guarded([&] {
-            const int64_t row = rowOf(pathOf(raster));
+            const int64_t row = input_.rowOf(pathOf(raster));
             return row > 0 ? correct(raster, row, topLeft, block) : S_FALSE;
         });
     }
@@ -189,65 +160,18 @@ public:
         *needed = VARIANT_FALSE;
         if (balance || match) return S_OK;
         return guarded([&] {
-            const Ref<ITable> corrections = correctionsOf(Ref(mosaic));
-            int64_t selected = 0;
-            if (selection) check(selection->get_Count(&selected));
-            Ref<ITable> catalog;
-            if (selected > 0) check(selection->get_Target(catalog.out()));
-            else catalog = catalogOf(Ref(mosaic));
-            if (!catalog) fail(E_FAIL, "The mosaic dataset has no catalog.");
-            if (!corrections) return;
-            const Table rows = tableBehind(corrections.get());
-            if (rows.schema().find("SubsetIndex") >= 0 && rows.count({.where = "ASSOCOBJECTID = 0"}) > 1) return;
-            std::vector<int64_t> images = idsOf(catalog.get(), filter);
-            if (selected > 0) {
-                Ref<IFIDSet> ids;
-                check(selection->get_IDs(ids.out()));
-                const std::vector<int64_t> chosen = idsOf(ids.get());
-                std::erase_if(images, [&](int64_t id) { return !std::ranges::binary_search(chosen, id); });
-            }
-            *needed =
-                std::ranges::any_of(
-                    images,
-                    [&](int64_t id) { return rows.idsOf({.where = "ASSOCOBJECTID = " + std::to_string(id)}).empty(); })
-                    ? VARIANT_TRUE
-                    : VARIANT_FALSE;
+            if (lackCorrections(Ref(mosaic), selection, filter)) *needed = VARIANT_TRUE;
         });
     }
     HRESULT UpdateItemTimeStamps() override {
-        if (!hasCorrected_ || own_) return S_FALSE;
-        return guarded([&] { stampCorrected(tableBehind(input_.table.get())); });
+        if (!hasCorrected_ || !input_.isAtHome()) return S_FALSE;
+        return guarded([&] { stampCorrected(input_.table()); });
     }
 
-    // The image that overlaps most others, and of several the one with more in common with them.
     HRESULT GetDefaultTargetRaster(ISelectionSet* selection, IRasterDataset** raster) override {
         if (!selection || !raster) return E_POINTER;
         *raster = nullptr;
-        return guarded([&] {
-            Ref<ICursor> rows;
-            check(selection->Search(nullptr, rows.out()));
-            std::vector<Ref<IRow>> all;
-            std::vector<Box2> extents;
-            for (Ref<IRow> row; check(rows->NextRow(row.out())) == S_OK;) {
-                Ref<IGeometry> shape;
-                if (const auto feature = row.query<IFeature>()) check(feature->get_Shape(shape.out()));
-                all.push_back(row), extents.push_back(shape ? extentOf(shapeOf(shape.get())) : Box2());
-            }
-            if (all.empty()) return;
-            const ImageIndex index(extents);
-            std::pair<size_t, double> most;
-            size_t chosen = 0;
-            for (size_t i = 0; all.size() > 2 && i < all.size(); ++i) {
-                const std::vector<int32_t> others = index.touching(extents[i]);
-                std::pair<size_t, double> own{others.size(), 0};
-                for (const int32_t other : others) {
-                    const Box2 common = extents[i].common(extents[static_cast<size_t>(other)]);
-                    if (static_cast<size_t>(other) != i) own.second += common.width() * common.height();
-                }
-                if (own > most) most = own, chosen = i;
-            }
-            check(all[chosen].query<IRasterCatalogItem>()->get_RasterDataset(raster));
-        });
+        return guarded([&] { return give(raster, mostOverlapping(selection)); });
     }
 
     // The target
@@ -265,7 +189,7 @@ public:
             Bstr path;
             check(named->Open(opened.out()));
             if (const auto dataset = opened.query<IRasterDataset>()) check(dataset->get_CompleteName(path.out()));
-            const int64_t row = rowOf(path.str());
+            const int64_t row = input_.rowOf(path.str());
             return row > 0 ? put_TargetRasterOID(in32Bits(row)) : S_FALSE;
         });
     }
@@ -285,7 +209,8 @@ public:
         if (!raster || !statistics) return E_POINTER;
         *statistics = nullptr;
         return guarded([&] {
-            const ImageColors* image = survey_ ? imageOf(rowOf(pathOf(queryAs<IRaster>(raster).get()))) : nullptr;
+            const ImageColors* image =
+                survey_ ? imageOf(input_.rowOf(pathOf(queryAs<IRaster>(raster).get()))) : nullptr;
             if (!image || band < 0 || band >= static_cast<int32_t>(image->bands.size())) return S_FALSE;
             const auto place = static_cast<size_t>(band);
             const auto correction = stored_ ? stored_->of(image->id) : nullptr;
@@ -376,70 +301,23 @@ private:
         return ended;
     }
 
-    static Ref<ITable> catalogOf(const Ref<IUnknown>& mosaic) {
-        const auto dataset = mosaic.query<IMosaicDataset>();
-        if (!dataset) fail(E_INVALIDARG, "This isn't a mosaic dataset.");
-        Ref<IFeatureClass> catalog;
-        check(dataset->get_Catalog(catalog.out()));
-        return catalog;
-    }
-    void bind(ColorInput input) {
-        input_ = std::move(input), own_.reset();
-        survey_.reset(), before_.reset(), rows_.clear(), hasCorrected_ = false;
-    }
-    void bindMosaic(IUnknown* target, IQueryFilter* filter, IUnknown* mosaic) {
-        const Ref<IUnknown> held(mosaic);
-        const Ref<ITable> catalog = catalogOf(held);
-        bind({.mosaic = held, .target = Ref(target), .filter = Ref(filter), .table = catalog});
-        openStoredOf(catalog);
-    }
-    void bindCatalog(IUnknown* target, IQueryFilter* filter, IUnknown* catalog) {
-        const auto table = queryAs<ITable>(catalog);
-        if (!table) fail(E_INVALIDARG, "This isn't a catalog.");
-        bind({.catalog = Ref(catalog), .target = Ref(target), .filter = Ref(filter), .table = table});
-        openStoredOf(table);
-    }
-    void bindSelection(IUnknown* target, IQueryFilter* filter, ISelectionSet* selection) {
-        Ref<ITable> table;
-        check(selection->get_Target(table.out()));
-        bind({.target = Ref(target), .selection = Ref(selection), .filter = Ref(filter), .table = table});
-        openStoredOf(table);
-    }
-    void bindNames(IUnknown* target, IUnknown* names) {
-        const auto all = queryAs<IEnumDatasetName>(names);
-        if (!all) fail(E_INVALIDARG, "These aren't names of rasters.");
-        check(all->Reset());
-        std::vector<std::string> images;
-        SpatialReference reference = reference_;
-        for (Ref<IDatasetName> name; check(all->Next(name.out())) == S_OK && name;) {
-            Ref<IUnknown> opened;
-            Bstr path;
-            check(name.query<IName>()->Open(opened.out()));
-            const auto dataset = opened.query<IRasterDataset>();
-            if (!dataset) fail(E_INVALIDARG, "A name stands for no raster.");
-            check(dataset->get_CompleteName(path.out()));
-            images.push_back(path.str());
-            if (!reference.isKnown()) reference = ItemRecord::of(path.str()).raster.reference;
-        }
-        auto own = std::make_shared<OwnCatalog>(images, reference);
-        bind({.target = Ref(target), .table = newTable(own->table())});
-        hold(std::move(own));
-    }
-    void hold(std::shared_ptr<OwnCatalog> own) {
-        own_ = std::move(own);
-        openStoredOf(newTable(own_->table()));
+    void bind(ColorInput input, IUnknown* target, IQueryFilter* filter = nullptr) {
+        input_ = std::move(input), input_.target = Ref(target), input_.filter = Ref(filter);
+        survey_.reset(), before_.reset(), hasCorrected_ = false;
+        openStoredOf(input_.table());
     }
     // The images, with a place for their corrections beside them.
     Table catalog() {
-        const Table table = tableBehind(input_.table.get());
-        if (input_.catalog && !own_) hold(std::make_shared<OwnCatalog>(table));
-        return own_ ? own_->table() : table;
+        const bool wasAtHome = input_.isAtHome();
+        const Table home = input_.home();
+        if (wasAtHome != input_.isAtHome()) openStoredOf(home);
+        return home;
     }
 
     // Corrections that a catalog has, or will get.
-    void openStoredOf(const Ref<ITable>& catalog) {
-        const Table rows = tableBehind(catalog.get());
-        if (const auto table = StoredCorrections::tableOf(rows.name())) openStored(rows.database().path(), *table);
+    void openStoredOf(const Table& catalog) {
+        if (const auto table = StoredCorrections::tableOf(catalog.name()))
+            openStored(catalog.database().path(), *table);
     }
     void openStored(const Ref<ITable>& table) {
         const auto dataset = table.query<IDataset>();
@@ -471,31 +349,6 @@ private:
         return S_OK;
     }
 
-    // An image of a catalog has its row in its path; of others the rows know the paths. 0: it is in none.
-    int64_t rowOf(const std::string& path) {
-        const std::lock_guard lock(rowsLock_);  // rasters that share this correction are read by several threads
-        if (const auto known = rows_.find(path); known != rows_.end()) return known->second;
-        if (const auto item = mosaicItemPath(path)) {
-            std::error_code missing;  // rows of other catalogs have numbers of their own
-            if (input_.table &&
-                !std::filesystem::equivalent(item->catalog, tableBehind(input_.table.get()).database().path(), missing))
-                return 0;
-            return ItemPlace::find(item->catalog, item->condition).id;
-        }
-        if (rows_.empty() && input_.table) {
-            const Table table = tableBehind(input_.table.get());
-            const auto raster = static_cast<size_t>(table.schema().findRaster());
-            Cursor rows = table.search();
-            for (Row row; rows.next(row);)
-                if (const auto* bytes = std::get_if<Blob>(&row.values.at(raster))) {
-                    ItemRecord record = ItemRecord::unpack(*bytes);
-                    record.findFrom(table.database().path());
-                    rows_.emplace(record.raster.path, row.id);
-                }
-        }
-        const auto found = rows_.find(path);
-        return found == rows_.end() ? 0 : found->second;
-    }
     // One value of all bands, then another.
     HRESULT tellBands(int32_t index, IDoubleArray** values, double BandColors::*first, double BandColors::*second) {
         if (!values) return E_POINTER;
@@ -568,7 +421,7 @@ private:
             if (const auto name = target.query<IName>()) check(name->Open(target.out()));
             Bstr path;
             if (const auto dataset = target.query<IRasterDataset>()) check(dataset->get_CompleteName(path.out()));
-            first = rowOf(path.str());
+            first = input_.rowOf(path.str());
         }
         return first;
     }
@@ -634,7 +487,14 @@ private:
     }
     void surveyAll() {
         survey_.reset();
-        surveyTable();
+        survey_ =
+            surveyCatalog(input_.table(), input_.chosen(),
+                          {.reference = reference_,
+                           .grouping = settings.grouping,
+                           .corrected = settings.isIncremental ? correctedAlike(catalog().database().path(), settings)
+                                                               : std::unordered_set<int64_t>(),
+                           .threads = threads_,
+                           .showsProgress = showsProgress_ != VARIANT_FALSE});
         settings.lowClip = survey_->mosaic.lowClip, settings.highClip = survey_->mosaic.highClip;
         const auto limit = static_cast<int32_t>(RasterRegistry::GetDword("MaxRastersColorMatching", 200));
         if (settings.matching != NoMatching && survey_->images.size() > static_cast<size_t>(limit < 1 ? 200 : limit)) {
@@ -642,38 +502,12 @@ private:
             throw NotCorrected(650);
         }
     }
-    void surveyTable() {
-        if (!input_.table) throw NotCorrected(651);
-        const Table table = tableBehind(input_.table.get());
-        Query query = queryOf(input_.filter.get(), table.schema());
-        if (input_.selection) {
-            Ref<IFIDSet> ids;
-            check(input_.selection->get_IDs(ids.out()));
-            std::vector<int64_t> chosen = idsOf(ids.get());
-            if (query.ids)
-                std::erase_if(chosen,
-                              [&](int64_t id) { return std::ranges::find(*query.ids, id) == query.ids->end(); });
-            query.ids = std::move(chosen);
-        }
-        survey_ =
-            surveyCatalog(table, std::move(query),
-                          {.reference = reference_,
-                           .grouping = settings.grouping,
-                           .corrected = settings.isIncremental ? correctedAlike(catalog().database().path(), settings)
-                                                               : std::unordered_set<int64_t>(),
-                           .threads = threads_,
-                           .showsProgress = showsProgress_ != VARIANT_FALSE});
-    }
-
     ColorInput input_;
-    std::shared_ptr<OwnCatalog> own_;  // of images that are in no mosaic dataset
-    SpatialReference reference_;       // in place of the catalog's
+    SpatialReference reference_;  // in place of the catalog's
     std::optional<SurveyedColors> survey_;
     std::optional<ColorSettings> before_;  // of the last run
     bool hasCorrected_ = false;            // images of this input
     std::shared_ptr<StoredCorrections> stored_;
-    std::map<std::string, int64_t> rows_;  // by the paths of their images
-    std::mutex rowsLock_;
     std::string message_;
     std::optional<ColorWorker> worker_;
 };

@@ -175,16 +175,21 @@ void CorrectionTable::takeOver(const CorrectionTable& made, bool adds) {
     all.commit();
 }
 
+std::unordered_set<int64_t> correctedIn(const Table& corrections) {
+    std::unordered_set<int64_t> images;
+    corrections.eachNumbers({.fields = "ASSOCOBJECTID"}, [&](std::span<const double> image) {
+        if (image[0] > 0) images.insert(static_cast<int64_t>(image[0]));
+    });
+    return images;
+}
+
 void stampCorrected(Table catalog) {
     const auto corrections = StoredCorrections::tableOf(catalog.name());
     const int stamp = catalog.schema().find("ItemTS");
     if (stamp < 0 || !corrections || !catalog.database().has(*corrections)) return;
-    std::vector<int64_t> images;
-    catalog.database().table(*corrections).eachNumbers({.fields = "ASSOCOBJECTID"}, [&](std::span<const double> image) {
-        if (image[0] > 0) images.push_back(static_cast<int64_t>(image[0]));
-    });
+    const std::unordered_set<int64_t> images = correctedIn(catalog.database().table(*corrections));
     Transaction all(catalog.database());
-    Cursor rows = catalog.rows(std::move(images), "ItemTS");
+    Cursor rows = catalog.rows({images.begin(), images.end()}, "ItemTS");
     for (Row row; rows.next(row);) {
         row.values.at(static_cast<size_t>(stamp)) = dateNow();
         catalog.update(row, {stamp});

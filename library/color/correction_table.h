@@ -16,6 +16,7 @@
 #include <functional>
 #include <map>
 #include <mutex>
+#include <unordered_set>
 
 namespace vexa {
 
@@ -52,6 +53,8 @@ private:
     int raster_, image_, name_, blob_, subset_;  // places of the fields; -1: there is none
 };
 
+// The images that a table has corrections of.
+std::unordered_set<int64_t> correctedIn(const Table& corrections);
 // The rows of all images of a catalog that have corrections tell that they got them now.
 void stampCorrected(Table catalog);
 

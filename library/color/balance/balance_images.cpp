@@ -63,11 +63,7 @@ std::unordered_set<int64_t> correctedAlike(const std::string& home, const ColorS
     if (!all || !all->record) return {};
     const CorrectionSettings& before = all->record->settings;
     if (before.balanceMethod != settings.balance || before.preStretch != settings.preStretch) return {};
-    std::unordered_set<int64_t> images;
-    stored->eachNumbers({.fields = "ASSOCOBJECTID"}, [&](std::span<const double> numbers) {
-        if (numbers[0] > 0) images.insert(static_cast<int64_t>(numbers[0]));
-    });
-    return images;
+    return correctedIn(*stored);
 }
 
 std::unordered_map<int64_t, SourceBands> pixelsIn(const Table& catalog) {

@@ -1,0 +1,127 @@
+#include "color/color_input.h"
+
+#include <vexa/mosaic.h>
+#include <vexa/raster_dataset.h>
+
+#include "color/survey.h"
+#include "platform/mosaic/item_place.h"
+#include "platform/raster_store/path_tests.h"
+#include "platform/tables/objects.h"
+
+#include <algorithm>
+#include <filesystem>
+
+namespace vexa {
+namespace {
+
+Ref<IMosaicDataset> mosaicIn(const Ref<IUnknown>& object) {
+    auto dataset = object.query<IMosaicDataset>();
+    if (!dataset) fail(E_INVALIDARG, "This isn't a mosaic dataset.");
+    return dataset;
+}
+
+}  // namespace
+
+std::string pathOf(IRaster* raster) {
+    Ref<IRasterDataset> dataset;
+    Bstr path;
+    if (const auto more = queryAs<IRaster2>(raster)) check(more->get_RasterDataset(dataset.out()));
+    if (dataset) check(dataset->get_CompleteName(path.out()));
+    return path.str();
+}
+Ref<ITable> catalogOf(const Ref<IUnknown>& mosaic) {
+    Ref<IFeatureClass> catalog;
+    check(mosaicIn(mosaic)->get_Catalog(catalog.out()));
+    return catalog;
+}
+Ref<ITable> correctionsOf(const Ref<IUnknown>& mosaic) {
+    Ref<ITable> table;
+    check(mosaicIn(mosaic)->get_ColorCorrectionTable(table.out()));
+    return table;
+}
+
+ColorInput ColorInput::ofMosaic(IUnknown* mosaic) {
+    ColorInput input;
+    input.mosaic = Ref(mosaic), input.table_ = catalogOf(input.mosaic);
+    return input;
+}
+ColorInput ColorInput::ofCatalog(IUnknown* catalog) {
+    ColorInput input;
+    input.table_ = queryAs<ITable>(catalog), input.isCatalog_ = true;
+    if (!input.table_) fail(E_INVALIDARG, "This isn't a catalog.");
+    return input;
+}
+ColorInput ColorInput::ofSelection(ISelectionSet* selection) {
+    ColorInput input;
+    check(selection->get_Target(input.table_.out()));
+    input.selection_ = Ref(selection);
+    return input;
+}
+ColorInput ColorInput::ofNames(IUnknown* names, SpatialReference reference) {
+    const auto all = queryAs<IEnumDatasetName>(names);
+    if (!all) fail(E_INVALIDARG, "These aren't names of rasters.");
+    check(all->Reset());
+    std::vector<std::string> images;
+    for (Ref<IDatasetName> name; check(all->Next(name.out())) == S_OK && name;) {
+        Ref<IUnknown> opened;
+        Bstr path;
+        check(name.query<IName>()->Open(opened.out()));
+        const auto dataset = opened.query<IRasterDataset>();
+        if (!dataset) fail(E_INVALIDARG, "A name stands for no raster.");
+        check(dataset->get_CompleteName(path.out()));
+        images.push_back(path.str());
+        if (!reference.isKnown()) reference = ItemRecord::of(path.str()).raster.reference;
+    }
+    ColorInput input;
+    input.own_ = std::make_shared<OwnCatalog>(images, reference);
+    input.table_ = newTable(input.own_->table());
+    return input;
+}
+
+Table ColorInput::table() const {
+    if (!table_) throw NotCorrected(651);
+    return tableBehind(table_.get());
+}
+
+Query ColorInput::chosen() const {
+    Query query = queryOf(filter.get(), table().schema());
+    if (!selection_) return query;
+    Ref<IFIDSet> ids;
+    check(selection_->get_IDs(ids.out()));
+    std::vector<int64_t> chosen = idsOf(ids.get());
+    if (query.ids)
+        std::erase_if(chosen, [&](int64_t id) { return std::ranges::find(*query.ids, id) == query.ids->end(); });
+    query.ids = std::move(chosen);
+    return query;
+}
+
+Table ColorInput::home() {
+    if (isCatalog_ && !own_) own_ = std::make_shared<OwnCatalog>(table());
+    return own_ ? own_->table() : table();
+}
+
+int64_t ColorInput::rowOf(const std::string& path) const {
+    const std::lock_guard lock(known_->mutex);
+    auto& rows = known_->rows;
+    if (const auto known = rows.find(path); known != rows.end()) return known->second;
+    if (const auto item = mosaicItemPath(path)) {
+        std::error_code missing;  // rows of other catalogs have numbers of their own
+        if (table_ && !std::filesystem::equivalent(item->catalog, table().database().path(), missing)) return 0;
+        return ItemPlace::find(item->catalog, item->condition).id;
+    }
+    if (rows.empty() && table_) {
+        const Table images = table();
+        const auto raster = static_cast<size_t>(images.schema().findRaster());
+        Cursor all = images.search();
+        for (Row row; all.next(row);)
+            if (const auto* bytes = std::get_if<Blob>(&row.values.at(raster))) {
+                ItemRecord record = ItemRecord::unpack(*bytes);
+                record.findFrom(images.database().path());
+                rows.emplace(record.raster.path, row.id);
+            }
+    }
+    const auto found = rows.find(path);
+    return found == rows.end() ? 0 : found->second;
+}
+
+}  // namespace vexa
