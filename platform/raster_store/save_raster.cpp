@@ -86,8 +86,11 @@ std::shared_ptr<RasterSource> copyBlocks(const RasterSource& source, const std::
                          .options = options.options},
                         options.replace);
     double done = 0;
-    const int32_t tileHeight = source.isCostly() ? std::clamp(rows / 16, 32, 512) : 512;  // work for all cores
-    readTiles(source, 2048, tileHeight,
+    constexpr int32_t tileWidth = 2048;
+    int32_t tileHeight = 512;
+    const auto tiles = [&] { return ((columns - 1) / tileWidth + 1) * ((rows - 1) / tileHeight + 1); };
+    while (source.isCostly() && tileHeight > 32 && tiles() < 16) tileHeight /= 2;  // work for all cores
+    readTiles(source, tileWidth, tileHeight,
               [&](const CellWindow& tile, std::span<const Plane> planes) {
                   writer.write(static_cast<int32_t>(tile.column), static_cast<int32_t>(tile.row), planes);
                   done += static_cast<double>(tile.columns) * static_cast<double>(tile.rows);
