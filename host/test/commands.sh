@@ -3,8 +3,10 @@
 # The second argument is a host that finds the library only by its registration, the third writes images for adjustments.
 set -u
 vexa=$1 other=$2 block=$3
-folder=$(mktemp -d); trap 'rm -rf "$folder"' EXIT
+# Who is interrupted before it became another program is a copy of this shell, and would clean up for it.
+folder=$(mktemp -d); trap '[ $BASHPID != $$ ] || rm -rf "$folder"' EXIT
 export VEXA_SETTINGS=$folder
+export LSAN_OPTIONS=detect_leaks=0  # its search at the end of a program crashes over threads that end beside it
 wrong=0
 expect() { # WHAT STATUS PATTERN COMMAND...: the exit status, and a pattern that standard output or error must match
   local what=$1 status=$2 pattern=$3; shift 3
