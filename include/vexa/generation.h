@@ -58,7 +58,7 @@ struct IGenerateRasterHelper : IUnknown {
 
 // What a table function (table_function.h) finds, as rows. Class GenerateTableHelper.
 //
-//     check(place->put_NameString(Bstr("found.gpkg/Spots")));            // of class TableName
+//     check(place->put_NameString(Bstr("found.gpkg/Spots")));            // of class TableName; the package is there
 //     check(helper->CreateOutputTable(place, raster, nullptr, &table));  // the raster is a function raster dataset
 //     check(helper->Generate(raster, nullptr, table, cancel));
 //

@@ -249,7 +249,7 @@ TEST_F(LabelsOfFeatures, ImagesOfCatalogsHaveTheirOwnFeatures) {
     album->rasters = {over(read, finder)};
     EXPECT_EQ(labels("Told", catalog), "image 0 2 77, ");
     set("FeatureFilter", Variant(newQueryFilter("Name = 'none'")));
-    EXPECT_THROW(labels("None", newTable(features)), Failure);
+    EXPECT_EQ(helper_->Generate(all.get(), nullptr, newTable(features).get(), nullptr), E_ABORT);
 }
 
 }  // namespace
