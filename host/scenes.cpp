@@ -94,9 +94,11 @@ void runSurfaceTools(const Arguments& arguments) {
         else throw Usage("the step is one of match, fuse, ground, texture, mesh");
     }
     int files = 0;
-    for (const auto& entry : std::filesystem::directory_iterator(folder))
+    std::error_code elsewhere;  // folders of stores aren't listed here
+    for (const auto& entry : std::filesystem::directory_iterator(folder, elsewhere))
         files += entry.path().filename().string().starts_with(stem + "_");
-    std::printf(arguments.json ? "{\"files\": %d}\n" : "%d files are there now\n", files);
+    if (elsewhere) std::printf(arguments.json ? "{}\n" : "done\n");
+    else std::printf(arguments.json ? "{\"files\": %d}\n" : "%d files are there now\n", files);
 }
 
 }  // namespace host
