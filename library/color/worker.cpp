@@ -125,6 +125,7 @@ Ref<IColorCorrectionParameters> ColorWorker::measure(const SourceBands& pixels, 
 
     const auto results = create<IColorCorrectionParameters>(classes::ColorCorrectionParameters);
     const GridGeometry cells = GridGeometry::fitted(image.extent, mosaic_.cellSize, mosaic_.cellSize);
+    if (cells.cellCount() > int64_t{1} << 28) fail(E_INVALIDARG, "The images are looked at in too small cells.");
     check(results->put_CCNuRasterRows(cells.rows));
     check(results->put_CCNuRasterCols(cells.columns));
     if (!isWanted(image.id) && target_.columns == 0) return results;

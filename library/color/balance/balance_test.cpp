@@ -251,6 +251,9 @@ TEST_F(BalanceTest, CommandsMeasureSingleImages) {
     Bstr trouble;
     check(measure("none.tif")->get_CCErrorMsg(trouble.out()));
     EXPECT_EQ(trouble.str(), std::string(messageText(700)) + "17. " + messageText(719));
+    check(settings->put_CCNormalCellSize(1e-6));
+    check(measure("i0.tif")->get_CCErrorMsg(trouble.out()));
+    EXPECT_NE(trouble.str().find("too small cells"), std::string::npos);
 }
 
 // Each image alone, wherever its pixels lie. Of 12 bits the rows tell the levels in bins of 16.
