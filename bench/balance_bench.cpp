@@ -20,8 +20,8 @@ using namespace vexa;
 namespace {
 
 template<class T> void write(const std::string& path, const T* values, size_t count) {
-    std::ofstream(path, std::ios::binary).write(reinterpret_cast<const char*>(values),
-                                                static_cast<std::streamsize>(count * sizeof(T)));
+    std::ofstream(path, std::ios::binary)
+        .write(reinterpret_cast<const char*>(values), static_cast<std::streamsize>(count * sizeof(T)));
 }
 
 // The pixels of each image as it is shown, the values around its places, and the terms of the mosaic's surface.

@@ -149,8 +149,11 @@ void balanceMosaic(const Arguments& arguments) {
         Ref<IRaster> valid;
         if (!mask.empty()) check(openRaster(mask)->CreateDefaultRaster(valid.out()), ("opening " + mask).c_str());
         check(correction->putref_SourceMask(nullptr, valid.get()), "choosing a mask");
-        const Ref<IRasterDataset> model = like.empty() ? Ref<IRasterDataset>() : openRaster(like);
-        return correction->PrepareMosaicDataset(model.get(), nullptr, mosaic.get());
+        Ref<IRaster> model;
+        if (!like.empty())
+            check(openRaster(like).query<IRasterDataset2>()->CreateFullRaster(model.out()), "opening a picture");
+        check(correction->putref_TargetColorRaster(model.get()), "choosing a picture");
+        return correction->PrepareMosaicDataset(nullptr, nullptr, mosaic.get());
     });
     std::printf(arguments.json ? "{\"balanced\": %lld}\n" : "%lld images have one brightness\n",
                 static_cast<long long>(images));

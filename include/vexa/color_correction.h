@@ -122,7 +122,8 @@ struct IRasterColorCorrection : IUnknown {
     virtual HRESULT put_ZOffset(double value) { return E_NOTIMPL; }
     virtual HRESULT get_ZOffset(double* value) { return E_NOTIMPL; }
 
-    // The model of all colours
+    // The model of all colours: a picture whose brightness balanced images take, or one of the images, to which matched
+    // ones come
     virtual HRESULT putref_TargetColorRaster(IRaster* value) { return E_NOTIMPL; }
     virtual HRESULT get_TargetColorRaster(IRaster** value) { return E_NOTIMPL; }
     virtual HRESULT putref_ReservedObject(IUnknown* object) { return E_NOTIMPL; }
@@ -140,6 +141,7 @@ struct IRasterColorCorrection : IUnknown {
     }
     virtual HRESULT put_SurfaceType(int32_t value) { return E_NOTIMPL; }  // a ColorSurfaceType
     virtual HRESULT get_SurfaceType(int32_t* value) { return E_NOTIMPL; }
+    // Only pixels count that are valid there, of the images in an ILongArray of ids; null: of all
     virtual HRESULT putref_SourceMask(IUnknown* ids, IRaster* mask) { return E_NOTIMPL; }
     virtual HRESULT put_LowClipFraction(double value) { return E_NOTIMPL; }  // 0 to below 1
     virtual HRESULT get_LowClipFraction(double* value) { return E_NOTIMPL; }
@@ -174,7 +176,7 @@ struct IRasterColorCorrection : IUnknown {
     virtual HRESULT get_Message(BSTR* text) { return E_NOTIMPL; }
     virtual HRESULT get_MessageWithConclusion(BSTR* text) { return E_NOTIMPL; }
 
-    // For workers
+    // For workers. Of an image that isn't there the index is -1, and the answer S_OK; otherwise it is S_FALSE.
     virtual HRESULT GetRasterIndex(int32_t id, int32_t* index) { return E_NOTIMPL; }
     virtual HRESULT GetRasterMinMax(int32_t index, IDoubleArray** values) { return E_NOTIMPL; }
     virtual HRESULT GetRasterMeanStdDev(int32_t index, IDoubleArray** values) { return E_NOTIMPL; }

@@ -391,14 +391,6 @@ private:
         before_ = settings;
         return S_OK;
     }
-    // A raster, a dataset or the name of one.
-    static SourceBands modelIn(Ref<IUnknown> target) {
-        if (const auto name = target.query<IName>()) check(name->Open(target.out()));
-        auto raster = target.query<IRaster>();
-        if (const auto dataset = target.query<IRasterDataset2>()) check(dataset->CreateFullRaster(raster.out()));
-        if (!raster) fail(E_INVALIDARG, "The picture whose colours are wanted is no raster.");
-        return pixelsOf(raster.get());
-    }
     void balanceAll() {
         const Table images = catalog();
         BalanceTerms terms{.threads = threads_,
@@ -411,7 +403,6 @@ private:
         for (const int32_t id : valuesOf(maskIds_.query<ILongArray>().get())) terms.masked.push_back(id);
         std::ranges::sort(terms.masked);
         if (colors_) terms.model = pixelsOf(colors_.get());
-        else if (input_.target) terms.model = modelIn(input_.target);
         message_ = balanceImages(images, *survey_, settings, terms);
         showCorrected();
     }

@@ -122,6 +122,10 @@ std::string balanceImages(const Table& catalog, const SurveyedColors& survey, co
         const auto pixels = pixelsIn(catalog);
         const auto goesOn = [&] { status.FireSteps(0); };
         MosaicTarget target(mosaic, images.size(), settings);
+        if (model && corrected.empty()) {  // whose place may be wrong: that is told before all images are read
+            target.add(model->measured(target.grid()));
+            if (!model->covers(target.grid())) remark = messageText(659);
+        }
         inOrder(
             wanted.size(), terms.threads > 1 ? static_cast<size_t>(terms.threads) : 0,
             [&](size_t i) {
@@ -143,12 +147,7 @@ std::string balanceImages(const Table& catalog, const SurveyedColors& survey, co
                 status.FireSteps();
             },
             goesOn);
-        if (!corrected.empty()) return;  // the target is there
-        if (model) {
-            target.add(model->measured(target.grid()));
-            if (!model->covers(target.grid())) remark = messageText(659);
-        }
-        take(target.row());
+        if (corrected.empty()) take(target.row());
     });
 
     MosaicStore store = MosaicStore::open(terms.home);
