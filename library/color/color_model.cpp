@@ -1,53 +1,89 @@
 #include "color/color_model.h"
 
+#include "color/padded_row.h"
+
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <cstdint>
+#include <utility>
 
 namespace vexa {
 namespace {
 
-// What a pixel's place and value add up to, by the number of terms.
-double trendAt(int kind, const double* c, double x, double y, double value) {
-    const std::array<double, 10> places{1, x, y, x * x, y * y, x * y, x * x * x, y * y * y, x * x * y, x * y * y};
-    constexpr int placesOf[] = {0, 1, 1, 3, 3, 5, 6, 6, 8, 8, 10, 10};
-    if (kind < 1 || kind > 11) return 0;
-    const int count = placesOf[kind];
-    double sum = 0;
-    for (int i = 0; i < count; ++i) sum += c[i] * places[static_cast<size_t>(i)];
-    return kind > count ? sum + c[count] * value : sum;
-}
+// What places and values of pixels add up to, row by row.
+class Trend {
+public:
+    explicit Trend(const double* c) {
+        constexpr std::array<size_t, 12> placesOf{0, 1, 1, 3, 3, 5, 6, 6, 8, 8, 10, 10};
+        const double kind = std::round(c[ColorModel::trend]);
+        if (!(kind >= 1 && kind <= 11)) return;
+        const size_t terms = static_cast<size_t>(kind), places = placesOf[terms];
+        std::copy_n(c + ColorModel::firstTerm, places, places_.begin());
+        if (terms > places) ofValue = c[ColorModel::firstTerm + places];
+    }
+    // The factors of 1, x, xx and xxx there. The terms are those of 1, x, y, xx, yy, xy, xxx, yyy, xxy and xyy.
+    std::array<double, 4> at(double y) const {
+        const auto& p = places_;
+        return {p[0] + y * (p[2] + y * (p[4] + y * p[7])), p[1] + y * (p[5] + y * p[9]), p[3] + y * p[8], p[6]};
+    }
+    double ofValue = 0;
+
+private:
+    std::array<double, 10> places_{};
+};
 
 // Nodes lie in the middle of squares of cells; beyond the outermost their values go on.
 class Residuals {
 public:
-    Residuals(const ColorModel& model, int32_t band, const double* c)
+    Residuals(const ColorModel& model, int32_t band, const double* c, const std::vector<double>& x)
         : spacing_(std::max(std::round(c[ColorModel::spacing]), 1.0)),
           columns_(static_cast<size_t>(std::clamp(std::round(c[ColorModel::residualColumns]), 0.0, 1e6))),
           rows_(static_cast<size_t>(std::clamp(std::round(c[ColorModel::residualRows]), 0.0, 1e6))) {
         const size_t first = static_cast<size_t>(band) * columns_ * rows_;
-        if (columns_ * rows_ > 0 && first + columns_ * rows_ <= model.residuals.size())
-            values_ = model.residuals.data() + first;
+        if (columns_ * rows_ == 0 || first + columns_ * rows_ > model.residuals.size()) return;
+        values_ = model.residuals.data() + first;
+        for (const double at : x) places_.push_back(placeOf(at, columns_));
     }
-    double at(double x, double y) const {
-        if (!values_) return 0;
-        const auto [column, across] = placeOf(x, columns_);
-        const auto [row, down] = placeOf(y, rows_);
-        const size_t beside = column + 1 < columns_ ? 1 : 0, below = row + 1 < rows_ ? columns_ : 0;
-        const float* node = values_ + row * columns_ + column;
-        return (1 - down) * ((1 - across) * node[0] + across * node[beside]) +
-               down * ((1 - across) * node[below] + across * node[below + beside]);
+    void read(double y, std::vector<double>& rest) {
+        if (!values_) return;
+        const auto [row, share] = placeOf(y, rows_);
+        const std::vector<double>&above = across(row), &below = across(std::min(row + 1, rows_ - 1));
+        vectorized([a = above.data(), b = below.data(), out = rest.data(), count = rest.size(), down = share] {
+            for (size_t i = 0; i < count; ++i) out[i] = a[i] + (b[i] - a[i]) * down;
+        });
     }
 
 private:
-    std::pair<size_t, double> placeOf(double at, size_t count) const {
+    struct Place {
+        size_t node;
+        double share;  // of the next one
+    };
+    Place placeOf(double at, size_t count) const {
         const double inside =
             std::clamp((at - std::floor(spacing_ / 2)) / spacing_, 0.0, static_cast<double>(count) - 1);
         return {static_cast<size_t>(inside), inside - std::floor(inside)};
     }
+    // Of two neighbouring rows of nodes, which many rows of cells share.
+    const std::vector<double>& across(size_t row) {
+        Known& known = known_[row % 2];
+        if (std::exchange(known.row, row) == row) return known.values;
+        known.values.clear();
+        const float* nodes = values_ + row * columns_;
+        for (const auto& [node, share] : places_)
+            known.values.push_back(nodes[node] + (nodes[std::min(node + 1, columns_ - 1)] - nodes[node]) * share);
+        return known.values;
+    }
+
+    struct Known {
+        size_t row = SIZE_MAX;
+        std::vector<double> values;
+    };
     double spacing_;
     size_t columns_, rows_;
     const float* values_ = nullptr;
+    std::vector<Place> places_;
+    std::array<Known, 2> known_;
 };
 
 }  // namespace
@@ -58,24 +94,34 @@ void ColorModel::apply(int32_t band, const GridGeometry& cells, const Plane& pla
     const double* c = coefficients.data() + static_cast<size_t>(band) * numbers;
     if (!(c[cellWidth] > 0) || !(c[cellHeight] > 0)) return;  // nobody knows where it belongs
     const double middleX = std::trunc(std::round(c[columns]) / 2), middleY = std::trunc(std::round(c[rows]) / 2);
-    const int kind = static_cast<int>(std::clamp(std::round(c[trend]), 0.0, 12.0));
     const bool gains = std::round(c[hasGain]) > 0;
-    const Residuals rest(*this, band, c);
+    PaddedRow row(plane.width);
+    std::vector<double> x, made(row.size()), rest(row.size());
+    for (int32_t column = 0; column < static_cast<int32_t>(row.size()); ++column)
+        x.push_back(std::round((cells.centreOf(column, 0).x - c[left]) / c[cellWidth] - 0.5));
+    const Trend trend(c);
+    Residuals residuals(*this, band, c, x);
+    for (double& place : x) place -= middleX;
     visitPlane(plane, [&](auto view) {
         using T = typename decltype(view)::Value;
         constexpr bool isShort = std::is_integral_v<T> && sizeof(T) <= 2;
         const CorrectedValue<T> corrected(isShort ? allOf<T>() : range, noData);
-        for (int32_t row = 0; row < view.height; ++row)
-            for (int32_t column = 0; column < view.width; ++column) {
-                if (!view.isValid(column, row)) continue;
-                const Coord place = cells.centreOf(column, row);
-                const double x = std::round((place.x - c[left]) / c[cellWidth] - 0.5),
-                             y = std::round((c[top] - place.y) / c[cellHeight] - 0.5);
-                double value = static_cast<double>(view.at(column, row));
-                if (gains) value = value * c[gain] + c[offset];
-                value -= trendAt(kind, c + firstTerm, x - middleX, y - middleY, value) + rest.at(x, y);
-                view.at(column, row) = corrected(value);
-            }
+        for (int32_t y = 0; y < view.height; ++y) {
+            const double place = std::round((c[top] - cells.centreOf(0, y).y) / c[cellHeight] - 0.5);
+            residuals.read(place, rest);
+            T* pixels = row.take(view, y);
+            vectorized([terms = trend.at(place - middleY), ofValue = trend.ofValue, by = gains ? c[gain] : 1.0,
+                        add = gains ? c[offset] : 0.0, pixels, at = x.data(), left = rest.data(), out = made.data(),
+                        count = made.size()] {
+                for (size_t i = 0; i < count; ++i) {
+                    const double value = static_cast<double>(pixels[i]) * by + add;
+                    const double sum = terms[0] + at[i] * (terms[1] + at[i] * (terms[2] + at[i] * terms[3]));
+                    out[i] = value - (sum + ofValue * value + left[i]);
+                }
+            });
+            convertRow(made, corrected, pixels);
+            row.give(view, y);
+        }
     });
 }
 

@@ -1,7 +1,7 @@
 #include "color/correction.h"
 
 #include "color/fast_power.h"
-#include "platform/raster_core/vectorized.h"
+#include "color/padded_row.h"
 
 #include <algorithm>
 
@@ -40,12 +40,6 @@ template<class T> void byDeviation(const T* pixels, size_t count, const Around& 
     });
 }
 
-template<class T> void convert(const float* made, size_t count, const CorrectedValue<T>& corrected, T* pixels) {
-    vectorized([=] {
-        for (size_t i = 0; i < count; ++i) pixels[i] = corrected(made[i]);
-    });
-}
-
 }  // namespace
 
 void Correction::apply(int32_t first, const GridGeometry& cells, const SpatialReference& reference,
@@ -72,20 +66,18 @@ void Correction::apply(int32_t first, const GridGeometry& cells, const SpatialRe
 
 void Correction::followSurface(int32_t first, const GridGeometry& cells, const SpatialReference& reference,
                                std::span<const Plane> planes) const {
-    // Rows go on to where vectors are full: what is left over would take as long as all the rest.
-    constexpr int32_t full = 64;
+    PaddedRow row(cells.columns);
+    const size_t width = row.size();
     GridGeometry wide = cells;
-    wide.columns = (cells.columns + full - 1) / full * full;
+    wide.columns = static_cast<int32_t>(width);
     SurfaceRows own(local->grid, local->reference, wide, reference);
     TargetRows wished(target->surface, wide, reference);
-    const auto width = static_cast<size_t>(wide.columns);
     const ValueRange range = target->range;
     const bool hasDeviations = !local->deviations.empty(), isLinear = target->isLinear && hasDeviations,
                addsContrast = target->addsContrast && hasDeviations;
     const auto contrast = static_cast<float>(target->contrast > 0 ? target->contrast : isLinear ? 1 : 0.5);
     Around around(width);
     std::vector<float> made(width);
-    std::vector<double> row(width);  // of pixels of any type
     for (int32_t y = 0; y < cells.rows; ++y) {
         own.start(y), wished.start(y);
         int32_t band = first - 2;
@@ -99,8 +91,7 @@ void Correction::followSurface(int32_t first, const GridGeometry& cells, const S
             }
             visitPlane(plane, [&](auto view) {
                 using T = typename decltype(view)::Value;
-                T* pixels = reinterpret_cast<T*>(row.data());
-                std::copy_n(view.row(y), cells.columns, pixels);
+                T* pixels = row.take(view, y);
                 if (isLinear) {
                     byDeviation(pixels, width, around, target->addsContrast ? contrast : 1, made.data());
                 } else {
@@ -117,12 +108,8 @@ void Correction::followSurface(int32_t first, const GridGeometry& cells, const S
                                                      static_cast<double>(target->sigmoid.size()) - 1);
                         value = static_cast<float>(target->sigmoid[static_cast<size_t>(at)]);
                     }
-                convert(made.data(), width, CorrectedValue<T>(range, noDataOf(band)), pixels);
-                const size_t start = view.index(0, y);
-                view.valid.forEachRun(true, start, start + static_cast<size_t>(cells.columns),
-                                      [&](size_t from, size_t to) {
-                                          std::copy(pixels + (from - start), pixels + (to - start), view.pixels + from);
-                                      });
+                convertRow(made, CorrectedValue<T>(range, noDataOf(band)), pixels);
+                row.give(view, y);
             });
         }
     }
