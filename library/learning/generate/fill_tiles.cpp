@@ -109,6 +109,27 @@ Ref<IRaster> writtenHere(const Ref<IRasterDataset>& output, const Ref<IUnknown>&
     return raster;
 }
 
+Ref<IGeodataXform> wayToMap(const Ref<IRasterDataset>& dataset) {
+    Ref<IGeodataXform> way;
+    if (const auto placed = dataset.query<IGeoDataset2>()) check(placed->get_GeodataXform(way.out()));
+    return way;
+}
+
+// An output whose cells lie tilted in the map has no grid there, and one without a place none at all. Who lies just like
+// it fills it pixel by pixel; tiles of anybody else would only empty it.
+bool isFilledAsImage(const TileFilling& job, const RasterInfo& output) {
+    const Ref<IGeodataXform> there = wayToMap(job.output), own = wayToMap(job.input);
+    if (!there) {
+        if (!output.transform && !output.reference.isKnown() && shapeOf(job.input).reference.isKnown())
+            fail(E_INVALIDARG, "The output has no place in the map.");
+        return false;
+    }
+    VARIANT_BOOL same = VARIANT_FALSE;
+    if (own) check(there.query<IClone>()->IsEqual(own.query<IClone>().get(), &same));
+    if (!same) fail(E_INVALIDARG, "The output doesn't lie upright in the map, and the source doesn't lie like it.");
+    return true;
+}
+
 void write(const Ref<IRaster>& raster, const CommandResult& result) {
     const auto block = result.value.object<IPixelBlock>();
     if (!block) return;
@@ -164,6 +185,8 @@ void fillTiles(const TileSettings& settings, const TileFilling& job, ITrackCance
 
     const TileSource source(job.input);
     put(run, "Raster", source.value);
+    if (file && property(settings.options.get(), "xf").empty() && isFilledAsImage(job, *file->info()))
+        put(run, "xf", "DROP");
     if (file) put(run, "OutputURI", file->path());
     if (merges) run.command = "Mosaic", put(run, "MosaicOperator", *job.mosaicOperator);
     if (option("NOFILL") != 0) put(run, "Options", "NOFILL=1");

@@ -200,6 +200,18 @@ TEST_F(Generation, HowARasterIsCutNeverShows) {
     }
 }
 
+TEST_F(Generation, OutputsThatLieTiltedAreFilledAsImages) {
+    const std::string upright = raster("upright.tif", true), source = raster("source.tif", true),
+                      target = raster("target.tif", false);
+    for (const std::string& file : {source, target})
+        RasterSource::open(file)->setTransform({500000.1, 0.08, 0.03, 5500000.3, 0.03, -0.08});
+    const Ref<IUnknown> output = openDataset(target);
+    check(helper_->Generate(openDataset(source).get(), nullptr, output.get(), nullptr));
+    EXPECT_EQ(pixelsIn(target), pixelsIn(source));
+    EXPECT_EQ(helper_->Generate(openDataset(upright).get(), nullptr, output.get(), nullptr), E_INVALIDARG);
+    EXPECT_EQ(pixelsIn(target), pixelsIn(source));
+}
+
 // Finds nothing, and can't be stored.
 class Finder final : public Object<Finder, ITableFunction> {
 public:
