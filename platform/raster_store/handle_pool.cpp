@@ -73,6 +73,11 @@ HandlePool::Use HandlePool::take(const std::atomic<bool>& closed) {
     }
 }
 
+void HandlePool::Use::drop() {
+    const GdalErrors errors(pool_.path_);
+    handle_.reset();
+}
+
 void HandlePool::giveBack(DatasetHandle handle, uint64_t generation) {
     {
         const std::lock_guard lock(mutex_);

@@ -31,6 +31,7 @@ public:
         GDALDataset& operator*() const { return *handle_; }
         GDALDataset* operator->() const { return handle_.get(); }
         explicit operator bool() const { return handle_ != nullptr; }
+        void drop();  // after a failure: GDAL may take blocks that it couldn't unpack for whole ones the next time
 
     private:
         HandlePool& pool_;

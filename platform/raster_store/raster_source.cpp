@@ -291,7 +291,14 @@ void RasterSource::use(const std::function<void(GDALDataset&)>& work) const {
                 fail(STG_E_FILENOTFOUND, path() + " has been removed or replaced since it was opened.");
             continue;
         }
-        if (const HandlePool::Use handle = state.handles.take(state.isWriting)) return work(*handle);
+        if (HandlePool::Use handle = state.handles.take(state.isWriting)) {
+            try {
+                return work(*handle);
+            } catch (...) {
+                handle.drop();
+                throw;
+            }
+        }
     }
 }
 
@@ -335,7 +342,8 @@ void RasterSource::readInside(int32_t first, const CellArea& area, std::span<con
     const std::shared_ptr<const RasterInfo> info = this->info();
     state_->checkIsThere(first + static_cast<int32_t>(planes.size()) - 1, area);
     const uint64_t revision = state_->revision;  // asked before the handle: no later one may get these pixels
-    use([&](GDALDataset& dataset) {
+    bool mayShare = true, shares = false;
+    const auto read = [&](GDALDataset& dataset) {
         const GdalErrors errors(path());
         const auto readBands = [&](const CellArea& part, std::span<const Plane> into) {
             readWindow(dataset, *info, first, part, into, resampling, errors);
@@ -346,8 +354,9 @@ void RasterSource::readInside(int32_t first, const CellArea& area, std::span<con
         };
         const bool lasts = !planes.empty() && dataset.GetAccess() == GA_ReadOnly;
         if (lasts && isReadOnce(*info, area, planes[0])) return readBands(area, planes), forget();
-        const auto tile =
-            lasts && state_->handles.hasSeveralReaders() ? sharedTile(*info, area, planes[0]) : std::nullopt;
+        const auto tile = mayShare && lasts && state_->handles.hasSeveralReaders() ? sharedTile(*info, area, planes[0])
+                                                                                   : std::nullopt;
+        shares = tile.has_value();
         if (!tile) return readBands(area, planes);
         const auto readTile = [&](const CellWindow& part, std::span<const Plane> into) {
             readBands({static_cast<double>(part.column), static_cast<double>(part.row),
@@ -355,15 +364,18 @@ void RasterSource::readInside(int32_t first, const CellArea& area, std::span<con
                       into);
             forget();
         };
-        try {
-            readSharedTiles(
-                revision, first,
-                {static_cast<int64_t>(area.column), static_cast<int64_t>(area.row), planes[0].width, planes[0].height},
-                planes, info->grid(), tile->first, tile->second, readTile);
-        } catch (const Failure&) {  // the damage may lie beside these pixels
-            readBands(area, planes);
-        }
-    });
+        readSharedTiles(
+            revision, first,
+            {static_cast<int64_t>(area.column), static_cast<int64_t>(area.row), planes[0].width, planes[0].height},
+            planes, info->grid(), tile->first, tile->second, readTile);
+    };
+    try {
+        use(read);
+    } catch (const Failure&) {
+        if (!shares) throw;
+        mayShare = false;  // the damage may lie beside these pixels
+        use(read);
+    }
 }
 
 void RasterSource::write(int32_t first, int32_t column, int32_t row, std::span<const Plane> planes) {

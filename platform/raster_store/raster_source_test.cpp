@@ -368,6 +368,31 @@ TEST_F(RasterSourceTest, changesNoFileByAnotherDriver) {
     EXPECT_EQ(valueOf(found.plane(), 5, 5), 7);
 }
 
+// GDAL's threads leave what they couldn't unpack among the blocks that are ready.
+TEST_F(RasterSourceTest, tellsOfDamagedBlocksEachTime) {
+    constexpr int32_t columns = 1100, rows = 1000;
+    NewRaster shape{.columns = columns, .rows = rows, .hasHoles = false};
+    shape.options = {"TILED=YES", "COMPRESS=DEFLATE"};
+    RasterWriter writer(path("a.tif"), formatNamed("TIFF"), shape);
+    const OwnedPlane all(columns, rows, PT_U8);
+    all.plane().valid.setAll();
+    fillPlane(all.plane(), 3);
+    writer.write(0, 0, std::array{all.plane()});
+    writer.finish();
+    const auto place = [&](const char* item) {
+        const DatasetHandle file = openByContent(path("a.tif"), GDAL_OF_RASTER);
+        return std::stoul(file->GetRasterBand(1)->GetMetadataItem(item, "TIFF"));
+    };
+    std::string bytes = files::read(path("a.tif"));
+    const size_t size = place("BLOCK_SIZE_2_2");
+    files::write(path("a.tif"), bytes.replace(place("BLOCK_OFFSET_2_2"), size, size, 'U'));
+    const auto source = RasterSource::open(path("a.tif"));
+    for (int i = 0; i < 4; ++i)
+        EXPECT_THROW(source->read(1, {300, 300, 600, 600}, OwnedPlane(600, 600, PT_U8).plane()), Failure);
+    for (int i = 0; i < 4; ++i)
+        EXPECT_THROW(source->read(1, {500, 500, 90, 90}, OwnedPlane(90, 90, PT_U8).plane()), Failure);
+}
+
 TEST_F(RasterSourceTest, continuesFilesThatWereCut) {
     makeFile(path("whole.tif"), "GTiff", GDT_Byte, 1);
     const OwnedPlane whole(width, height, PT_U8), found(width, height, PT_U8);
