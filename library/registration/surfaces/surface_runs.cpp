@@ -84,12 +84,14 @@ HRESULT runSurfaceStage(const Job& job, const char* name, const SurfaceTerms& te
                          terms.tileWidth, terms.tileHeight, parameters.get()));
         commands = made;
     }
+    std::string missing;  // the others are there all the same
     cancellable([&] {
         runCommands(commands.get(), job.terms(), [&](CommandResult& result) {
             const std::string las = result.args().text("Las");
-            if (!las.empty() && !files::exists(las) && traces(2)) writeTrace(name, messageText(742, {las}));
+            if (!las.empty() && !files::exists(las)) missing += messageText(742, {las}) + "\n";
         });
     });
+    if (!missing.empty()) setErrorText(E_FAIL, missing);
     return S_FALSE;
 }
 

@@ -306,6 +306,15 @@ TEST_F(ToolsTest, EachStageFindsWhatTheLastOneMade) {
     EXPECT_EQ(count("City_*.las"), first);
     EXPECT_EQ(run("GenerateDSM", "SGM"), S_FALSE);
     EXPECT_GE(count("City_pair_*.las"), 2);
+    const std::string fuse = readFile(path("bin/FuseDSM"));
+    replaceFile(path("bin/FuseDSM"), "#!/bin/sh\n", 0755);
+    EXPECT_EQ(run("FuseDSM"), S_FALSE);
+    Ref<IErrorInfo> info;
+    Bstr missing;
+    ASSERT_EQ(GetErrorInfo(0, info.out()), S_OK);
+    check(info->GetDescription(missing.out()));
+    EXPECT_TRUE(missing.str().starts_with("Missing LAS tile: '" + products + "/City_")) << missing.str();
+    replaceFile(path("bin/FuseDSM"), fuse, 0755);
     run("FuseDSM");
     const int tiles = count("City_*_f.las");
     EXPECT_GE(tiles, 2);
