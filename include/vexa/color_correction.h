@@ -1,5 +1,5 @@
 // Colours of images that shall look alike side by side: each image gets a correction, kept in a table of its mosaic
-// dataset, and the mosaic shows it while the dataset's ApplyColorCorrection is on.
+// dataset, and the mosaic shows it while the dataset's ApplyColorCorrection is on, also where somebody has it open.
 //
 //     const auto correction = create<IRasterColorCorrection>(classes::RasterColorCorrection);
 //     correction->put_BalanceMethod(BalanceLocally);

@@ -50,10 +50,10 @@ struct IMosaicDefinition : IUnknown {
     virtual HRESULT put_ClipToFootprint(VARIANT_BOOL clip) = 0;
     virtual HRESULT get_ClipToBoundary(VARIANT_BOOL* clip) = 0;
     virtual HRESULT put_ClipToBoundary(VARIANT_BOOL clip) = 0;
-    // Kept for those who serve the mosaic dataset to others; reading it here isn't changed by them.
+    // Kept for those who serve the mosaic dataset to others, as the last one is; reading it here isn't changed by them.
     virtual HRESULT get_MaxRasterCount(int32_t* count) = 0;
     virtual HRESULT put_MaxRasterCount(int32_t count) = 0;
-    virtual HRESULT get_ApplyColorCorrection(VARIANT_BOOL* apply) = 0;
+    virtual HRESULT get_ApplyColorCorrection(VARIANT_BOOL* apply) = 0;  // images look as they were corrected
     virtual HRESULT put_ApplyColorCorrection(VARIANT_BOOL apply) = 0;
     virtual HRESULT get_FootprintMayContainNoData(VARIANT_BOOL* may) = 0;
     virtual HRESULT put_FootprintMayContainNoData(VARIANT_BOOL may) = 0;

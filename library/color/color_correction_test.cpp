@@ -201,19 +201,16 @@ TEST_F(ColorCorrectionTest, CorrectsRastersThatAreInNoCatalog) {
         check(open(image).query<IDataset>()->get_FullName(name.out()));
         names.push_back(name.query<IDatasetName>());
     }
-    const auto correct = [](auto&& prepare) {
-        const auto correction = create<IRasterColorCorrection>(classes::RasterColorCorrection);
-        EXPECT_EQ(prepare(*correction), S_OK);
-        return correction;
-    };
     const auto filter = create<IColorCorrectionFilter>(classes::ColorCorrectionFilter);
-    check(filter->putref_ColorCorrection(correct([&](IRasterColorCorrection& one) {
-                                             return one.PrepareRasterNames(nullptr,
-                                                                           enumerate<IEnumDatasetName>(names).get());
-                                         }).get()));
+    const auto correction = create<IRasterColorCorrection>(classes::RasterColorCorrection);
+    check(filter->putref_ColorCorrection(correction.get()));
     check(mosaic.query<IPixelOperation>()->putref_PixelFilter(filter.query<IPixelFilter>().get()));
+    EXPECT_EQ(at(5, 0), pixels[0][5]);
+    EXPECT_EQ(correction->PrepareRasterNames(nullptr, enumerate<IEnumDatasetName>(names).get()), S_OK);
     check(definition()->put_ApplyColorCorrection(VARIANT_TRUE));
-    correct([&](IRasterColorCorrection& one) { return one.PrepareMosaicDataset(nullptr, nullptr, city.get()); });
+    EXPECT_EQ(create<IRasterColorCorrection>(classes::RasterColorCorrection)
+                  ->PrepareMosaicDataset(nullptr, nullptr, city.get()),
+              S_OK);
     const CellArea all{0, 0, 2 * step + side, side};
     for (const int factor : {1, 4}) {
         const int32_t width = (2 * step + side) / factor, height = side / factor;

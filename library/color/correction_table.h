@@ -9,6 +9,7 @@
 
 #include "color/correction.h"
 #include "color/correction_record.h"
+#include "platform/raster_core/pixel_source.h"
 #include "platform/tables/table.h"
 
 #include <array>
@@ -100,7 +101,7 @@ private:
     std::shared_ptr<Connection> watch_;
     int64_t version_ = 0;            // of the database, as it is seen from there
     std::array<int64_t, 3> seen_{};  // the layout's number, how many rows, and the last one's number
-    std::atomic<uint64_t> revision_ = 0;
+    std::atomic<uint64_t> revision_ = newRevision();
     std::map<int32_t, std::shared_ptr<const TargetColors>> targets_;  // of the subsets
     std::map<int64_t, LevelMap> matches_;
     struct Kept {

@@ -278,7 +278,7 @@ public:
     // A correction of colours in it is for the members, before they are put together.
     HRESULT putref_PixelFilter(IPixelFilter* filter) override {
         return guarded([&] {
-            correction_ = takeCorrection(filter);
+            correction_ = takeCorrection(filter), unknownAt_.reset();
             changed();
             return BasicRaster::putref_PixelFilter(filter);
         });
@@ -466,7 +466,7 @@ private:
 
     HRESULT evaluate() override {
         return guarded([&] {
-            if (members_.follow() && isMade_) changed();
+            if ((members_.follow() || isKnownSince()) && isMade_) changed();
             if (isMade_) return S_OK;
             members_.readCatalog();
             if (!members_.all.empty()) make();
@@ -476,6 +476,9 @@ private:
             return S_OK;
         });
     }
+
+    // Whoever corrects colours may have learnt of members after they were put together.
+    bool isKnownSince() const { return unknownAt_ && *unknownAt_ != correction_->items->Revision(); }
 
     static int32_t opacityBand(const MosaicMember& member) {  // 0: there is none
         const auto found = std::ranges::find(member.colorRoles, opacityRole);
@@ -515,6 +518,9 @@ private:
         for (size_t i = 0; correction_ && correction_->items && i < images.size(); ++i)
             if (members_.catalog.isGiven()) rows[i] = members_.all[i].id;
             else check(correction_->items->RowOf(member(i).get(), &rows[i]));
+        unknownAt_.reset();
+        if (correction_ && correction_->items && std::ranges::count(rows, 0) > 0)
+            unknownAt_ = correction_->items->Revision();
         if (correction_ && !correction_->items)
             for (size_t i = 0; i < images.size(); ++i)
                 images[i] = correctedImage(images[i], type, correction_, member(i));
@@ -546,6 +552,7 @@ private:
 
     MosaicMembers members_;
     std::shared_ptr<ColorCorrection> correction_;
+    std::optional<uint64_t> unknownAt_;  // its revision when it didn't know all members
     Overlap overlap_ = Overlap::first;
     Ref<IMosaicOperator> operator_;
     static constexpr int32_t inPixels = 1, inMapUnits = 2, opacityRole = 6;
