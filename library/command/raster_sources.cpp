@@ -3,8 +3,8 @@
 #include <vexa/function_raster.h>
 #include <vexa/image_space.h>
 
-#include "command/open_input.h"
 #include "platform/com/activation.h"
+#include "platform/core/containers.h"
 #include "platform/raster_core/cell_source.h"
 #include "platform/raster_core/pixel_source_object.h"
 #include "platform/raster_core/raster_grid.h"
@@ -85,9 +85,6 @@ Ref<IRasterDataset2> levelOf(IRasterDataset2* dataset, int32_t level) {
     return opened;
 }
 
-Ref<IRaster> openRaster(const Args& args, std::string_view name, bool inImageSpace) {
-    return rasterOf(openInput<IRasterDataset2>(args, name, true).get(), inImageSpace);
-}
 Ref<IRaster> openRaster(const std::string& path, bool inImageSpace) {
     if (path.empty()) fail(E_INVALIDARG, "A raster needs a path.");
     return rasterOf(openDataset(path).get(), inImageSpace);

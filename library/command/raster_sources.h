@@ -4,8 +4,9 @@
 
 #include <vexa/multidimensional.h>
 #include <vexa/raster_dataset.h>
+#include <vexa/ref.h>
 
-#include "command/args.h"
+#include <string>
 
 namespace vexa {
 
@@ -26,8 +27,6 @@ private:
 // side as the one before.
 Ref<IRasterDataset2> levelOf(IRasterDataset2* dataset, int32_t level);
 
-// The dataset that an argument names; the thread keeps it open.
-Ref<IRaster> openRaster(const Args& args, std::string_view name, bool inImageSpace);
 // At a path: a dataset, or an image of a catalog ("City.qmd/Raster.OBJECTID=7").
 Ref<IRaster> openRaster(const std::string& path, bool inImageSpace);
 

@@ -7,6 +7,7 @@
 #include "command/dataset_lock.h"
 #include "command/images_below.h"
 #include "platform/com/activation.h"
+#include "platform/core/containers.h"
 #include "platform/core/path.h"
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_core/pixel_source_object.h"

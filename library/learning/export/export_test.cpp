@@ -1,7 +1,9 @@
 // Chips show what lies below them, with the labels that belong there, and none is lost or made twice.
+#include <vexa/function_raster.h>
 #include <vexa/raster_dataset.h>
 #include <vexa/table.h>
 #include <vexa/training_data.h>
+#include <vexa/xforms.h>
 
 #include "learning/export/label_counts.h"
 #include "platform/com/activation.h"
@@ -11,6 +13,7 @@
 #include "platform/geometry/objects.h"
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_core/polygon_rasterizer.h"
+#include "platform/raster_core/raster_grid.h"
 #include "platform/raster_store/raster_input.h"
 #include "platform/raster_store/raster_writer.h"
 #include "platform/raster_store/test_folder.h"
@@ -302,6 +305,27 @@ TEST_F(Export, FeaturesMayBelongToAnImageAndLieInItsPixels) {
         EXPECT_EQ(readFile(path(folder + "/labels/000000000001.txt")),
                   "  4 0.00 0 0   44.00    5.00   54.00   25.00 0 0 0 0 0 0 0\n");
     }
+}
+
+TEST_F(Export, PixelsAreCutAsTheyWereTakenAndTheirDatasetShowsTheMapAgain) {
+    const auto moved = create<IGeometricXform>(classes::GeometricXform);
+    const auto shift = create<IPlanarAffine>(classes::PlanarAffine);
+    check(shift->Move(300, 0)), check(moved->putref_Transformation(shift.get()));
+    check(moved.query<IGeodataXform>()->putref_SpatialReference(newReference(map_).get()));
+    const auto arguments = create<IGeometricFunctionArguments>(classes::GeometricFunctionArguments);
+    check(arguments->putref_Raster(openDataset(path("image.tif")).get()));
+    check(arguments->putref_GeodataXform(moved.query<IGeodataXform>().get()));
+    const auto placed = create<IFunctionRasterDataset>(classes::FunctionRasterDataset);
+    check(placed->Init(create<IUnknown>(classes::GeometricFunction).get(), arguments.get()));
+
+    set("MetaDataFormat", "Export_Tiles"), set("HasClassData", 0), set("ImageSpaceMode", "PIXEL_SPACE");
+    set("StrideX", size), set("StrideY", size), set("OutputFolder", path("taken"));
+    check(create<IExportTrainingData>(classes::ExportTrainingData)
+              ->Export(placed.get(), nullptr, nullptr, nullptr, nullptr, parameters_.get(), nullptr, result_.out()));
+    EXPECT_EQ(pixelsOf<uint32_t>("taken/" + chipsIn("taken").at(1).first, PT_U32)[0], valueAt(size, 0));
+    Ref<IRaster> afterwards;
+    check(placed.query<IRasterDataset2>()->CreateFullRaster(afterwards.out()));
+    EXPECT_NEAR(gridOf(afterwards.get()).left, 500300, 1e-6);
 }
 
 TEST_F(Export, FeaturesGetChipsOfTheirOwn) {

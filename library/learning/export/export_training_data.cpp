@@ -25,6 +25,7 @@
 
 #include <algorithm>
 #include <fstream>
+#include <optional>
 #include <string_view>
 #include <unordered_map>
 
@@ -149,13 +150,7 @@ public:
             if (server_) fail(E_NOTIMPL, "Chips are made on this machine alone.");
             const Ref<IPropertySet> common = copyOfValues(parameters);
             bool stays = false;  // on this thread: others can't open it
-            Ref<IRaster> shown = rasterBehind(Variant(Ref(raster)));
-            if (equalNoCase(Args(Variant(common)).text("ImageSpaceMode"), "PIXEL_SPACE")) {
-                Ref<IRasterDataset> image;
-                check(shown.query<IRaster2>()->get_RasterDataset(image.out()));
-                shown = rasterOf(image.get(), true);
-            }
-            for (const auto& [name, given] : {std::pair<const char*, IUnknown*>{"Raster", shown.get()},
+            for (const auto& [name, given] : {std::pair<const char*, IUnknown*>{"Raster", raster},
                                               {"Raster2", second},
                                               {"ClassifiedRaster", classified}})
                 if (given) {
@@ -175,7 +170,14 @@ public:
                 setProperty(common.get(), name, source.value);
                 stays = stays || source.stays;
             }
-            return give(result, run(shown, features, common, stays ? 0 : workers_, cancel));
+            const Ref<IRaster> image = rasterBehind(Variant(Ref(raster)));
+            std::optional<ShownRaster> asTaken;
+            if (equalNoCase(Args(Variant(common)).text("ImageSpaceMode"), "PIXEL_SPACE")) {
+                Ref<IRasterDataset> dataset;
+                check(image.query<IRaster2>()->get_RasterDataset(dataset.out()));
+                asTaken.emplace(dataset.get(), true);
+            }
+            return give(result, run(asTaken ? asTaken->raster : image, features, common, stays ? 0 : workers_, cancel));
         });
     }
     PROPERTY(int32_t, NumWorkers, workers_);
