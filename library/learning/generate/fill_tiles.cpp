@@ -3,6 +3,7 @@
 #include <vexa/empty_raster.h>
 #include <vexa/raster_edit.h>
 
+#include "command/images_below.h"
 #include "learning/generate/bundle_log.h"
 #include "learning/generate/measure_tiles.h"
 #include "platform/com/numbers.h"
@@ -152,8 +153,12 @@ void fillTiles(const TileSettings& settings, const TileFilling& job, ITrackCance
     const int32_t retries = std::max(0, option("_Retry_"));
     const bool fills = option("_Fill_") != 0, isLogged = retries > 0 || fills, merges = job.mosaicOperator.has_value();
     const auto file = fileBehind(job.output);
-    if (file && file == fileBehind(job.input)) {
-        if (settings.level < 0 || merges) fail(E_INVALIDARG, "A raster isn't made of itself.");
+    const auto isOutput = [&](const Ref<IRasterDataset>& dataset) { return file && file == fileBehind(dataset); };
+    const bool isPyramid = isOutput(job.input) && settings.level >= 0 && !merges;
+    if (!isPyramid &&
+        std::ranges::any_of(imagesBelow(job.input.get()), isOutput))  // tiles would see each other's results
+        fail(E_INVALIDARG, "A raster isn't made of itself.");
+    if (isPyramid) {
         check(job.output.query<IRasterStorage>()->BuildPyramids(
             settings.level + 1, static_cast<rstResamplingTypes>(settings.resampling), nullptr, 75));
         return;

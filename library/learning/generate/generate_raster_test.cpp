@@ -236,6 +236,7 @@ TEST_F(Generation, ComputedRastersAndSlicesArriveWhole) {
         check(chain->Init(function.get(), arguments.get()));
         EXPECT_EQ(TileSource(chain.query<IRasterDataset>()).stays, function == finder);
         const std::string target = raster("target.tif", false);
+        EXPECT_EQ(helper_->Generate(chain.get(), nullptr, openDataset(source).get(), nullptr), E_INVALIDARG);
         check(helper_->Generate(chain.get(), nullptr, openDataset(target).get(), nullptr));
         EXPECT_EQ(pixelsIn(target), pixelsIn(source));
         std::filesystem::remove(target);
