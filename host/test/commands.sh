@@ -149,6 +149,13 @@ expect "a value of an image" 0 '^ *919 *$' gdallocationinfo -valonly all.tif 19 
 expect "one of its images" 0 '"columns": 10, "rows": 15' "$vexa" info "City.qmd/Raster.Name='half'" --json
 expect "an image that it doesn't have" 1 'no image in .*OBJECTID=9' "$vexa" info City.qmd/Raster.OBJECTID=9
 expect "a method of balancing that there isn't" 2 'a method is' "$vexa" balance City.qmd --method none
+for light in 40 120; do gdal_translate -q -ot Byte -scale 0 3000 $light $((light + 80)) ramp.tif light$light.tif; done
+expect "images in differing light" 0 '^2 added' "$vexa" mosaic Pair.qmd light40.tif light120.tif
+expect "a field that isn't there" 1 'Field name is not found' "$vexa" balance Pair.qmd --group Flight
+expect "images of one brightness" 0 '"balanced": 2' "$vexa" balance Pair.qmd --json
+expect "new images alone: there are none" 0 '"balanced": 2' "$vexa" balance Pair.qmd --new --json
+"$vexa" copy Pair.qmd even.tif && "$vexa" balance Pair.qmd --undo >/dev/null && "$vexa" copy Pair.qmd uneven.tif
+expect "and back" 1 'differ' cmp even.tif uneven.tif
 expect "colours of an image that isn't there" 1 'is none of the images' "$vexa" match after/Moved.qmd --like half.img
 expect "an image of another mosaic dataset, whose rows have other numbers" 1 'is none of the images' \
     "$vexa" match after/Moved.qmd --like City.qmd/Raster.OBJECTID=1
