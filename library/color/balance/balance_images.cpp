@@ -33,6 +33,7 @@ CorrectionRow rowOf(const ImageColors& image, const MosaicColors& mosaic, const 
                     const std::optional<LevelMap>& levels) {
     CorrectionRow row;
     row.image = image.id;
+    row.name = (settings.balance == BalanceLocally ? "localStats_OID" : "colorMap_OID") + std::to_string(image.id);
     if (levels) row.record = CorrectionRecord::of(*levels, settings.preStretch, bandRanges(mosaic));
     return row;
 }

@@ -134,6 +134,7 @@ TEST_F(BalanceTest, APictureMayTellTheColorsAndAMaskWhatCounts) {
         return std::ranges::all_of(means.begin(), means.begin() + means.size() / 2,
                                    [&](double mean) { return mean == means[0]; });
     };
+    EXPECT_EQ(rows.ofImage(1)->name, "localStats_OID1");
     EXPECT_TRUE(isFlat(1));
     EXPECT_FALSE(isFlat(20));
     const auto all = corrected();
