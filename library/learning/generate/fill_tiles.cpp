@@ -154,15 +154,14 @@ void fillTiles(const TileSettings& settings, const TileFilling& job, ITrackCance
     const bool fills = option("_Fill_") != 0, isLogged = retries > 0 || fills, merges = job.mosaicOperator.has_value();
     const auto file = fileBehind(job.output);
     const auto isOutput = [&](const Ref<IRasterDataset>& dataset) { return file && file == fileBehind(dataset); };
-    const bool isPyramid = isOutput(job.input) && settings.level >= 0 && !merges;
-    if (!isPyramid &&
-        std::ranges::any_of(imagesBelow(job.input.get()), isOutput))  // tiles would see each other's results
-        fail(E_INVALIDARG, "A raster isn't made of itself.");
-    if (isPyramid) {
+    if (isOutput(job.input) && settings.level >= 0 && !merges) {
         check(job.output.query<IRasterStorage>()->BuildPyramids(
-            settings.level + 1, static_cast<rstResamplingTypes>(settings.resampling), nullptr, 75));
+            settings.halvings(), static_cast<rstResamplingTypes>(settings.resampling), nullptr, 75));
         return;
     }
+    // Tiles would see each other's results.
+    if (std::ranges::any_of(imagesBelow(job.input.get()), isOutput))
+        fail(E_INVALIDARG, "A raster isn't made of itself.");
     if (merges && !file) fail(E_INVALIDARG, "Rasters are merged into files.");
 
     Ref<IRaster> written;  // by this thread, where workers can't

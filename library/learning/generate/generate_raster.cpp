@@ -20,6 +20,12 @@ Ref<IRasterDataset> datasetOf(IUnknown* object) {
     return dataset;
 }
 
+Ref<IEnvelope> extentOf(IUnknown* object) {  // null: all
+    const auto extent = queryAs<IEnvelope>(object);
+    if (object && !extent) fail(E_INVALIDARG, "The extent is no envelope.");
+    return extent;
+}
+
 class GenerateRasterHelper final : public Object<GenerateRasterHelper, IGenerateRasterHelper, ILogSupport> {
 public:
     static constexpr Guid clsid = classes::GenerateRasterHelper;
@@ -29,7 +35,7 @@ public:
     HRESULT Generate(IUnknown* input, IUnknown* extent, IUnknown* output, ITrackCancel* cancel) override {
         if (!input || !output) return E_INVALIDARG;
         return guarded([&] {
-            fillTiles(settings_, {datasetOf(input), datasetOf(output), queryAs<IEnvelope>(extent), {}}, cancel);
+            fillTiles(settings_, {datasetOf(input), datasetOf(output), extentOf(extent), {}}, cancel);
         });
     }
 
@@ -74,10 +80,10 @@ public:
                                        VARIANT ignoreValues, ITrackCancel* cancel) override {
         if (!raster) return E_INVALIDARG;
         return guarded([&] {
-            measureTiles(settings_, datasetOf(raster),
-                         {queryAs<IEnvelope>(extent), std::max(skipX, 1), std::max(skipY, 1),
-                          Variant(ignoreValues).list<double>()},
-                         cancel);
+            measureTiles(
+                settings_, datasetOf(raster),
+                {extentOf(extent), std::max(skipX, 1), std::max(skipY, 1), Variant(ignoreValues).list<double>()},
+                cancel);
         });
     }
     HRESULT BuildRasterAttributeTable(IUnknown* raster, ITrackCancel* cancel) override {

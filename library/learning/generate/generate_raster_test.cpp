@@ -351,6 +351,9 @@ TEST_F(Generation, OnlyTilesThatAreWantedAreTouched) {
     const auto reference = newReference(SpatialReference::fromCode(32633));
     const Box2 place{500001, 5499999, 500002, 5500000};
     check(helper_->put_BundleFactor(1));
+    EXPECT_EQ(
+        helper_->Generate(input.get(), newGeometry(polygonOf(place), reference.get()).get(), output.get(), nullptr),
+        E_INVALIDARG);
     check(helper_->Generate(input.get(), newEnvelope(place, reference.get()).get(), output.get(), nullptr));
     const std::vector<uint8_t> all = pixelsIn(source), some = pixelsIn(target);
     double sum = 0;

@@ -62,7 +62,7 @@ void measureTiles(const TileSettings& settings, const Ref<IRasterDataset>& datas
                                            static_cast<int32_t>(part.rows));
     }
     const auto coarser = [&](int32_t cells, int32_t skip) {
-        return std::max(1, (cells >> std::clamp(settings.level + 1, 0, 30)) / skip);
+        return std::max(1, (cells >> settings.halvings()) / skip);
     };
     shape.grid = GridGeometry::divided(shape.grid.extent(), coarser(shape.grid.columns, sample.skipX),
                                        coarser(shape.grid.rows, sample.skipY));

@@ -54,7 +54,7 @@ TileRun TileSettings::runOver(const SourceShape& raster, size_t slices) const {
     run.reference = newReference(raster.reference);
     run.common = newPropertySet();
     put(run, "ResamplingType", resampling);
-    put(run, "LOD", level + 1);
+    put(run, "LOD", halvings());
     passOn(options.get(), run.common.get());
     put(run, "AllowMaxBundleDownload", property(options.get(), "_allowMaxBundleDownload_", false));
     if (const Variant value = property(options.get(), "xf"); !value.empty()) put(run, "xf", value);

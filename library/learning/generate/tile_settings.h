@@ -7,6 +7,8 @@
 #include "learning/generate/tile_run.h"
 #include "platform/raster_core/pixel_source.h"
 
+#include <algorithm>
+
 namespace vexa {
 
 struct TileSettings {
@@ -23,6 +25,7 @@ struct TileSettings {
     TileRun runOver(const SourceShape& raster, size_t slices = 0) const;
     // Tiles in which the dataset shows something: where the caller says, or where a catalog has images.
     std::vector<TilePlace> placesOf(const Ref<IRasterDataset>& dataset, const TileRun& run) const;
+    int32_t halvings() const { return std::clamp(level, -1, 30) + 1; }  // of the columns and rows that are read
     CommandTerms terms(const TileSource& source, int32_t message, ITrackCancel* cancel) const;
 };
 
