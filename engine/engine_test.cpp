@@ -20,6 +20,7 @@ struct Flight {
     std::array<double, 6> lens{};                 // that the photos were taken with, on the film
     bool vertical = false, controls = true;       // looking straight down from one height; points known on the ground
     bool angles = true;                           // are right
+    double typo = 0;                              // in the x of the first of these points
 };
 
 constexpr double pixel = 0.01;  // on the film
@@ -82,7 +83,7 @@ Json descriptionOf(const Flight& flight) {
         if (flight.controls && point.id % 500 == 20)
             controls.push_back({{"pointId", point.id},
                                 {"type", point.id % 1000 == 20 ? 2 : 3},
-                                {"x", point.ground[0]},
+                                {"x", point.ground[0] + (controls.empty() ? flight.typo : 0)},
                                 {"y", point.ground[1]},
                                 {"z", point.ground[2]},
                                 {"ds", 0.02},
@@ -121,6 +122,7 @@ TEST(Engine, AdjustsFrames) {
         {{.options = {{"CalibrateF", "1"}}, .focalLength = 714}, 0.12, 7, ""},
         {{.options = {{"CameraCalibration", "1"}}, .lens = {0, -1.5e-3, 2e-5}}, 0.3, 7, ""},
         {{.angles = false}, 0.12, 7, "The angles of the images contradict what they show, and were found anew."},
+        {{.typo = 20}, 0.12, 7, "Control point 20 contradicts the images and takes no part."},
         // Such photos fit any focal length, as the ground may lie as deep as one likes.
         {{.options = {{"CalibrateF", "1"}}, .focalLength = 714, .vertical = true, .controls = false},
          5,
@@ -131,7 +133,8 @@ TEST(Engine, AdjustsFrames) {
         SCOPED_TRACE(one.flight.options.dump());
         std::string points;
         const Json solution = solutionOf(descriptionOf(one.flight), points);
-        EXPECT_EQ(solution["warnings"].empty() ? "" : solution["warnings"][0].get<std::string>(), one.warning);
+        const std::string warning = solution["warnings"].empty() ? "" : solution["warnings"][0].get<std::string>();
+        EXPECT_EQ(warning.substr(0, warning.find(" They see")), one.warning);
         ASSERT_EQ(solution["adjustments"].size(), size_t(TestBlock::images));
         for (const Json& image : solution["adjustments"]) {
             const int i = image["imageId"].get<int>() - 1;

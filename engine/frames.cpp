@@ -58,6 +58,7 @@ public:
         Solution solution;
         solution.warnings = std::move(warnings_);
         tellPoints(solution);
+        solution.judgeControls(asked_);
         const Grouping ofImage(block_.sights, block_.images.size(), [](const Sight& sight) { return sight.image; });
         for (size_t i = 0; i < block_.images.size(); ++i) tellImage(i, ofImage.of(i), solution);
         tellPairs(solution);
@@ -331,14 +332,16 @@ private:
 
     void tellQuality(Solution& solution) const {
         size_t used = 0;
-        for (const Sight& sight : block_.sights) used += sight.used;
+        std::vector<bool> isSeen(block_.points.size());
+        for (const Sight& sight : block_.sights)
+            if (sight.used) ++used, isSeen[static_cast<size_t>(sight.point)] = true;
         solution.quality["RMS"] = solution.rms();
         // How far control points lie from where the images see them.
         for (const int32_t type : {2, 3}) {
             double along = 0, height = 0, count = 0;
             for (const auto& [place, point] : controls_) {
                 const Vector3& at = block_.points[static_cast<size_t>(place)];
-                if (point->type != type || !std::isfinite(at[0])) continue;
+                if (point->type != type || !isSeen[static_cast<size_t>(place)] || !std::isfinite(at[0])) continue;
                 along += (at[0] - point->place[0]) * (at[0] - point->place[0]) +
                          (at[1] - point->place[1]) * (at[1] - point->place[1]);
                 height += (at[2] - point->place[2]) * (at[2] - point->place[2]), ++count;

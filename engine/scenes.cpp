@@ -100,6 +100,7 @@ Solution adjustScenes(const BlockDescription& asked) {
         if (!sight.used || !missed) continue;
         ++used[i], squares[i] += missed->x * missed->x + missed->y * missed->y, heights[i] += block.points[p][2];
     }
+    solution.judgeControls(asked);
     for (size_t i = 0; i < images.size(); ++i) {
         // As parts of a pixel's own place, which doesn't count from the middle.
         std::array<double, 6> c = block.images[i].correction;

@@ -1,6 +1,10 @@
 #include "engine/solution.h"
 
+#include "platform/com/numbers.h"
 #include "platform/core/file.h"
+
+#include <algorithm>
+#include <unordered_map>
 
 namespace vexa {
 namespace {
@@ -41,6 +45,22 @@ double Solution::rms() const {
         if (sights > 0) return rmsOf(squares, sights);
     }
     return 0;
+}
+
+void Solution::judgeControls(const BlockDescription& asked) {
+    std::unordered_map<int32_t, const Vector3*> known;
+    for (const BlockDescription::ControlPoint& point : asked.controlPoints)
+        if (point.type == 2) known[point.id] = &point.place;
+    for (Point& point : points) {
+        const auto found = known.find(point.id);
+        if (found == known.end() || std::ranges::any_of(point.residuals, &Residual::used)) continue;
+        point.used = false;
+        std::string away;
+        for (size_t k = 0; k < 3; ++k)
+            away += (k ? ", " : "") + numberText(std::round((point.place[k] - (*found->second)[k]) * 1e6) / 1e6);
+        warnings.push_back("Control point " + std::to_string(point.id) +
+                           " contradicts the images and takes no part. They see it (" + away + ") from there.");
+    }
 }
 
 void Solution::write(const std::string& path, const BlockDescription& asked) const {

@@ -33,6 +33,9 @@ struct Solution {
     static double rmsOf(double squares, double sights) { return std::sqrt(squares / (2 * sights)); }
     double rms() const;
 
+    // Warns of control points that no measurement in use shows, and has them take no part.
+    void judgeControls(const BlockDescription& asked);
+
     // The document comes last: who finds it finds all.
     void write(const std::string& path, const BlockDescription& asked) const;
 };

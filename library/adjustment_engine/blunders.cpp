@@ -16,6 +16,38 @@ double medianOf(double count) { return count * std::pow(1 - 2 / (9 * count), 3);
 
 double freedom(size_t sights) { return 2 * static_cast<double>(sights) - 3; }
 
+// Sights that agree may all be wrong: where a point is known to lie says more. `places` are those of the adjustment.
+void judgeByGround(Block& block, const std::vector<KnownPlace>& known, const std::vector<Vector3>& places,
+                   double deviation) {
+    const double limit = 20 * std::max(deviation, 0.1);
+    std::vector<const KnownPlace*> ofPoint(block.points.size());
+    for (const KnownPlace& one : known) {
+        const auto point = static_cast<size_t>(one.of);
+        if (std::ranges::all_of(one.deviations, [](double d) { return std::isfinite(d); })) ofPoint[point] = &one;
+        // One ray alone doesn't tell where it is.
+        if (ofPoint[point] || std::isnan(block.points[point][0])) block.points[point] = one.place;
+    }
+    for (Sight& sight : block.sights) {
+        const auto point = static_cast<size_t>(sight.point);
+        if (!ofPoint[point] || !block.images[static_cast<size_t>(sight.image)].placed) continue;
+        const auto missed = block.missedBy(sight, places[point]);
+        sight.used = missed && std::hypot(missed->x, missed->y) < limit;
+        if (sight.used) block.points[point] = places[point];
+    }
+}
+
+// Those that nothing in use shows come to lie where their sights meet.
+void placeContradicted(Block& block, const std::vector<KnownPlace>& known) {
+    const Grouping ofPoint(block.sights, block.points.size(), [](const Sight& sight) { return sight.point; });
+    for (const KnownPlace& one : known) {
+        std::vector<const Sight*> sights;
+        for (const int32_t i : ofPoint.of(static_cast<size_t>(one.of)))
+            sights.push_back(&block.sights[static_cast<size_t>(i)]);
+        if (std::ranges::any_of(sights, &Sight::used)) continue;
+        if (const auto place = meetingOf(block, sights)) block.points[static_cast<size_t>(one.of)] = *place;
+    }
+}
+
 }  // namespace
 
 Judgement judgeSights(Block& block) {
@@ -91,9 +123,9 @@ CleanFit adjustAndJudge(Block& block, BundleTerms terms) {
     for (int round = 0; round < 6; ++round) {
         std::vector<bool> before;
         for (const Sight& sight : block.sights) before.push_back(sight.used);
+        const std::vector<Vector3> places = block.points;
         fit.judgement = judgeSights(block);
-        for (const KnownPlace& known : terms.points)  // one ray alone doesn't tell where they are
-            if (Vector3& place = block.points[static_cast<size_t>(known.of)]; std::isnan(place[0])) place = known.place;
+        judgeByGround(block, terms.points, places, fit.judgement.deviation);
         size_t changed = 0;
         for (size_t i = 0; i < before.size(); ++i) changed += before[i] != block.sights[i].used;
         const bool last = changed <= block.sights.size() / 5000 || round == 5;
@@ -102,6 +134,7 @@ CleanFit adjustAndJudge(Block& block, BundleTerms terms) {
         static_cast<BundleFit&>(fit) = adjust(block, terms);
         if (last) break;
     }
+    placeContradicted(block, terms.points);
     return fit;
 }
 

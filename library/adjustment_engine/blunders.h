@@ -16,7 +16,8 @@ struct Judgement {
 // which is wrong, all sights of the point go. Points find their places.
 Judgement judgeSights(Block& block);
 
-// Adjusts, judges and adjusts again until both agree.
+// Adjusts, judges and adjusts again until both agree. Points that are known to lie elsewhere than their sights say have none in use
+// then, and lie where these see them.
 struct CleanFit : BundleFit {
     Judgement judgement;
 };

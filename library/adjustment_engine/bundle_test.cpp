@@ -52,6 +52,40 @@ TEST(Bundle, BringsCamerasBackAndFindsWrongPoints) {
     EXPECT_LE(lost, 0.01 * (wrong.size() - wrongs));
 }
 
+TEST(Bundle, TrustsTheGroundMoreThanSightsThatAgree) {
+    TestViews views(0.3);
+    Block& block = views.block;
+    const Grouping ofPoint(block.sights, block.points.size(), [](const Sight& sight) { return sight.point; });
+    std::vector<size_t> known;
+    for (size_t p = 0; p < block.points.size(); p += 5)
+        if (ofPoint.of(p).size() > 2) known.push_back(p);
+    ASSERT_GT(known.size(), 6u);
+    const auto away = [&](size_t point) {
+        const auto [x, y, z] = block.points[point];
+        return Vector3{x + 20, y, z};
+    };
+    // All images but one show the first point elsewhere; the second one doesn't lie where somebody says.
+    const size_t deceived = known[0], misplaced = known[1];
+    const auto first = ofPoint.of(deceived), second = ofPoint.of(misplaced);
+    for (const int32_t i : first.subspan(1)) {
+        Sight& sight = block.sights[static_cast<size_t>(i)];
+        const Coord by = block.missedBy(sight, away(deceived)).value();
+        sight.pixel.x += by.x, sight.pixel.y += by.y;
+    }
+    const double truth = block.points[misplaced][0];
+    std::vector<KnownPlace> places;
+    for (const size_t p : known)
+        places.push_back({static_cast<int32_t>(p), p == misplaced ? away(p) : block.points[p], {0.02, 0.02, 0.02}});
+    views.disturb(5, 1);
+    BundleTerms terms = views.knownAs(block, 5, 1);
+    terms.points = places;
+    placePoints(block);
+    adjustAndJudge(block, terms);
+    for (const int32_t i : first) EXPECT_EQ(block.sights[static_cast<size_t>(i)].used, i == first[0]);
+    for (const int32_t i : second) EXPECT_FALSE(block.sights[static_cast<size_t>(i)].used);
+    EXPECT_NEAR(block.points[misplaced][0], truth, 0.5);
+}
+
 TEST(InverseBlocks, AreThoseOfTheInverse) {
     Eigen::MatrixXd dense = Eigen::MatrixXd::Zero(12, 12);
     for (int i = 0; i < 12; ++i) {
