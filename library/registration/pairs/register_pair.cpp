@@ -22,6 +22,7 @@ using Source = std::shared_ptr<const PixelSource>;
 constexpr size_t fewest = 10;  // features that must agree on where the first image lies
 constexpr int32_t chipHalf = 20;
 constexpr double alike = 0.7;
+constexpr double enough = 1.1;
 
 Coord cellOf(const PixelSource& source) { return {source.shape()->grid.cellWidth, source.shape()->grid.cellHeight}; }
 
@@ -42,7 +43,7 @@ Affine cellsOf(const GridGeometry& grid) {
 }
 
 FeatureSet featuresOf(const PixelSource& source, const CellWindow& part) {
-    SiftTerms terms{.skipLevels = 2, .reduction = SiftTerms::Reduction::peak, .limit = 8000};
+    SiftTerms terms{.skipLevels = 2, .peakThreshold = 1e-5, .reduction = SiftTerms::Reduction::peak, .limit = 8000};
     return extractSift(
         static_cast<int32_t>(part.columns), static_cast<int32_t>(part.rows),
         [&](const CellWindow& window) {
@@ -107,7 +108,7 @@ void matchPiece(const PixelSource& one, const PixelSource& other, const CellWind
 
     constexpr int32_t cells = 3;  // a side
     std::array<int32_t, cells * cells> tried{};
-    for (const Corner& corner : findCorners(cornerResponse(image, {.sigma = 2}), 1e-9)) {  // the strongest first
+    for (const Corner& corner : findCorners(cornerResponse(image, {.sigma = 2}), 1e-18)) {  // the strongest first
         if (std::min({corner.column, corner.row, image.columns - 1 - corner.column, image.rows - 1 - corner.row}) < 5)
             continue;
         const auto cell =
@@ -217,8 +218,9 @@ std::vector<MapLink> matchImages(IRaster* first, IRaster* second, const SpatialR
     const double size = std::sqrt(std::fabs((right.x - at.x) * (up.y - at.y) - (right.y - at.y) * (up.x - at.x))),
                  factor = std::max(std::sqrt(cellThere.x * cellThere.y) / size, 1.0);
     if (!std::isfinite(factor)) fail(E_FAIL, "The images show no ground in common.");
-    if (factor > 1) one = shownIn(first, map, {cell.x * factor, cell.y * factor});
-    if (const double there = size * factor / std::sqrt(cellThere.x * cellThere.y); there > 1)
+    // Matches get along with a little; cells that are made anew would move what they show.
+    if (factor > enough) one = shownIn(first, map, {cell.x * factor, cell.y * factor});
+    if (const double there = size * factor / std::sqrt(cellThere.x * cellThere.y); there > enough)
         other = shownIn(second, map, {cellThere.x * there, cellThere.y * there});
 
     const GridGeometry grid = one->shape()->grid;
