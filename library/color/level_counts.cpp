@@ -1,6 +1,7 @@
 #include "color/level_counts.h"
 
 #include "color/level_map.h"
+#include "platform/raster_core/owned_plane.h"
 
 #include <algorithm>
 #include <cmath>
@@ -30,6 +31,31 @@ void addLevels(BandStatistics& levels, const BandHistogram& histogram, const Val
                      to = first > last ? from : binOf(last);
         const double each = static_cast<double>(histogram.counts[bin]) / static_cast<double>(to - from + 1);
         for (size_t level = from; level <= to; ++level) levels.bins[level] += each;
+    }
+}
+
+void countLevels(std::span<BandStatistics> levels, const SourceBands& pixels, const std::function<void()>& goesOn) {
+    constexpr int32_t cellsASide = 2000;
+    const SourceShape shape = pixels.shape();
+    const GridGeometry& grid = shape.grid;
+    const int32_t width = std::min(grid.columns, cellsASide), height = std::min(grid.rows, cellsASide);
+    const double across = static_cast<double>(grid.columns) / width, down = static_cast<double>(grid.rows) / height;
+    const int32_t together = std::clamp(static_cast<int32_t>((1 << 24) / (grid.columns * down)), 1, height);
+    for (int32_t row = 0; row < height; row += together) {
+        goesOn();
+        const int32_t rows = std::min(together, height - row);
+        std::vector<OwnedPlane> owned;
+        std::vector<Plane> planes;
+        for (size_t band = 0; band < levels.size(); ++band)
+            planes.push_back(owned.emplace_back(width, rows, shape.type()).plane());
+        pixels.read({0, row * down, static_cast<double>(grid.columns), rows * down}, planes);
+        for (size_t band = 0; band < levels.size(); ++band)
+            visitPlane(planes[band], [&](auto view) {
+                const double first = levels[band].limitMin;
+                view.forEachValid([&, bins = levels[band].bins.data()](auto value) {
+                    bins[static_cast<size_t>(static_cast<double>(value) - first)] += across * down;
+                });
+            });
     }
 }
 

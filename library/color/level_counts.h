@@ -2,10 +2,13 @@
 // be counted alike.
 #pragma once
 
+#include "platform/raster_core/pixel_source_object.h"
 #include "platform/raster_core/pixel_type.h"
 #include "platform/raster_store/raster_info.h"
 #include "statistics/band_statistics.h"
 
+#include <functional>
+#include <span>
 #include <vector>
 
 namespace vexa {
@@ -16,5 +19,8 @@ using LevelCounts = std::vector<double>;  // by the entries of a LevelMap for su
 BandStatistics levelsOf(rstPixelType pixels);
 // Bins that are wider than a level are spread evenly over theirs, as far as the image's values reach.
 void addLevels(BandStatistics& levels, const BandHistogram& histogram, const ValueRange& reach);
+// Of the pixels themselves, band by band; of large images some of them tell enough. `goesOn` is called every so often, and
+// raises what shall end it.
+void countLevels(std::span<BandStatistics> levels, const SourceBands& pixels, const std::function<void()>& goesOn);
 
 }  // namespace vexa

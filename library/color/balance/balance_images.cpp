@@ -8,10 +8,12 @@
 #include "platform/core/messages.h"
 #include "platform/core/progress.h"
 #include "platform/core/scratch.h"
+#include "platform/mosaic/item_source.h"
 #include "platform/mosaic/mosaic_store.h"
 #include "platform/tables/objects.h"
 
 #include <algorithm>
+#include <mutex>
 #include <unordered_set>
 
 namespace vexa {
@@ -38,13 +40,20 @@ CorrectionRow rowOf(const ImageColors& image, const MosaicColors& mosaic, const 
     return row;
 }
 
-void addLevelsOf(const Table& catalog, int64_t image, std::vector<BandStatistics>& levels) {
+ItemRecord recordOf(const Table& catalog, int64_t image) {
     const std::optional<Row> row = catalog.get(image);
     const auto* bytes =
         row ? std::get_if<Blob>(&row->values.at(static_cast<size_t>(catalog.schema().findRaster()))) : nullptr;
     if (!bytes) throw NotCorrected(657, image, true);
     ItemRecord record = ItemRecord::unpack(*bytes);
     record.findFrom(catalog.database().path());
+    return record;
+}
+
+// Histograms have some 256 bins. Of images with more levels each would hold several: these are counted anew.
+void addLevelsOf(ItemRecord record, std::vector<BandStatistics>& levels, const std::function<void()>& goesOn) {
+    if (bitsPerPixel(record.raster.type()) > 8)
+        return countLevels(levels, {newItemSource(record), 1, static_cast<int32_t>(levels.size())}, goesOn);
     record.learnStatistics();
     for (size_t band = 0; band < std::min(levels.size(), record.histograms.size()); ++band)
         if (const auto& histogram = record.histograms[band]) {
@@ -53,6 +62,20 @@ void addLevelsOf(const Table& catalog, int64_t image, std::vector<BandStatistics
                       statistics ? ValueRange{statistics->minimum, statistics->maximum}
                                  : ValueRange{histogram->minimum, histogram->maximum});
         }
+}
+
+using GetRecord = std::function<ItemRecord(int64_t image)>;
+std::optional<LevelMap> levelsBy(const GetRecord& get, const ImageColors& image, const MosaicColors& mosaic,
+                                 const ColorSettings& settings, const std::function<void()>& goesOn) {
+    std::optional<LevelMap> levels = preStretchOf(image, mosaic, settings);
+    if (settings.balance == BalanceDeviations) return balancedByDeviation(image, mosaic, levels);
+    if (settings.balance != BalanceHistograms) return levels;
+    std::vector<BandStatistics> own(image.bands.size(), levelsOf(mosaic.type));
+    if (image.group < 0) addLevelsOf(get(image.id), own, goesOn);
+    else
+        for (const int64_t member : mosaic.groups[static_cast<size_t>(image.group)])
+            addLevelsOf(get(member), own, goesOn);
+    return balancedByHistogram(own, mosaic, levels);
 }
 
 }  // namespace
@@ -78,14 +101,7 @@ std::unordered_map<int64_t, SourceBands> pixelsIn(const Table& catalog) {
 
 std::optional<LevelMap> balancedLevels(const Table& catalog, const ImageColors& image, const MosaicColors& mosaic,
                                        const ColorSettings& settings) {
-    std::optional<LevelMap> levels = preStretchOf(image, mosaic, settings);
-    if (settings.balance == BalanceDeviations) return balancedByDeviation(image, mosaic, levels);
-    if (settings.balance != BalanceHistograms) return levels;
-    std::vector<BandStatistics> own(image.bands.size(), levelsOf(mosaic.type));
-    if (image.group < 0) addLevelsOf(catalog, image.id, own);
-    else
-        for (const int64_t member : mosaic.groups[static_cast<size_t>(image.group)]) addLevelsOf(catalog, member, own);
-    return balancedByHistogram(own, mosaic, levels);
+    return levelsBy([&](int64_t id) { return recordOf(catalog, id); }, image, mosaic, settings, [] {});
 }
 
 std::string balanceImages(const Table& catalog, const SurveyedColors& survey, const ColorSettings& settings,
@@ -103,32 +119,45 @@ std::string balanceImages(const Table& catalog, const SurveyedColors& survey, co
     std::string remark;
     RasterStatusHelper status;
     status.FireStart(static_cast<int64_t>(wanted.size()), terms.showsProgress ? messageText(667) : "");
+    const auto goesOn = [&] { status.FireSteps(0); };
+    const size_t threads = terms.threads > 1 ? static_cast<size_t>(terms.threads) : 0;
     NewCorrections draft;
     draft.rows->exchange([&](const CorrectionTable::TakeRow& take) {
         if (settings.balance != BalanceLocally) {
             MosaicColors wished = mosaic;
             if (model) wished.histograms = model->histograms();
-            const auto groupOf = [&](size_t image) { return images[image].group; };
-            std::ranges::stable_sort(wanted, {}, groupOf);
-            std::optional<LevelMap> levels;
-            for (size_t i = 0; i < wanted.size(); ++i) {
-                const ImageColors& image = images[wanted[i]];
-                if (i == 0 || image.group < 0 || image.group != groupOf(wanted[i - 1]))
-                    levels = balancedLevels(catalog, image, wished, settings);
-                take(rowOf(image, mosaic, settings, levels));
-                status.FireSteps();
-            }
+            std::ranges::stable_sort(wanted, {}, [&](size_t image) { return images[image].group; });
+            std::vector<size_t> firsts;  // of images that get the same
+            for (size_t i = 0; i < wanted.size(); ++i)
+                if (const int32_t group = images[wanted[i]].group;
+                    i == 0 || group < 0 || group != images[wanted[i - 1]].group)
+                    firsts.push_back(i);
+            // A table belongs to one thread at a time, and the caller's may be wanted meanwhile.
+            const Table records = Database::open(catalog.database().path(), Database::read).table(catalog.name());
+            std::mutex mutex;
+            const auto get = [&](int64_t image) {
+                const std::lock_guard lock(mutex);
+                return recordOf(records, image);
+            };
+            inOrder(
+                firsts.size(), threads,
+                [&](size_t i) { return levelsBy(get, images[wanted[firsts[i]]], wished, settings, goesOn); },
+                [&](size_t i, const std::optional<LevelMap>& levels) {
+                    const size_t end = i + 1 < firsts.size() ? firsts[i + 1] : wanted.size();
+                    for (size_t image = firsts[i]; image < end; ++image, status.FireSteps())
+                        take(rowOf(images[wanted[image]], mosaic, settings, levels));
+                },
+                goesOn);
             return take(settingsRow(CorrectionRecord::parameters, mosaic, settings));
         }
         const auto pixels = pixelsIn(catalog);
-        const auto goesOn = [&] { status.FireSteps(0); };
         MosaicTarget target(mosaic, images.size(), settings);
         if (model && corrected.empty()) {  // whose place may be wrong: that is told before all images are read
             target.add(model->measured(target.grid()));
             if (!model->covers(target.grid())) remark = messageText(659);
         }
         inOrder(
-            wanted.size(), terms.threads > 1 ? static_cast<size_t>(terms.threads) : 0,
+            wanted.size(), threads,
             [&](size_t i) {
                 const ImageColors& image = images[wanted[i]];
                 const auto found = pixels.find(image.id);

@@ -19,7 +19,8 @@ protected:
     static constexpr int step = 50, across = 5, images = across * 4;
     BalanceTest() : PhotographedCity(80) {}
 
-    void photograph(bool isWide = false) {
+    // What is darker than the sea is sea, which has one value in each image.
+    void photograph(bool isWide = false, double sea = 0) {
         std::mt19937 random(7);
         const auto between = [&](double low, double high) {
             return std::uniform_real_distribution<double>(low, high)(random);
@@ -30,7 +31,7 @@ protected:
             const double gain = between(0.75, 1.25), offset = between(-8, 8), tilt = between(-0.2, 0.2);
             return [=, middle = place.x + side / 2, side = side](int x, int y) {
                 const double scene = 100 + 25 * std::sin(x / 200.0) + 20 * std::cos(y / 150.0) + (x * 7 + y * 13) % 5;
-                return scene * gain * (1 + tilt * (x - middle) / side) + offset;
+                return (scene > sea ? scene * (1 + tilt * (x - middle) / side) : sea) * gain + offset;
             };
         });
     }
@@ -257,10 +258,10 @@ TEST_F(BalanceTest, CommandsMeasureSingleImages) {
     EXPECT_NE(trouble.str().find("too small cells"), std::string::npos);
 }
 
-// Each image alone, wherever its pixels lie. Of 12 bits the rows tell the levels in bins of 16.
+// Each image alone, wherever its pixels lie. Many have one value, which lies in a bin with others where there are 12 bits.
 TEST_F(BalanceTest, LevelsFollowTheWholeMosaic) {
     for (const bool isWide : {true, false}) {
-        photograph(isWide);
+        photograph(isWide, 105);
         std::vector<uint16_t> whole;
         for (const auto& image : pixels) whole.insert(whole.end(), image.begin(), image.end());
         std::ranges::sort(whole);
