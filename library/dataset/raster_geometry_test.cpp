@@ -330,12 +330,22 @@ TEST_F(RasterGeometryTest, RastersAreShownInTheSpaceOfTheirImage) {
     ASSERT_EQ(file->SetGeoTransform(t), CE_None);
     ASSERT_EQ(file->SetSpatialRef(&utm), CE_None);
     GDALClose(file);
-    for (const VARIANT_BOOL topup : {VARIANT_FALSE, VARIANT_TRUE}) {
-        const Ref<IRasterDataset> dataset = open("turned.tif");
-        const Ref<IRaster> raster = full(dataset);
+    for (const auto& [topup, isSwitched] :
+         {std::pair{VARIANT_FALSE, false}, {VARIANT_TRUE, false}, {VARIANT_FALSE, true}, {VARIANT_TRUE, true}}) {
+        Ref<IRasterDataset> dataset = open("turned.tif");
+        if (isSwitched) {  // it shows the image's own pixels before it is asked for
+            const auto arguments = create<IRasterFunctionArguments>(classes::GeometricFunctionArguments);
+            const auto chain = create<IFunctionRasterDataset>(classes::FunctionRasterDataset);
+            check(arguments->PutValue(Bstr("Raster"), Variant(Ref<IUnknown>(dataset)).get()));
+            check(chain->Init(create<IUnknown>(classes::GeometricFunction).get(), arguments.get()));
+            dataset = chain.query<IRasterDataset>();
+        }
         const auto space = create<IImageCoordinateSystemHelper>(classes::ImageCoordinateSystemHelper);
         check(space->put_Topup(topup));
         check(space->putref_Dataset(dataset.get()));
+        check(space->ComputeImageCoordinateSystem(nullptr));
+        if (isSwitched) check(space->put_Enabled(VARIANT_TRUE));
+        const Ref<IRaster> raster = full(dataset);
         ASSERT_EQ(space->ApplyToRaster(raster.get()), S_OK);
         int32_t width = 0, height = 0;
         check(raster.query<IRasterProps>()->get_Width(&width));

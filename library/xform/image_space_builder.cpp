@@ -160,7 +160,16 @@ public:
             Ref<IEnvelope> extent, domain;
             check(props->get_Extent(extent.out()));
             check(space_->get_Domain(domain.out()));
-            check(extent->Project(space_.get()));
+            Ref<ISpatialReference> shownIn;
+            check(extent->get_SpatialReference(shownIn.out()));
+            if (systemOf(shownIn.get()).isKnown()) {
+                check(extent->Project(space_.get()));
+            } else {  // perhaps it shows the image's own pixels already
+                Ref<IGeodataXform> shown;
+                check(raster->get_GeodataXform(shown.out()));
+                for (const auto& [way, direction] : {std::pair(shown, TransformReverse), {topup_, TransformForward}})
+                    if (way) check(way->TransformExtent(direction, extent.get()));
+            }
             Box2 area = boxOf(extent.get());
             area = area.isEmpty() ? area : area.grown(area.width(), area.height()).common(boxOf(domain.get()));
             if (area.isEmpty()) area = boxOf(domain.get());
