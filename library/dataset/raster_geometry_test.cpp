@@ -343,7 +343,6 @@ TEST_F(RasterGeometryTest, RastersAreShownInTheSpaceOfTheirImage) {
         const auto space = create<IImageCoordinateSystemHelper>(classes::ImageCoordinateSystemHelper);
         check(space->put_Topup(topup));
         check(space->putref_Dataset(dataset.get()));
-        check(space->ComputeImageCoordinateSystem(nullptr));
         if (isSwitched) check(space->put_Enabled(VARIANT_TRUE));
         const Ref<IRaster> raster = full(dataset);
         ASSERT_EQ(space->ApplyToRaster(raster.get()), S_OK);

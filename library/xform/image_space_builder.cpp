@@ -253,6 +253,7 @@ private:
         Ref<IEnvelope> native, map;
         check(placed->get_GeodataXform(own.out()));
         const FindImageSpace ofChain = spaceOfChain();
+        const bool liesInIt = ofChain.xform && isIdentity(own.get());
         if (ofChain.xform) own = ofChain.xform;
         if (const auto approximation = own.query<IApproximationXform>())
             check(approximation->get_GeodataXform(own.out()));
@@ -262,6 +263,8 @@ private:
         if (ofChain.native) native = ofChain.native;
         check(placed->get_Extent(map.out()));
         const Box2 box = boxOf(native.get());
+        if (liesInIt)  // while the space is on
+            map = newEnvelope(boxThrough(*own, TransformForward, box), referenceBehind(*own, TransformForward).get());
 
         TransformChain chain = TransformChain::of(copyOf(own).get());
         Ref<IEnvelope> domain = newEnvelope(box);

@@ -41,13 +41,20 @@ void writeSmallFile(const std::string& path, std::string_view content) {
 
 void SmallRasterWriter::write(const std::string& path, const RasterFormat& format, const SmallRaster& raster) const {
     constexpr const char* companions[] = {".aux.xml", ".ovr", ".msk"};
-    const Plane& first = raster.planes[0];
-    const size_t bytes = first.size() * raster.planes.size() * static_cast<size_t>(bytesPerPixel(first.type));
+    std::vector<Plane> planes(raster.planes.begin(), raster.planes.end());
+    std::vector<uint8_t> valid;
+    if (!raster.noData && planes.size() > 1 && format.driver != "CRF") {  // one mask tells of all bands
+        valid.resize(BitMask::bytesFor(planes[0].size()));
+        const BitMask any(valid.data(), planes[0].size());
+        for (Plane& plane : planes) any.add(plane.valid), plane.valid = any;
+    }
+    const Plane& first = planes[0];
+    const size_t bytes = first.size() * planes.size() * static_cast<size_t>(bytesPerPixel(first.type));
     if (format.driver == "GTiff" && first.type >= PT_U8 && isReal(first.type) && bytes < 4'000'000'000) {
         for (const char* companion : companions) removeFile(path + companion);  // of the one that was there
         if (!tiffs_.companion().empty()) writeSmallFile(path + companions[0], tiffs_.companion());
         writeSmallFile(path,
-                       tiffs_.bytes(raster.transform, raster.planes, raster.noData,
+                       tiffs_.bytes(raster.transform, planes, raster.noData,
                                     raster.isThematic ? "<GDALMetadata>\n  <Item name=\"DataType\">Thematic</Item>"
                                                         "\n</GDALMetadata>\n"
                                                       : ""));
@@ -55,12 +62,12 @@ void SmallRasterWriter::write(const std::string& path, const RasterFormat& forma
     }
     NewRaster shape;
     shape.columns = first.width, shape.rows = first.height;
-    shape.bands = static_cast<int32_t>(raster.planes.size()), shape.type = first.type;
+    shape.bands = static_cast<int32_t>(planes.size()), shape.type = first.type;
     shape.transform = raster.transform, shape.reference = reference_, shape.noData = raster.noData;
     if (format.driver == "JPEG") shape.options = {"QUALITY=85"};
     if (format.driver != "PNG" && format.driver != "JPEG") {  // of several files, or told in the driver's own way
         RasterWriter writer(path, format, shape, true);
-        writer.write(0, 0, raster.planes);
+        writer.write(0, 0, planes);
         writer.finish([&](RasterSource& made) {
             if (raster.isThematic) setKeyProperty(made, "DataType", Variant("Thematic"));
         });
@@ -82,7 +89,7 @@ void SmallRasterWriter::write(const std::string& path, const RasterFormat& forma
     if (raster.isThematic) pixels->SetMetadataItem("DataType", "Thematic");
     for (int i = 0; i < shape.bands; ++i) {
         GDALRasterBand& band = *pixels->GetRasterBand(i + 1);
-        if (band.RasterIO(GF_Write, 0, 0, shape.columns, shape.rows, raster.planes[static_cast<size_t>(i)].pixels,
+        if (band.RasterIO(GF_Write, 0, 0, shape.columns, shape.rows, planes[static_cast<size_t>(i)].pixels,
                           shape.columns, shape.rows, type, 0, 0, nullptr) != CE_None)
             errors.raise("can't be written");
         if (shape.noData) band.SetNoDataValue(*shape.noData);

@@ -19,8 +19,8 @@ class SmallRasterWriter {
 public:
     explicit SmallRasterWriter(const SpatialReference& reference) : reference_(reference), tiffs_(reference) {}
 
-    // A raster of this name is replaced. Pixels that are invalid stay so in a TIFF alone, which gets a mask unless a NoData
-    // value tells of them.
+    // A raster of this name is replaced. Pixels that are invalid stay so, but in PNG and JPEG files: a mask tells of them
+    // unless a NoData value does. What only some bands lack is there, with the value that it has.
     void write(const std::string& path, const RasterFormat& format, const SmallRaster& raster) const;
 
 private:

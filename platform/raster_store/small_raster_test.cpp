@@ -19,8 +19,9 @@ TEST_F(SmallRasters, ComeBackAsTheyWere) {
     const std::array<double, 6> place{500000, 0.5, 0, 5500000, 0, -0.25};
     for (const rstPixelType type : {PT_U4, PT_U8, PT_S8, PT_U16, PT_S32, PT_F32, PT_F64})
         for (const int32_t bands : {1, 3})
-            for (const char* format : {"TIFF", "PNG"}) {
+            for (const char* format : {"TIFF", "PNG", "MRF"}) {
                 if (format == std::string("PNG") && type != PT_U8 && type != PT_U16) continue;
+                if (format == std::string("MRF") && (type == PT_U4 || type == PT_S8)) continue;
                 SCOPED_TRACE(std::string(format) + " " + std::to_string(type) + " x " + std::to_string(bands));
                 std::vector<OwnedPlane> owned;
                 std::vector<Plane> planes;
@@ -32,9 +33,10 @@ TEST_F(SmallRasters, ComeBackAsTheyWere) {
                     });
                     plane.valid.setAll();
                     for (size_t i = 0; i < plane.size(); i += 5) plane.valid.clear(i);
+                    if (band == 0 && bands > 1) plane.valid.clear(1);  // the others have it
                     planes.push_back(plane);
                 }
-                const std::string path = this->path("small");
+                const std::string path = this->path("small." + formatNamed(format).extension);
                 replaceFile(path + ".aux.xml",
                             "<PAMDataset><Metadata><MDI key=\"of\">another</MDI></Metadata></PAMDataset>");
                 writer.write(path, formatNamed(format), {place, planes, {}, true});

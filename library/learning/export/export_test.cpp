@@ -71,10 +71,11 @@ protected:
                  {"ClassValuesArray", Variant(newLongArray(std::vector<int32_t>{1, 4}))}})
             set(name, value);
     }
-    void writeImage(const std::string& name, int32_t left, int32_t width) const {  // some columns of the whole
+    void writeImage(const std::string& name, int32_t left, int32_t width,  // some columns of the whole
+                    std::optional<std::array<double, 6>> transform = {}) const {
         NewRaster shape;
         shape.columns = width, shape.rows = rows, shape.type = PT_U32;
-        shape.transform = {grid_.left + left * 0.5, 0.5, 0, grid_.top, 0, -0.5};
+        shape.transform = transform.value_or(std::array{grid_.left + left * 0.5, 0.5, 0.0, grid_.top, 0.0, -0.5});
         shape.reference = map_;
         RasterWriter writer(path(name), formatNamed("TIFF"), shape);
         const Ref<IPixelBlock> block = newPixelBlock({1, width, rows, PT_U32});
@@ -267,6 +268,38 @@ TEST_F(Export, ImagesOfASequenceAreCutWhereTheyAreWanted) {
     set("MetaDataFormat", "Labeled_Tiles"), set("EnvExtent", Variant());
     ASSERT_EQ(run("centred", 8, features_.get()), S_OK);
     EXPECT_EQ(chipsIn("centred").size(), 60u + 2 * 6);  // the narrow image shows some once more
+}
+
+// The rows of this one run east, its columns north.
+TEST_F(Export, LabelsOfPixelsAsTheyWereTakenLieWhereTheFeaturesAre) {
+    const double bottom = grid_.top - 500;
+    writeImage("turned.tif", 0, columns, std::array{grid_.left, 0.0, 0.5, bottom, 0.5, 0.0});
+    const auto arguments = create<IRasterFunctionArguments>(classes::GeometricFunctionArguments);
+    const auto chain = create<IFunctionRasterDataset>(classes::FunctionRasterDataset);
+    check(arguments->PutValue(Bstr("Raster"), Variant(openDataset(path("turned.tif")))));
+    check(chain->Init(create<IUnknown>(classes::GeometricFunction).get(), arguments.get()));
+    for (const auto& [name, length] :
+         {std::pair("TileSizeX", columns), {"TileSizeY", rows}, {"StrideX", columns}, {"StrideY", rows}})
+        set(name, length);
+    set("MetaDataFormat", "KITTI_rectangles"), set("ImageSpaceMode", "PIXEL_SPACE");
+    std::multiset<std::string> expected;
+    for (const auto& [value, shape] : shapes_) {
+        const Box2 box =
+            extentOf(intersectionOf(shape, polygonOf(Box2{grid_.left, bottom, grid_.left + 350, grid_.top})));
+        char line[200];
+        std::snprintf(line, sizeof line, "%3d 0.00 0 0 %7.2f %7.2f %7.2f %7.2f 0 0 0 0 0 0 0", value,
+                      (box.yMin - bottom) * 2, (box.xMin - grid_.left) * 2, (box.yMax - bottom) * 2,
+                      (box.xMax - grid_.left) * 2);
+        if (!box.isEmpty()) expected.insert(line);
+    }
+    set("OutputFolder", path("taken"));
+    check(create<IExportTrainingData>(classes::ExportTrainingData)
+              ->Export(chain.get(), nullptr, nullptr, features_.get(), nullptr, parameters_.get(), nullptr,
+                       result_.out()));
+    std::istringstream lines(readFile(path("taken/labels/000000000000.txt")));
+    std::multiset<std::string> found;
+    for (std::string line; std::getline(lines, line);) found.insert(line);
+    EXPECT_EQ(found, expected);
 }
 
 TEST_F(Export, FeaturesMayBelongToAnImageAndLieInItsPixels) {
