@@ -1,6 +1,7 @@
 // Puts an image that lies wrong where another one shows the same ground.
 #include <vexa/dataset_edit.h>
 #include <vexa/image_registration.h>
+#include <vexa/mosaic.h>
 #include <vexa/raster_geometry.h>
 
 #include "host/bands.h"
@@ -42,6 +43,8 @@ Ref<IPointCollection> cornersOf(const Ref<IRaster>& raster) {
 
 void alignImage(const Arguments& arguments) {
     if (arguments.words.size() != 2) throw Usage("an image and a reference are needed");
+    if (openRaster(arguments.words[0]).query<IMosaicDataset>())
+        throw std::runtime_error(arguments.words[0] + " is a mosaic dataset: the images in it are aligned one by one");
     const Ref<IRaster> image = rasterAt(arguments.words[0]), reference = rasterAt(arguments.words[1]);
     // Columns and rows would become a place that hides where a photo was taken.
     VARIANT_BOOL isPlaced = VARIANT_TRUE;

@@ -22,18 +22,18 @@ protected:
     // An image whose pixels truly lie where `truth` says, and that claims to lie in a grid of its own, or nowhere.
     Ref<IRasterDataset> write(const char* name, int32_t columns, int32_t rows,
                               const std::function<Coord(Coord pixel)>& truth, const GridGeometry* claimed,
-                              double gain = 200, double water = -1) {
-        const OwnedPlane pixels(columns, rows, PT_U8);
+                              double gain = 200, double water = -1, double bright = INFINITY) {
+        const OwnedPlane pixels(columns, rows, PT_U16);
         pixels.plane().valid.fill(0, pixels.plane().size(), true);
-        const auto view = pixels.plane().as<uint8_t>();
+        const auto view = pixels.plane().as<uint16_t>();
         for (int32_t row = 0; row < rows; ++row)
             for (int32_t column = 0; column < columns; ++column) {
                 const Coord place = truth({double(column), double(row)});
                 const double land = std::clamp((place.x - water) / 3, 0.0, 1.0);  // a beach between both
-                view.at(column, row) = static_cast<uint8_t>(
-                    20.5 + gain * (0.1 + land * (TestBlock::colourAt({place.x, place.y, 0}, 0) - 0.1)));
+                const double value = 20.5 + gain * (0.1 + land * (TestBlock::colourAt({place.x, place.y, 0}, 0) - 0.1));
+                view.at(column, row) = static_cast<uint16_t>(place.x < bright ? value : 250 * value);
             }
-        NewRaster about{.columns = columns, .rows = rows, .type = PT_U8, .hasHoles = false};
+        NewRaster about{.columns = columns, .rows = rows, .type = PT_U16, .hasHoles = false};
         if (claimed) about.transform = transformOf(*claimed), about.reference = testMap();
         RasterWriter writer(path(name), formatNamed("TIFF"), about, true);
         writer.write(0, 0, {&pixels.plane(), 1});
@@ -52,8 +52,10 @@ protected:
 TEST_F(Registering, AnImageTakesItsPlaceFromAnother) {
     const double east = TestBlock::east, north = TestBlock::north;
     const GridGeometry grid{east - 120, north + 100, 0.25, 0.25, 1000, 800};
+    // A part of it comes from a sensor with more bits.
     const auto reference = write(
-        "map.tif", grid.columns, grid.rows, [&](Coord p) { return grid.centreOf(int64_t(p.x), int64_t(p.y)); }, &grid);
+        "map.tif", grid.columns, grid.rows, [&](Coord p) { return grid.centreOf(int64_t(p.x), int64_t(p.y)); }, &grid,
+        200, -1, east + 100);
     for (const double degrees : {0.0, 14.0, -80.0}) {
         SCOPED_TRACE(degrees);
         const double turn = degrees * 3.14159265358979 / 180, c = 0.3 * std::cos(turn), s = 0.3 * std::sin(turn);
