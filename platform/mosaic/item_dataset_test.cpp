@@ -4,6 +4,7 @@
 
 #include "platform/core/containers.h"
 #include "platform/core/pack.h"
+#include "platform/mosaic/item_source.h"
 #include "platform/mosaic/test_folder.h"
 
 #include <thread>
@@ -81,6 +82,7 @@ TEST_F(ItemDatasetTest, IsTheSameByEveryRoad) {
 // A function raster is an image like others, and one that is made of its own catalog is told, not read for ever.
 TEST_F(ItemDatasetTest, IsAFunctionRaster) {
     const std::string a = image("a.tif", 500000, 7), b = image("b.tif", 500200, 9);
+    RasterSource::open(b)->buildPyramids(Resampling::nearest, 1);
     const auto save = [&](const char* name, const Ref<IRasterDataset>& of) {
         const auto arguments = create<IRasterFunctionArguments>(classes::GeometricFunctionArguments);
         check(arguments->PutValue(Bstr("Raster"), Variant(of)));
@@ -93,6 +95,7 @@ TEST_F(ItemDatasetTest, IsAFunctionRaster) {
     check(file->OpenFromFile(Bstr(b)));
     ASSERT_TRUE(MosaicStore::create(path("City.qmd"), utm33).add({a, save("b.qfr", file)}).refused.empty());
     EXPECT_EQ(valueAt(open(), 25, 5), 9);
+    EXPECT_EQ(openImage(path("b.qfr"))->shape()->levels, std::vector<double>{2});
     Ref<IRasterDataset> item;
     check(rowOf(open(), 2).query<IRasterCatalogItem>()->get_RasterDataset(item.out()));
     EXPECT_EQ(valueAt(item), 9);

@@ -119,14 +119,18 @@ struct RasterSource::State {
 
     void describe(GDALDataset& dataset) {
         companions = companionsOf(handles.path());
+        {
+            const std::lock_guard lock(infoMutex);
+            computed = sourceBehind(dataset);
+            cut = CutFile::found(dataset);
+        }
         take(describeRaster(handles.path(), dataset));
-        const std::lock_guard lock(infoMutex);
-        computed = sourceBehind(dataset);
-        cut = CutFile::found(dataset);
     }
     void take(RasterInfo description) {
         auto described = std::make_shared<const RasterInfo>(std::move(description));
-        auto shown = std::make_shared<const SourceShape>(shapeOf(*described));
+        auto shown = std::make_shared<SourceShape>(shapeOf(*described));
+        // Those of the files below serve whoever reads it coarser.
+        if (const auto pixels = computedPixels()) shown->levels = pixels->shape()->levels;
         const std::lock_guard lock(infoMutex);
         info = std::move(described);
         shape = std::move(shown);
