@@ -50,7 +50,8 @@ HRESULT RasterDataset::CanCopy(VARIANT_BOOL* can) {
     });
 }
 HRESULT RasterDataset::CanDelete(VARIANT_BOOL* can) {
-    return guarded([&] { return give(can, (file(), !IsSubDataset(path_) && !isWholeName(path_))); });
+    return guarded(
+        [&] { return give(can, (file(), !IsSubDataset(path_) && (!isWholeName(path_) || IsCloudStorage(path_)))); });
 }
 HRESULT RasterDataset::CanRename(VARIANT_BOOL* can) { return CanCopy(can); }
 

@@ -7,8 +7,10 @@
 #include "platform/com/class_entry.h"
 #include "platform/com/variant.h"
 #include "platform/core/containers.h"
+#include "platform/core/file.h"
 #include "platform/core/record.h"
 #include "platform/geometry/projection.h"
+#include "platform/raster_store/test_store.h"
 
 #include <atomic>
 #include <cmath>
@@ -182,6 +184,25 @@ TEST_F(RasterDatasetTest, BandsAndRastersOutliveTheirFile) {
     EXPECT_NE(workspace->OpenRasterDataset(Bstr("b.tif"), gone.out()), S_OK);
     EXPECT_EQ(listener->heard, "RENAME_BEGIN RENAME_SUCCEEDED RENAME_BEGIN RENAME_FAILED CLOSE REOPEN DELETE ");
     check(point->Unadvise(cookie));
+}
+
+TEST_F(RasterDatasetTest, IsDeletedFromStoresWithItsOwnFiles) {
+    make("a.tif");
+    const std::string pixels = readFile(path("a.tif")), world = "10\n0\n0\n-10\n5\n5\n";
+    TestStore store;
+    store.files = {{"x/a.tif", pixels}, {"x/a.tif.aux.xml", "<PAMDataset/>"},
+                   {"x/a.tfw", world},  {"x/a.tif.dm", pixels},
+                   {"x/b.tif", pixels}, {"x/b.tfw", world}};
+    for (const char* name : {"/vsis3/store/x/a.tif", "s3://store/x/b.tif"}) {
+        const auto dataset = create<IRasterDataset>(classes::RasterDataset);
+        check(dataset->OpenFromFile(Bstr(name)));
+        VARIANT_BOOL can = VARIANT_FALSE;
+        check(dataset.query<IDataset>()->CanDelete(&can));
+        EXPECT_TRUE(can);
+        check(dataset.query<IDataset>()->Delete());
+    }
+    ASSERT_EQ(store.files.size(), 1u);
+    EXPECT_TRUE(store.files.contains("x/a.tif.dm"));
 }
 
 // A band in use on one thread ends cleanly when another closes its file.

@@ -5,11 +5,14 @@
 //
 // `make` runs on so many threads, a few parts ahead, or with none on the caller's; `take` always runs there, and so does
 // `meanwhile`, every so often while that waits: it may ask whether to go on. The first failure of any ends it all; so does a
-// `take` that answers false.
+// `take` that answers false. Parts that take long stop at once where they ask (`checkWanted`).
 #pragma once
 
+#include "platform/com/error.h"
 #include "platform/com/module.h"
+#include "platform/core/still_wanted.h"
 
+#include <atomic>
 #include <chrono>
 #include <condition_variable>
 #include <exception>
@@ -46,9 +49,14 @@ void inOrder(size_t count, size_t threads, Make&& make, Take&& take, Meanwhile&&
     std::map<size_t, Result> made;
     std::exception_ptr failure;
     size_t next = 0, taken = 0;
-    bool stop = false;
+    std::atomic<bool> stop = false;
+    const StillWanted* const caller = StillWanted::ofThisThread();
 
     const auto work = [&] {
+        const StillWanted asking([&] {
+            if (stop) fail(E_CANCELLED, "Nobody needs this part any more.");
+            if (caller) caller->check();
+        });
         std::unique_lock lock(mutex);
         for (;;) {
             changed.wait(lock, [&] { return stop || next == count || next < taken + threads + 1; });
@@ -65,7 +73,7 @@ void inOrder(size_t count, size_t threads, Make&& make, Take&& take, Meanwhile&&
             lock.lock();
             if (result) made.emplace(i, std::move(*result));
             else if (!failure) failure = raised;
-            stop = stop || raised;
+            if (raised) stop = true;
             changed.notify_all();
         }
     };
@@ -81,7 +89,7 @@ void inOrder(size_t count, size_t threads, Make&& make, Take&& take, Meanwhile&&
         }
         std::mutex& mutex;
         std::condition_variable& changed;
-        bool& stop;
+        std::atomic<bool>& stop;
         std::vector<std::thread> threads;
         const LiveThread alive;
     } crew{mutex, changed, stop};
@@ -96,6 +104,7 @@ void inOrder(size_t count, size_t threads, Make&& make, Take&& take, Meanwhile&&
         while (!changed.wait_for(lock, std::chrono::milliseconds(50), [&] { return failure || made.contains(i); })) {
             lock.unlock();
             meanwhile();
+            checkWanted();
             lock.lock();
         }
         if (failure) std::rethrow_exception(failure);

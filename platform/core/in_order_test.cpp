@@ -38,5 +38,24 @@ TEST(InOrder, ResultsComeInTheirOrderAndFailuresEndIt) {
     }
 }
 
+// Parts that would never end stop when nobody needs them any more, however deep below their callers they run.
+TEST(InOrder, LongPartsEndWithWhoWantedThem) {
+    const auto endless = [](size_t i) {
+        while (i > 0) checkWanted();
+        return i;
+    };
+    inOrder(20, 3, endless, [](size_t i, size_t) { return i > 0; });
+
+    std::atomic<bool> stopped = false;
+    const StillWanted asking([&] {
+        if (stopped) throw std::domain_error("stopped");
+    });
+    const auto nested = [&](size_t) {
+        inOrder(5, 2, endless, [&](size_t, size_t) { stopped = true; });
+        return 0;
+    };
+    EXPECT_THROW(inOrder(20, 3, nested, [](size_t, int) {}), std::domain_error);
+}
+
 }  // namespace
 }  // namespace vexa

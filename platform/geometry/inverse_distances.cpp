@@ -1,5 +1,7 @@
 #include "platform/geometry/inverse_distances.h"
 
+#include "platform/core/still_wanted.h"
+
 #include <algorithm>
 #include <array>
 #include <future>
@@ -49,6 +51,7 @@ InverseDistances::InverseDistances(const Shape& points) {
 }
 
 void InverseDistances::build(std::vector<Node>& nodes, int32_t first, int32_t last) {
+    if (last - first > manyPoints / 8) checkWanted();
     const size_t index = nodes.size();
     const std::span<Point> own(points_.data() + first, static_cast<size_t>(last - first));
     Node node{.first = first, .last = last};
@@ -81,7 +84,10 @@ void InverseDistances::build(std::vector<Node>& nodes, int32_t first, int32_t la
         return build(nodes, middle, last);
     }
     std::vector<Node> others;
-    std::future<void> work = std::async([&] { build(others, middle, last); });
+    std::future<void> work = std::async([&, caller = StillWanted::ofThisThread()] {
+        const StillWanted asking(caller);
+        build(others, middle, last);
+    });
     build(nodes, first, middle);
     work.get();
     const auto before = static_cast<int32_t>(nodes.size());

@@ -1,7 +1,8 @@
 #include "platform/geometry/triangulation.h"
 
+#include "platform/core/still_wanted.h"
+
 #include <algorithm>
-#include <numeric>
 
 namespace vexa {
 namespace {
@@ -59,29 +60,43 @@ public:
         : points_(net.points_), corners_(net.corners_), twins_(net.twins_), outline_(points_.size()) {}
 
     void run() {
-        std::vector<int32_t> order(points_.size());
-        std::iota(order.begin(), order.end(), 0);
-        std::erase_if(order, [&](int32_t i) { return !std::isfinite(points_[i].x) || !std::isfinite(points_[i].y); });
-        std::sort(order.begin(), order.end(), [&](int32_t a, int32_t b) {
-            const Coord p = points_[a], q = points_[b];
-            return p.x != q.x ? p.x < q.x : p.y != q.y ? p.y < q.y : a < b;
-        });
-        order.erase(
-            std::unique(order.begin(), order.end(), [&](int32_t a, int32_t b) { return points_[a] == points_[b]; }),
-            order.end());
+        const std::vector<int32_t> order = fromLeftToRight();
         size_t begun = 2;  // as many of the first points as lie on a line
         while (begun < order.size() && turnOf(order[0], order[1], order[begun]) == 0) ++begun;
         if (begun >= order.size()) return;
         corners_.reserve(order.size() * 6);
         twins_.reserve(order.size() * 6);
         begin({order.begin(), order.begin() + static_cast<ptrdiff_t>(begun)}, order[begun]);
-        for (size_t i = begun + 1; i < order.size(); ++i) add(order[i], order[i - 1]);
+        for (size_t i = begun + 1; i < order.size(); ++i) {
+            if (i % 65536 == 0) checkWanted();
+            add(order[i], order[i - 1]);
+        }
     }
 
 private:
     struct Hull {  // the outline, against the clock
         int32_t next, previous, side;
     };
+
+    std::vector<int32_t> fromLeftToRight() const {
+        struct Placed {  // millions are put in order three times as fast with their places at hand
+            double x, y;
+            int32_t index;
+        };
+        std::vector<Placed> placed;
+        placed.reserve(points_.size());
+        for (size_t i = 0; i < points_.size(); ++i)
+            if (std::isfinite(points_[i].x) && std::isfinite(points_[i].y))
+                placed.push_back({points_[i].x, points_[i].y, static_cast<int32_t>(i)});
+        std::ranges::sort(placed, [](const Placed& a, const Placed& b) {
+            return a.x != b.x ? a.x < b.x : a.y != b.y ? a.y < b.y : a.index < b.index;
+        });
+        std::vector<int32_t> order;
+        order.reserve(placed.size());
+        for (const Placed& point : placed)
+            if (order.empty() || points_[order.back()] != Coord{point.x, point.y}) order.push_back(point.index);
+        return order;
+    }
 
     double turnOf(int32_t a, int32_t b, int32_t c) const { return turn(points_[a], points_[b], points_[c]); }
     void join(int32_t side, int32_t twin) {

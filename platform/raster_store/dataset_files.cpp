@@ -8,6 +8,7 @@
 #include "platform/core/scratch.h"
 #include "platform/geometry/spatial_reference.h"
 #include "platform/raster_store/derived_data.h"
+#include "platform/raster_store/files.h"
 #include "platform/raster_store/gdal.h"
 #include "platform/raster_store/handle_pool.h"
 #include "platform/raster_store/path_tests.h"
@@ -27,16 +28,23 @@ namespace {
 // The name without its last extension; folders keep theirs.
 std::string withoutExtension(const std::string& path) { return fs::path(path).replace_extension().string(); }
 
+bool isThere(const std::string& path) { return isWholeName(path) ? files::exists(path) : fileExists(path); }
+
 // Which may read companions that are named by the stem: a.img beside a.tif.
 std::vector<std::string> rastersBeside(const std::string& path) {
     std::vector<std::string> found;
+    const auto look = [&](const std::string& other) {
+        if (other != path && stemOf(other) == stemOf(path) && IsRasterFile(other)) found.push_back(other);
+    };
+    if (isWholeName(path)) {
+        const std::string folder = path.substr(0, path.rfind('/'));
+        for (const files::Entry& entry : files::list(folder)) look(folder + "/" + entry.name);
+        return found;
+    }
     std::error_code ignored;
     const PathParts parts = splitPath(path);
-    for (const fs::directory_entry& entry :
-         fs::directory_iterator(parts.folder.empty() ? "." : parts.folder, ignored)) {
-        const std::string other = joinPath(parts.folder, entry.path().filename().string());
-        if (other != path && stemOf(other) == stemOf(path) && IsRasterFile(other)) found.push_back(other);
-    }
+    for (const fs::directory_entry& entry : fs::directory_iterator(parts.folder.empty() ? "." : parts.folder, ignored))
+        look(joinPath(parts.folder, entry.path().filename().string()));
     return found;
 }
 
@@ -49,7 +57,7 @@ std::vector<std::string> filesTold(const std::string& path) {
         const CPLStringList list(dataset->GetFileList());
         for (int i = 0; i < list.size(); ++i) files.emplace_back(list[i]);
         for (int band = 1; band <= dataset->GetRasterCount(); ++band)
-            if (std::string file = nameOfBand(path, band) + ".xml"; fileExists(file)) files.push_back(std::move(file));
+            if (std::string file = nameOfBand(path, band) + ".xml"; isThere(file)) files.push_back(std::move(file));
     } catch (const Failure&) {}
     return files;
 }
@@ -115,7 +123,7 @@ std::string worldFileOf(const std::string& path) {
 std::vector<std::string> datasetFiles(const std::string& path, const std::vector<std::string>& others) {
     std::vector<std::string> files{path};
     const auto add = [&](const std::string& file) {
-        if (!file.empty() && std::find(files.begin(), files.end(), file) == files.end() && fileExists(file))
+        if (!file.empty() && std::find(files.begin(), files.end(), file) == files.end() && isThere(file))
             files.push_back(file);
     };
     for (const char* end : {".aux.xml", ".xml", ".ovr", ".msk", ".msk.ovr", ".vat.dbf", ".vat.cpg", ".stk"})
@@ -233,8 +241,9 @@ void remakeRasterFiles(const std::string& path, const std::function<void(const s
     takePlace(path, false, make);
 }
 
-void removeRasterFiles(const std::string& path) {
-    if (!fileExists(path)) fail(STG_E_FILENOTFOUND, "There is no " + path + ".");
+void removeRasterFiles(const std::string& name) {
+    const std::string path = files::gdalName(name);
+    if (!isThere(path)) fail(STG_E_FILENOTFOUND, "There is no " + path + ".");
     const bool isFolder = fs::is_directory(path) && !fs::is_symlink(path);
     if (isFolder && !IsVexaGrid(path) && !IsCRF(path) && !IsRasterFile(path)) fail(E_FAIL, path + " is not a raster.");
     std::vector<std::string> files = filesOfRaster(path);
@@ -245,10 +254,9 @@ void removeRasterFiles(const std::string& path) {
         renameFile(path, doomed);
         std::error_code error;
         fs::remove_all(doomed, error);
-    } else {
-        removeFile(path);
+        files.erase(files.begin());
     }
-    for (auto file = files.begin() + 1; file != files.end(); ++file) removeFile(*file);
+    for (const std::string& file : files) isWholeName(file) ? files::remove(file) : removeFile(file);
 }
 
 }  // namespace vexa

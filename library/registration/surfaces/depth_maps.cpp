@@ -138,11 +138,6 @@ void removeDepthMaps(const Job& job, IUnknown* source, IQueryFilter* filter) {
             const std::string path = depthMapOf(image);
             if (path.empty() || !files::exists(path)) continue;
             try {
-                if (IsCloudStorage(path)) {
-                    files::remove(path);
-                    files::remove(path + ".aux.xml");
-                    continue;
-                }
                 const auto old = create<IRasterDataset>(classes::RasterDataset);
                 check(old->OpenFromFile(Bstr(path)));
                 check(old.query<IDataset>()->Delete());

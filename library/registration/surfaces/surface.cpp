@@ -6,6 +6,7 @@
 #include "platform/com/text.h"
 #include "platform/core/path.h"
 #include "platform/core/progress.h"
+#include "platform/core/still_wanted.h"
 #include "platform/core/trace.h"
 #include "platform/function_rasters/derived_source.h"
 #include "platform/geometry/objects.h"
@@ -23,7 +24,8 @@
 #include "registration/surfaces/operations.h"
 #include "xform/ground.h"
 
-#include <unordered_map>
+#include <algorithm>
+#include <vector>
 
 namespace vexa {
 namespace {
@@ -87,6 +89,56 @@ std::vector<std::string> filesAt(const std::string& name) {
     return found;
 }
 
+// The points of each cell as sums. They gather in bands of rows, each small enough to be put in order at once.
+class CellSums {
+public:
+    struct Sum {
+        int64_t row, column;
+        double x, y, z, count;
+    };
+    explicit CellSums(double rows) : bandsOfRow_(bandCount / std::max(rows, 1.0)) {}
+
+    void add(const Sum& sum) {
+        const double band = std::clamp(static_cast<double>(sum.row) * bandsOfRow_, 0.0, bandCount - 1.0);
+        Band& own = bands_[static_cast<size_t>(band)];
+        own.sums.push_back(sum);
+        if (own.sums.size() >= own.most) settle(own);
+    }
+    void take(auto&& use) {  // row by row; they are gone then
+        for (Band& band : bands_) {
+            checkWanted();
+            settle(band);
+            for (const Sum& sum : std::exchange(band.sums, {})) use(sum);
+        }
+    }
+
+private:
+    static constexpr size_t bandCount = 1024;
+    struct Band {
+        std::vector<Sum> sums;
+        size_t most = 4096;
+    };
+    static void settle(Band& band) {
+        std::vector<Sum>& sums = band.sums;
+        const auto place = [](const Sum& sum) { return std::pair(sum.row, sum.column); };
+        std::ranges::stable_sort(sums, {}, place);
+        size_t kept = 0;
+        for (const Sum& sum : sums) {
+            if (kept == 0 || place(sums[kept - 1]) != place(sum)) {
+                sums[kept++] = sum;
+                continue;
+            }
+            Sum& all = sums[kept - 1];
+            all.x += sum.x, all.y += sum.y, all.z += sum.z, all.count += sum.count;
+        }
+        sums.resize(kept);
+        band.most = std::max(band.most, 2 * kept);
+    }
+
+    const double bandsOfRow_;
+    std::vector<Band> bands_{bandCount};
+};
+
 // One point a cell, in the middle of those that lie in it: more would say nothing to the surface.
 Cloud laserPoints(const SurfaceToMake& asked, RasterStatusHelper& status) {
     std::string path;
@@ -115,10 +167,7 @@ Cloud laserPoints(const SurfaceToMake& asked, RasterStatusHelper& status) {
     const double beyond = (asked.isTerrain ? 200 : 20) * asked.cellWidth;
     const Box2 needed = cloud.extent.grown(beyond, beyond);
     const Accepted accepted(asked);
-    struct Sum {
-        double x = 0, y = 0, z = 0, count = 0;
-    };
-    std::unordered_map<int64_t, Sum> cells;
+    CellSums cells(needed.height() / asked.cellHeight);
     uint64_t seen = 0;
     Box2 covered;  // files that were cut may still tell the extent of the whole
     for (const LasFile& file : clouds) {
@@ -134,16 +183,14 @@ Cloud laserPoints(const SurfaceToMake& asked, RasterStatusHelper& status) {
             if (!isWanted || !accepted(point.place)) return;
             const auto column = static_cast<int64_t>((x - needed.xMin) / asked.cellWidth),
                        row = static_cast<int64_t>((y - needed.yMin) / asked.cellHeight);
-            Sum& sum = cells[row << 32 | column];
-            // From the cell's first corner: large coordinates would lose digits in a sum.
-            sum.x += x - needed.xMin, sum.y += y - needed.yMin, sum.z += z, ++sum.count;
+            // From the first corner: large coordinates would lose digits in a sum.
+            cells.add({row, column, x - needed.xMin, y - needed.yMin, z, 1});
         });
     }
     if (!asked.extent) cloud.extent = covered;
-    std::vector<std::pair<int64_t, Sum>> order(cells.begin(), cells.end());
-    std::ranges::sort(order, {}, &std::pair<int64_t, Sum>::first);
-    for (const auto& [cell, sum] : order)
+    cells.take([&](const CellSums::Sum& sum) {
         cloud.add({needed.xMin + sum.x / sum.count, needed.yMin + sum.y / sum.count, sum.z / sum.count});
+    });
     return cloud;
 }
 
@@ -237,9 +284,7 @@ struct Height {
     void fields(auto& a) { a("Shape", place), a("Residual", residual); }
 };
 
-}  // namespace
-
-Ref<IDataset> interpolateSurface(const Job& job, const SurfaceToMake& asked) {
+Ref<IDataset> makeSurface(const Job& job, const SurfaceToMake& asked) {
     const Trace trace(5, "InterpolateDSM", [&] {
         return std::string("Interpolate ") + (asked.isTerrain ? "DTM" : "DSM") + " from point cloud.";
     });
@@ -252,8 +297,8 @@ Ref<IDataset> interpolateSurface(const Job& job, const SurfaceToMake& asked) {
 
     RasterStatusHelper status(job.cancel);
     status.FireStart(1000);
-    const Cloud cloud = queryAs<IFeatureClass>(asked.points) ? adjustedPoints(asked)
-                                                             : cancellable([&] { return laserPoints(asked, status); });
+    const StillWanted asking([&] { status.FireSteps(0); });
+    const Cloud cloud = queryAs<IFeatureClass>(asked.points) ? adjustedPoints(asked) : laserPoints(asked, status);
     if (!(cloud.extent.width() > 0 && cloud.extent.height() > 0))
         fail(E_INVALIDARG, "The points of the surface cover no area.");
     const auto method = equalNoCase(asked.interpolation, "IDW")                ? SurfaceInverseDistance
@@ -278,8 +323,14 @@ Ref<IDataset> interpolateSurface(const Job& job, const SurfaceToMake& asked) {
         status.FirePosition(static_cast<int64_t>(done * 1000));
         return true;
     };
-    cancellable([&] { saveRaster(*RasterSource::open(nameOf(pixels)), path, *format, options); });
+    saveRaster(*RasterSource::open(nameOf(pixels)), path, *format, options);
     return openDataset(path).query<IDataset>();
+}
+
+}  // namespace
+
+Ref<IDataset> interpolateSurface(const Job& job, const SurfaceToMake& asked) {
+    return cancellable([&] { return makeSurface(job, asked); });
 }
 
 HRESULT computeZOffset(ITable* table, double height, double* offset, double* residual) {

@@ -1,6 +1,7 @@
 // Heights between points. Each cell asks at its centre, whatever its size; so there is nothing to resample.
 #include <vexa/table.h>
 
+#include "platform/core/still_wanted.h"
 #include "platform/function_rasters/function_arguments.h"
 #include "platform/function_rasters/raster_function.h"
 #include "platform/geometry/inverse_distances.h"
@@ -84,13 +85,15 @@ private:
                      down = area.rows / first.height * grid.cellHeight;
         const double left = grid.left + area.column * grid.cellWidth, top = grid.top - area.row * grid.cellHeight;
         Triangulation::Shares shares;
-        for (int32_t y = 0; y < first.height; ++y)
+        for (int32_t y = 0; y < first.height; ++y) {
+            checkWanted();
             for (int32_t x = 0; x < first.width; ++x) {
                 const Coord place{left + (x + 0.5) * across, top - (y + 0.5) * down};
                 const double height = mask_ && !containsPoint(*mask_, place) ? NAN : heightAt(place, shares);
                 first.at(x, y) = std::isnan(height) ? 0 : static_cast<float>(height);
                 first.valid.put(first.index(x, y), !std::isnan(height));
             }
+        }
         for (const Plane& plane : planes.subspan(1)) copyPart(planes[0], 0, 0, plane, 0, 0, plane.width, plane.height);
     }
     double heightAt(Coord place, Triangulation::Shares& shares) const {
