@@ -15,6 +15,8 @@
 //             check(raster->CreatePixelBlock(size.get(), block.out())), check(raster->Read(corner.get(), block.get()));
 //             const auto found = create<IRecordSetInit>(classes::RecordSet);
 //             Ref<ITable> table;
+//             Ref<ISpatialReference> reference;  // of the places: the table may lie in another
+//             check(Ref(raster).query<IRasterProps>()->get_SpatialReference(reference.out()));
 //             check(found->CreateTable(fields.get())), check(found.query<IRecordSet>()->get_Table(table.out()));
 //             for (int32_t i = 0; i < right - left; ++i)
 //                 for (int32_t j = 0; j < bottom - top; ++j) {
@@ -22,7 +24,7 @@
 //                     if (check(block->GetVal(0, i, j, &value)) != S_OK || value.u1 < 200) continue;
 //                     const auto point = create<IPoint>(classes::Point);
 //                     check(Ref(raster).query<IRaster2>()->PixelToMap(int32_t(left) + i, int32_t(top) + j, &x, &y));
-//                     check(point->PutCoords(x, y));
+//                     check(point->PutCoords(x, y)), check(point->putref_SpatialReference(reference.get()));
 //                     Ref<IRow> row;
 //                     check(table->CreateRowBuffer(row.out())), check(row->put_Value(2, value));
 //                     check(row.query<IFeature>()->putref_Shape(point.query<IGeometry>().get())), check(row->Store());
@@ -32,8 +34,9 @@
 //     };
 //
 // A function stands in a template with its arguments, as any raster function does; GenerateTableHelper (generation.h) runs it
-// over rasters, catalogs and features on all cores. One that can be stored is made anew for each worker; any other runs on
-// the calling thread.
+// over rasters, catalogs and features on all cores. One that can be stored is made anew for each worker: it answers
+// IPersistStream (persist.h), and LoadServer (runtime.h) has loaded the library whose DllGetClassObject gives its class. Any
+// other runs on the calling thread.
 #pragma once
 
 #include <vexa/function_raster.h>

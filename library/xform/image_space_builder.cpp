@@ -161,12 +161,12 @@ public:
             check(props->get_Extent(extent.out()));
             check(space_->get_Domain(domain.out()));
             Ref<ISpatialReference> shownIn;
+            Ref<IGeodataXform> shown;
             check(extent->get_SpatialReference(shownIn.out()));
-            if (systemOf(shownIn.get()).isKnown()) {
+            check(raster->get_GeodataXform(shown.out()));
+            if (systemOf(shownIn.get()).isKnown() && !isIdentity(shown.get())) {
                 check(extent->Project(space_.get()));
             } else {  // perhaps it shows the image's own pixels already
-                Ref<IGeodataXform> shown;
-                check(raster->get_GeodataXform(shown.out()));
                 for (const auto& [way, direction] : {std::pair(shown, TransformReverse), {topup_, TransformForward}})
                     if (way) check(way->TransformExtent(direction, extent.get()));
             }
@@ -179,6 +179,7 @@ public:
             GridGeometry grid = GridGeometry::fitted(area, dx, dy);
             grid.columns = std::max(grid.columns, 1), grid.rows = std::max(grid.rows, 1);
             check(raster->put_GeodataXform(xform.get()));
+            check(props->put_SpatialReference(space_.get()));
             setGrid(target, grid);  // the raster lies in that space by now
         });
     }

@@ -2,6 +2,7 @@
 #include <vexa/double_rect.h>
 #include <vexa/xforms.h>
 
+#include "command/raster_sources.h"
 #include "learning/classify/test_images.h"
 #include "learning/tile_frame.h"
 #include "platform/com/class_entry.h"
@@ -108,15 +109,17 @@ TEST_F(RowsFromImages, EachSpotIsOneRowWithTheNameOfItsImage) {
 TEST_F(RowsFromImages, FunctionsOfHostsRunOnTheCallingThread) {
     std::function<void(ITableFunction*)> search = [&](ITableFunction* function) {
         const Ref<IUnknown> raster = finderOver("a.tif", spots_, Ref<IUnknown>(function));
-        const Ref<ITable> table = tableFor(raster, "Spots");
+        const Ref<ITable> table = tableFor(finderOver("b.tif", {}, make<BrightSpots>().query<IUnknown>()), "Spots");
         check(helper_->put_InstanceCount(8));
         check(helper_->Generate(raster.get(), nullptr, table.get(), nullptr));
         std::multiset<std::string> expected;
         for (const auto& [x, y] : spots_) expected.insert(" " + std::to_string(x) + " " + std::to_string(y));
         EXPECT_EQ(sorted(spotsIn(table)), expected);
     };
+    TableSchema schema = schemaOfSpots();
+    schema.reference = SpatialReference::fromCode(4326);  // neither that of the raster nor of the table
     withFunctionOfHost(
-        newFields(schemaOfSpots()).get(),
+        newFields(schema).get(),
         [](ITableFunction* function, void* data) {
             (*static_cast<std::function<void(ITableFunction*)>*>(data))(function);
         },
@@ -152,14 +155,14 @@ TEST_F(RowsFromImages, SpotsLieOnTheMapHoweverTheyAreSeen) {
 
     MosaicStore::create(path("City.qmd"), SpatialReference::fromCode(32633)).add({image});
 
-    // The image lies 300 m to the west of its place, and is read in its own space.
+    // The image lies 90 m to the west of its place, and is read in its own space.
     const auto shift = create<IPolynomialXform>(classes::PolynomialXform);
     const auto corners = [](double x) {
         const Shape points{.kind = ShapeKind::multipoint, .points = {{x, 5e6}, {x + 100, 5e6}, {x, 5e6 + 100}}};
         return newGeometry(points).query<IPointCollection>();
     };
     const auto reference = newReference(SpatialReference::fromCode(32633));
-    check(shift->DefineFromControlPoints(corners(500000).get(), corners(500300).get(), 1));
+    check(shift->DefineFromControlPoints(corners(500000).get(), corners(500090).get(), 1));
     check(shift->putref_SpatialReference(reference.get()));
     const auto moved = create<IGeometricFunctionArguments>(classes::GeometricFunctionArguments);
     check(moved->putref_Raster(openDataset(image).get()));
@@ -182,7 +185,7 @@ TEST_F(RowsFromImages, SpotsLieOnTheMapHoweverTheyAreSeen) {
         double east = 0;
     } cases[]{{"Whole", over(openDataset(image), stored), {}, 1, 1},
               {"Mosaic", over(openDataset(path("City.qmd")), finder)},
-              {"Space", over(openDataset(image), Ref<ITableFunction>(album)), {}, 1, 4, 300},
+              {"Space", over(openDataset(image), Ref<ITableFunction>(album)), {}, 1, 4, 90},
               {"Finer", plain, finer, 4, 12}};
     for (const auto& one : cases)
         for (const int32_t workers : {0, 8}) {
@@ -206,7 +209,10 @@ TEST_F(RowsFromImages, SpotsLieOnTheMapHoweverTheyAreSeen) {
         }
     Ref<IRaster> afterwards;
     check(placed.query<IRasterDataset2>()->CreateFullRaster(afterwards.out()));
-    EXPECT_NEAR(gridOf(afterwards.get()).left, 500300.1, 1e-6);
+    EXPECT_NEAR(gridOf(afterwards.get()).left, 500090.1, 1e-6);
+    Ref<ISpatialReference> asTaken;
+    check(ShownRaster(placed.get(), true).raster.query<IRasterProps>()->get_SpatialReference(asTaken.out()));
+    EXPECT_FALSE(systemOf(asTaken.get()).isKnown()) << "places in its pixels would be projected as if on the map";
 }
 
 TEST_F(RowsFromImages, TablesHaveTheFieldsThatWereChosen) {
