@@ -11,6 +11,7 @@ struct ITable;
 
 // Class GenerateRasterHelper. Rasters are datasets. What it fills is there already, and keeps its cells; an extent only
 // chooses among its bundles, as does an area by which a caller has the input's first band clipped (IRasterMaskPrivate).
+// Valid pixels that happen to have the value by which the output marks its holes take the one beside it.
 // Options:
 //   - "_Retry_": how often bundles that failed are tried again. What still fails then is kept with the output.
 //   - "_Fill_", 1: makes only what earlier runs left in that way.

@@ -12,6 +12,7 @@
 #include "platform/geometry/objects.h"
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_core/convert.h"
+#include "platform/raster_core/nodata.h"
 #include "platform/raster_core/pixel_source_object.h"
 #include "platform/raster_core/raster_info_object.h"
 #include "platform/raster_store/raster_input.h"
@@ -116,13 +117,17 @@ Ref<IGeodataXform> wayToMap(const Ref<IRasterDataset>& dataset) {
     return way;
 }
 
+bool liesNowhere(const SourceShape& raster) {  // but in its own pixels
+    return !raster.reference.isKnown() && raster.grid.left == -0.5 && raster.grid.top == 0.5;
+}
+
 // An output whose cells lie tilted in the map has no grid there, and one without a place none at all. Who lies just like
 // it fills it pixel by pixel; tiles of anybody else would only empty it.
-bool isFilledAsImage(const TileFilling& job, const RasterInfo& output) {
+bool isFilledAsImage(const TileFilling& job, const SourceShape& output) {
     const Ref<IGeodataXform> there = wayToMap(job.output), own = wayToMap(job.input);
     if (!there) {
-        if (!output.transform && !output.reference.isKnown() && shapeOf(job.input).reference.isKnown())
-            fail(E_INVALIDARG, "The output has no place in the map.");
+        if (liesNowhere(output) != (!own && liesNowhere(shapeOf(job.input))))
+            fail(E_INVALIDARG, "Only one of the source and the output has a place in the map.");
         return false;
     }
     VARIANT_BOOL same = VARIANT_FALSE;
@@ -139,7 +144,13 @@ void write(const Ref<IRaster>& raster, const CommandResult& result) {
     BlockShape shape = shapeOf(block.get());
     shape.type = type;
     const Ref<IPixelBlock> stored = newPixelBlock(shape);
-    for (int32_t i = 0; i < shape.planes; ++i) convertPlane(planeOf(block.get(), i), planeOf(stored.get(), i));
+    Variant noData;
+    const bool hasNoData = !failed(raster.query<IRasterProps>()->get_NoDataValue(noData.out()));
+    for (int32_t i = 0; i < shape.planes; ++i) {
+        const Plane plane = planeOf(stored.get(), i);
+        convertPlane(planeOf(block.get(), i), plane);
+        if (const auto value = hasNoData ? noDataOf(noData, i) : std::nullopt) stepAside(plane, *value);
+    }
     const Args args = result.args();
     check(raster.query<IRasterEdit>()->Write(newPnt(args.number("Column", 0), args.number("Row", 0)).get(),
                                              stored.get()));
@@ -189,8 +200,7 @@ void fillTiles(const TileSettings& settings, const TileFilling& job, ITrackCance
 
     const TileSource source(job.input);
     put(run, "Raster", source.value);
-    if (file && property(settings.options.get(), "xf").empty() && isFilledAsImage(job, *file->info()))
-        put(run, "xf", "DROP");
+    if (file && property(settings.options.get(), "xf").empty() && isFilledAsImage(job, shape)) put(run, "xf", "DROP");
     if (file) put(run, "OutputURI", file->path());
     if (merges) run.command = "Mosaic", put(run, "MosaicOperator", *job.mosaicOperator);
     if (option("NOFILL") != 0) put(run, "Options", "NOFILL=1");

@@ -208,7 +208,13 @@ TEST_F(Generation, OutputsThatLieTiltedAreFilledAsImages) {
     const Ref<IUnknown> output = openDataset(target);
     check(helper_->Generate(openDataset(source).get(), nullptr, output.get(), nullptr));
     EXPECT_EQ(pixelsIn(target), pixelsIn(source));
-    EXPECT_EQ(helper_->Generate(openDataset(upright).get(), nullptr, output.get(), nullptr), E_INVALIDARG);
+    NewRaster nowhere;
+    nowhere.columns = columns, nowhere.rows = rows;
+    RasterWriter(path("nowhere.tif"), formatNamed("TIFF"), nowhere).finish();
+    for (const std::string& other : {upright, path("nowhere.tif")})
+        EXPECT_EQ(helper_->Generate(openDataset(other).get(), nullptr, output.get(), nullptr), E_INVALIDARG);
+    EXPECT_EQ(helper_->Generate(openDataset(path("nowhere.tif")).get(), nullptr, openDataset(upright).get(), nullptr),
+              E_INVALIDARG);
     EXPECT_EQ(pixelsIn(target), pixelsIn(source));
 }
 
