@@ -48,8 +48,10 @@ Ref<ISpatialReference> referenceFor(const std::vector<std::string>& images, std:
     Ref<ISpatialReference> reference;
     size_t unreadable = 0;
     for (const std::string& image : images) {
-        const auto dataset = create<IRasterDataset>(classes::RasterDataset);
-        if (failed(dataset->OpenFromFile(Bstr(image)))) {
+        Ref<IRasterDataset> dataset;
+        try {
+            dataset = openRaster(image);
+        } catch (const std::runtime_error&) {
             ++unreadable;
             continue;
         }

@@ -181,6 +181,13 @@ TEST_F(ColorCorrectionTest, ShowsWhereverTheMosaicIsRead) {
     ASSERT_EQ(fresh->CorrectItemBlock(second.get(), 2, newPnt(30, 10).get(), block.get()), S_OK);
     const auto* mine = static_cast<const uint8_t*>(planesOf(block.get())[0].pixels);
     EXPECT_EQ(std::vector<uint8_t>(mine, mine + 600), read(shown, {step + 30.0, 10, 20, 30}, 20, 30));
+    // An image of the catalog is known by itself.
+    const auto named = create<IRasterDataset>(classes::MosaicItem);
+    check(named->OpenFromFile(Bstr(path("City.qmd") + "/Raster.OBJECTID=2")));
+    const Ref<IRaster> item = full(named);
+    check(item->Read(newPnt(30, 10).get(), block.get()));
+    ASSERT_EQ(fresh->CorrectNamedRasterBlock(item.get(), newPnt(30, 10).get(), block.get()), S_OK);
+    EXPECT_EQ(std::vector<uint8_t>(mine, mine + 600), read(shown, {step + 30.0, 10, 20, 30}, 20, 30));
     EXPECT_EQ(fresh->CorrectItemBlock(second.get(), 3, newPnt(0, 0).get(), block.get()), S_FALSE);
 
     // Without the table images look as they are, again for all.

@@ -86,6 +86,9 @@ private:
     std::array<Known, 2> known_;
 };
 
+// Middles of coarse pixels often lie between two cells: last digits, which depend on the block, have no say.
+double cellAt(double place) { return std::floor(place + 1e-6); }
+
 }  // namespace
 
 void ColorModel::apply(int32_t band, const GridGeometry& cells, const Plane& plane, const ValueRange& range,
@@ -98,7 +101,7 @@ void ColorModel::apply(int32_t band, const GridGeometry& cells, const Plane& pla
     PaddedRow row(plane.width);
     std::vector<double> x, made(row.size()), rest(row.size());
     for (int32_t column = 0; column < static_cast<int32_t>(row.size()); ++column)
-        x.push_back(std::round((cells.centreOf(column, 0).x - c[left]) / c[cellWidth] - 0.5));
+        x.push_back(cellAt((cells.centreOf(column, 0).x - c[left]) / c[cellWidth]));
     const Trend trend(c);
     Residuals residuals(*this, band, c, x);
     for (double& place : x) place -= middleX;
@@ -107,7 +110,7 @@ void ColorModel::apply(int32_t band, const GridGeometry& cells, const Plane& pla
         constexpr bool isShort = std::is_integral_v<T> && sizeof(T) <= 2;
         const CorrectedValue<T> corrected(isShort ? allOf<T>() : range, noData);
         for (int32_t y = 0; y < view.height; ++y) {
-            const double place = std::round((c[top] - cells.centreOf(0, y).y) / c[cellHeight] - 0.5);
+            const double place = cellAt((c[top] - cells.centreOf(0, y).y) / c[cellHeight]);
             residuals.read(place, rest);
             T* pixels = row.take(view, y);
             vectorized([terms = trend.at(place - middleY), ofValue = trend.ofValue, by = gains ? c[gain] : 1.0,

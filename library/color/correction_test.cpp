@@ -134,6 +134,21 @@ TEST(Correction, FollowsAModel) {
     correction.model.emplace(ColorModel{c, std::vector<float>(60, 3)});
     const OwnedPlane made = corrected(correction, 1, {80, 0, 60, 10}, 1, 50);
     for (int32_t x = 0; x < 60; ++x) EXPECT_EQ(at(made.plane(), x, 2), std::floor(110 - 5 - 0.5 * (x - 20) - 3)) << x;
+
+    // Middles of coarse pixels lie between two cells, wherever the block begins.
+    ColorModel fine = *correction.model;
+    fine.coefficients[4] = fine.coefficients[5] = 0.37, fine.coefficients[17] = 3;
+    const auto shownFrom = [&](int32_t first) {
+        OwnedPlane owned(100 - first, 8, PT_U8);
+        std::fill_n(owned.plane().as<uint8_t>().pixels, owned.plane().size(), 50);
+        owned.plane().valid.fill(0, owned.plane().size(), true);
+        fine.apply(0, {1000 + first * 0.74, 2000, 0.74, 0.74, 100 - first, 8}, owned.plane(), {0, 255}, {});
+        return owned;
+    };
+    const OwnedPlane all = shownFrom(0);
+    for (int32_t first = 1; first < 100; ++first)
+        for (int32_t x = 0; x < 100 - first; ++x)
+            ASSERT_EQ(at(shownFrom(first).plane(), x, 0), at(all.plane(), first + x, 0)) << first << " " << x;
 }
 
 }  // namespace vexa

@@ -187,7 +187,8 @@ HRESULT BasicRaster::get_RasterDataset(IRasterDataset** dataset) {
             if (!first) first = own;
             else if (!sameObject(first.get(), own.get())) return S_OK;
         }
-        return first ? give(dataset, first) : E_FAIL;
+        // Bands know the part of a catalog's image that has them; callers want the image.
+        return first ? give(dataset, first.query<IRasterDataset>()) : E_FAIL;
     });
 }
 

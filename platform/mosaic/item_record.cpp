@@ -1,6 +1,7 @@
 #include "platform/mosaic/item_record.h"
 
 #include <vexa/camera.h>
+#include <vexa/mosaic.h>
 #include <vexa/raster_dataset.h>
 #include <vexa/xform.h>
 
@@ -9,7 +10,9 @@
 #include "platform/core/file.h"
 #include "platform/core/pack.h"
 #include "platform/core/path.h"
+#include "platform/function_rasters/chain_input.h"
 #include "platform/mosaic/item_source.h"
+#include "platform/mosaic/mosaic_store.h"
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_core/pixel_source_object.h"
 #include "platform/raster_store/computed_raster.h"
@@ -168,6 +171,16 @@ std::optional<BandHistogram> histogramOf(const RasterSource& source, size_t band
     return histogram;
 }
 
+// A catalog keeps what was computed from all of its pixels until its images change, or their colours. Rows of others never
+// hold that, so that it is asked for each time.
+std::shared_ptr<RasterSource> openWithStatistics(const std::string& path) {
+    if (!IsMosaicDataset(path)) return RasterSource::open(path);
+    const auto pixels = pixelsBehind(Variant(path));
+    const std::string name = nameOf(pixels);
+    if (const auto known = MosaicStore::open(path).statistics()) files::write(notesOn(name), *known);
+    return RasterSource::open(name);
+}
+
 }  // namespace
 
 ItemRecord ItemRecord::of(const std::string& image) {
@@ -230,8 +243,10 @@ bool ItemRecord::hasStatistics() const {
            std::ranges::all_of(raster.bands, [](const BandInfo& band) { return band.statistics.has_value(); });
 }
 void ItemRecord::learnStatistics() {
-    if (hasStatistics() || !fileExists(raster.path) || datasetClass(raster.path) != classes::RasterDataset) return;
-    const auto source = RasterSource::open(raster.path);
+    if (hasStatistics() || !fileExists(raster.path)) return;
+    const Guid kind = datasetClass(raster.path);
+    if (kind != classes::RasterDataset && kind != classes::MosaicDataset) return;
+    const auto source = openWithStatistics(raster.path);
     const auto now = source->info();
     if (now->bands.size() != raster.bands.size()) return;
     histograms.resize(raster.bands.size());

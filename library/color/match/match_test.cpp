@@ -136,6 +136,33 @@ TEST_F(MatchTest, NewImagesComeToTheOthers) {
     }
 }
 
+// A mosaic dataset is an image of another one, and what was computed of its pixels is known there.
+TEST_F(MatchTest, MosaicDatasetsAreMatchedToEachOther) {
+    photograph({{0, 0}, {step, 0}, {0, step}, {step, step}});
+    std::vector<std::string> parts;
+    for (const int row : {0, 1}) {
+        const auto part = create<IMosaicDataset>(classes::MosaicDataset);
+        const std::vector images{path("i" + std::to_string(2 * row) + ".tif"),
+                                 path("i" + std::to_string(2 * row + 1) + ".tif")};
+        parts.push_back(path("Row" + std::to_string(row) + ".qmd"));
+        check(part.query<IMosaicDatasetEdit>()->Create(Bstr(parts.back()), newReference(utm33).get()));
+        check(part.query<IMosaicDatasetEdit>()->AddItems(newStringArray(images).get(), nullptr, nullptr, nullptr));
+    }
+    city = create<IMosaicDataset>(classes::MosaicDataset);
+    check(city.query<IMosaicDatasetEdit>()->Create(Bstr(path("Whole.qmd")), newReference(utm33).get()));
+    check(city.query<IMosaicDatasetEdit>()->AddItems(newStringArray(parts).get(), nullptr, nullptr, nullptr));
+    EXPECT_EQ(match(MatchHistograms), S_FALSE);
+    EXPECT_NE(message.find("statistics"), std::string::npos) << message;
+    for (const std::string& part : parts) {
+        const Ref<IPropertySet> job = newPropertySet();
+        Variant answer;
+        setProperty(job.get(), "Raster", Variant(part));
+        check(create<IRasterCommander>(classes::RasterCommander)
+                  ->Execute(Bstr("CalculateStatistics"), Variant(job).get(), answer.out()));
+    }
+    EXPECT_EQ(match(MatchHistograms), S_OK) << message;
+}
+
 // The table has no place for it: it shows as long as the object is there.
 TEST_F(MatchTest, ImagesAreMatchedOnTopOfSurfaces) {
     photograph({{0, 0}, {step, 0}, {0, step}, {step, step}, {2 * step, step}});
