@@ -92,6 +92,10 @@ void runSurfaceTools(const Arguments& arguments) {
                                       0, more, &interrupt),
                   "making scenes");
         else throw Usage("the step is one of match, fuse, ground, texture, mesh");
+        Ref<IErrorInfo> left;
+        Bstr text;
+        if (GetErrorInfo(0, left.out()) == S_OK) left->GetDescription(text.out());
+        if (!text.str().empty()) std::fprintf(stderr, "vexa scene: %s\n", text.str().c_str());
     }
     int files = 0;
     std::error_code elsewhere;  // folders of stores aren't listed here

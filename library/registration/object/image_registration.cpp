@@ -458,7 +458,8 @@ public:
     HRESULT ProjectImageShapes(IUnknown* shapes, IQueryFilter* filter, VARIANT* images, IUnknown* elevation,
                                IUnknown* output) override {
         if (!images) return E_INVALIDARG;
-        return guarded([&] { projectImageShapes(shapes, filter, Variant(*images), elevation, output); });
+        return guarded(
+            [&] { cancellable([&] { projectImageShapes(shapes, filter, Variant(*images), elevation, output); }); });
     }
 
     // Texts for other programs

@@ -2,6 +2,7 @@
 
 #include "platform/com/text.h"
 #include "platform/core/path.h"
+#include "platform/core/progress.h"
 #include "platform/geometry/objects.h"
 #include "platform/geometry/shape_json.h"
 #include "platform/raster_store/raster_input.h"
@@ -143,12 +144,11 @@ void projectImageShapes(IUnknown* shapes, IQueryFilter* filter, const Variant& i
     };
     const auto add = [&](const Row& row) {
         const Value bytes = valueAt(row, shape), image = valueAt(row, id);
-        const Blob* const json = std::get_if<Blob>(&bytes);
-        if (!json) return;
+        const Blob* const blob = std::get_if<Blob>(&bytes);
+        const std::string json = blob ? std::string(blob->begin(), blob->end()) : textOf(bytes);
         Shape outline;
         try {
-            outline = shapeFromPlainJson(parseJson({reinterpret_cast<const char*>(json->data()), json->size()}),
-                                         ShapeKind::polygon);
+            outline = shapeFromPlainJson(parseJson(json), ShapeKind::polygon);
         } catch (const Failure&) {
             return;  // no shape that anybody could read
         }
@@ -164,10 +164,13 @@ void projectImageShapes(IUnknown* shapes, IQueryFilter* filter, const Variant& i
                 feature.values[static_cast<size_t>(field)] = row.values[i];
         made.insert(feature);
     };
+    const Query chosen = queryOf(filter, from);
+    RasterStatusHelper status;
+    status.FireStart(drawn.count(chosen));
     TableChange change(made);
     try {
         Row row;
-        for (Cursor rows = drawn.search(queryOf(filter, from)); rows.next(row);) add(row);
+        for (Cursor rows = drawn.search(chosen); rows.next(row); status.FireSteps()) add(row);
     } catch (...) {
         change.commit();
         throw;

@@ -33,7 +33,8 @@ struct SurfaceTerms {
     std::optional<double> objectSize;
     double coverage = 2, minimumArea = 0, minimumQuality = 0, maximumDiffGSD = 0, maximumDiffOP = 0;  // of the pairs
 };
-// S_FALSE when all commands are done; the thread's error info then tells of tiles that a program has left out.
+// S_FALSE when all commands are done; the thread's error info then tells of tiles that a program has left out, or that there was
+// nothing to do.
 HRESULT runSurfaceStage(const Job& job, const char* stage, const SurfaceTerms& terms);
 
 struct SurfaceToMake {

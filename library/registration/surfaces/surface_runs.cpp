@@ -84,14 +84,20 @@ HRESULT runSurfaceStage(const Job& job, const char* name, const SurfaceTerms& te
                          terms.tileWidth, terms.tileHeight, parameters.get()));
         commands = made;
     }
+    bool hasWorked = false;
     std::string missing;  // the others are there all the same
     cancellable([&] {
         runCommands(commands.get(), job.terms(), [&](CommandResult& result) {
+            hasWorked = true;
             const std::string las = result.args().text("Las");
             if (!las.empty() && !files::exists(las)) missing += messageText(742, {las}) + "\n";
         });
     });
-    if (!missing.empty()) setErrorText(E_FAIL, missing);
+    if (!hasWorked)
+        missing = stage.fromImages
+                      ? "There are no stereo pairs to work on."
+                      : "There are no points to work on: an earlier stage makes them, and a later one uses them up.";
+    setErrorText(E_FAIL, missing);  // or that nothing is missing
     return S_FALSE;
 }
 

@@ -298,22 +298,27 @@ TEST_F(ToolsTest, EachStageFindsWhatTheLastOneMade) {
             found += matchesFilter(entry.path().filename().string(), pattern);
         return found;
     };
+    const auto told = [] {
+        Ref<IErrorInfo> info;
+        Bstr text;
+        if (GetErrorInfo(0, info.out()) == S_OK) check(info->GetDescription(text.out()));
+        return text.str();
+    };
     EXPECT_EQ(run("GenerateDSM", "MVM"), S_FALSE);  // by tiles, the same as those of later stages
     const int first = count("City_*_f.las");
     EXPECT_GE(first, 2);
     run("FilterDSM");
+    EXPECT_EQ(told(), "");
     EXPECT_EQ(count("City_*_f.las"), 0);
     EXPECT_EQ(count("City_*.las"), first);
+    EXPECT_EQ(run("TextureDSM"), S_FALSE);
+    EXPECT_TRUE(told().starts_with("There are no points to work on"));
     EXPECT_EQ(run("GenerateDSM", "SGM"), S_FALSE);
     EXPECT_GE(count("City_pair_*.las"), 2);
     const std::string fuse = readFile(path("bin/FuseDSM"));
     replaceFile(path("bin/FuseDSM"), "#!/bin/sh\n", 0755);
     EXPECT_EQ(run("FuseDSM"), S_FALSE);
-    Ref<IErrorInfo> info;
-    Bstr missing;
-    ASSERT_EQ(GetErrorInfo(0, info.out()), S_OK);
-    check(info->GetDescription(missing.out()));
-    EXPECT_TRUE(missing.str().starts_with("Missing LAS tile: '" + products + "/City_")) << missing.str();
+    EXPECT_TRUE(told().starts_with("Missing LAS tile: '" + products + "/City_"));
     replaceFile(path("bin/FuseDSM"), fuse, 0755);
     run("FuseDSM");
     const int tiles = count("City_*_f.las");
@@ -425,6 +430,7 @@ TEST_F(ToolsTest, DepthMapsFollowTheGround) {
         other.commit(), one.commit();
     }
     const Job job({}, newPropertySet(), nullptr);
+    replaceFile(path("frame2.tif.aux"), "what somebody knows of the photo");
     computeDepthMaps(job, city_.get(), nullptr, seen.get(), adjusted.get(), "");
     const SourceBands depths = shownPixels(Variant(path("frame2.tif.dm")));
     ASSERT_EQ(depths.count, 2);
@@ -449,6 +455,7 @@ TEST_F(ToolsTest, DepthMapsFollowTheGround) {
     EXPECT_EQ(std::filesystem::last_write_time(path("frame2.tif.dm")), written);
     computeDepthMaps(job, city_.get(), nullptr, nullptr, nullptr, "");
     EXPECT_FALSE(listing().contains("frame2.tif.dm"));
+    EXPECT_TRUE(listing().contains("frame2.tif.aux"));
 
     TestStore store;  // where all photos lie now
     for (const std::string& name : listing())
@@ -505,10 +512,10 @@ TEST_F(ToolsTest, ShapesOnPhotosBecomeFeatures) {
     for (const char* name : {"frame1.tif", "frame2.tif"}) check(photos->Add(openDataset(path(name)).get()));
     const auto list = create<IMosaicRasterImpl>(classes::MosaicRaster);
     check(list->InitFromArguments(photos.get(), nullptr));
-    Table counted =
-        base.createTable("Counted", {.fields = {{"IShape", FieldType::blob}, {"ImageID", FieldType::integer}, {"Kind"}},
-                                     .shape = ShapeKind::polygon});
-    const Value outline = drawn.get(1)->values[0];
+    Table counted = base.createTable(
+        "Counted", {.fields = {{"IShape"}, {"ImageID", FieldType::integer}, {"Kind"}}, .shape = ShapeKind::polygon});
+    const Blob bytes = std::get<Blob>(drawn.get(1)->values[0]);
+    const Value outline = std::string(bytes.begin(), bytes.end());  // as other programs may keep it
     for (const int64_t id : {2, 3, 1}) counted.insert({.values = {outline, id, "photo " + std::to_string(id)}});
     projectImageShapes(newTable(counted).get(), nullptr, Variant(list), dem.get(), newTable(made).get());
     ASSERT_EQ(made.count(), 3);
