@@ -133,23 +133,29 @@ void growToLastBlock(GDALDataset& dataset) {
     const CPLStringList files(dataset.GetFileList());
     VSIStatBufL facts;
     if (dataset.GetDriver() != GDALGetDriverByName("GTiff") || files.empty() || VSIStatL(files[0], &facts) != 0) return;
+    GDALRasterBand& first = *dataset.GetRasterBand(1);
+    int width = 0, height = 0;
+    first.GetBlockSize(&width, &height);
+    const int64_t columns = (first.GetXSize() + int64_t{width} - 1) / width,
+                  rows = (first.GetYSize() + int64_t{height} - 1) / height,
+                  bytes = columns * width * rows * height * GDALGetDataTypeSizeBytes(first.GetRasterDataType());
+    // None will be added where all have their place. To ask for each takes a second for a million of them.
+    if (!dataset.GetMetadataItem("COMPRESSION", "IMAGE_STRUCTURE") && bytes * dataset.GetRasterCount() <= facts.st_size)
+        return;
     uint64_t end = 0;
     const auto look = [&](GDALRasterBand& band) {
-        int width = 0, height = 0;
-        band.GetBlockSize(&width, &height);
         const auto number = [&](const char* what, int column, int row) {
             const std::string item = what + std::to_string(column) + "_" + std::to_string(row);
             const char* text = band.GetMetadataItem(item.c_str(), "TIFF");
             return text ? std::strtoull(text, nullptr, 10) : 0;
         };
-        for (int row = 0; row * int64_t{height} < band.GetYSize(); ++row)
-            for (int column = 0; column * int64_t{width} < band.GetXSize(); ++column)
+        for (int row = 0; row < rows; ++row)
+            for (int column = 0; column < columns; ++column)
                 end =
                     std::max<uint64_t>(end, number("BLOCK_OFFSET_", column, row) + number("BLOCK_SIZE_", column, row));
     };
     for (int i = 1; i <= (holdsBandsTogether(dataset) ? 1 : dataset.GetRasterCount()); ++i)
         look(*dataset.GetRasterBand(i));
-    if (dataset.GetRasterBand(1)->GetMaskFlags() == GMF_PER_DATASET) look(*dataset.GetRasterBand(1)->GetMaskBand());
     if (end > static_cast<uint64_t>(facts.st_size)) std::filesystem::resize_file(files[0], end);
 }
 
