@@ -10,6 +10,10 @@
 namespace vexa {
 namespace {
 
+// SQLite counts its memory under one lock for all threads, which made eight of them slower than one. It can be told only
+// before somebody uses it: a host that did keeps the count.
+[[maybe_unused]] const int isUncounted = sqlite3_config(SQLITE_CONFIG_MEMSTATUS, 0);
+
 constexpr size_t idleStatements = 100, longestIdle = 4000;
 
 // What the spatial index of a GeoPackage asks of a shape; any program that writes to one brings these functions.

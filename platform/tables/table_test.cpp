@@ -97,6 +97,11 @@ TEST_F(Tables, FindAmongAHundredThousandRows) {
     EXPECT_EQ(table.count({.area = polygonOf({0, 0, 99, 99})}), 100 + 13);
 }
 
+TEST_F(Tables, ShareNoLockAmongThreads) {
+    const Table table = Database::inMemory().createTable("t", places());
+    EXPECT_EQ(sqlite3_memory_used(), 0) << "SQLite takes a lock for each piece of memory that it counts";
+}
+
 TEST_F(Tables, ChangeUnderARunningCursor) {
     Database base = Database::inMemory();
     Table table = base.createTable("T \"x\"; --", places());
