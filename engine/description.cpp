@@ -141,13 +141,17 @@ BlockDescription BlockDescription::read(const std::string& path) {
             });
         } else if (member == "GCPs") {
             each([&](const Json& json) {
-                const double along = numberIn(json, "ds", -1), height = numberIn(json, "dz", -1);
+                constexpr double unused = -2;
+                const auto deviation = [&](const char* name) {
+                    const double told = numberIn(json, name, NAN);
+                    return told > 0 ? told : told == unused ? INFINITY : NAN;
+                };
                 read.controlPoints.push_back(
                     {integerIn(json, "pointId", -1),
                      integerIn(json, "type", 2),
                      {numberIn(json, "x", NAN), numberIn(json, "y", NAN), numberIn(json, "z", 0)},
-                     along > 0 ? along : INFINITY,
-                     height > 0 ? height : INFINITY});
+                     deviation("ds"),
+                     deviation("dz")});
             });
         } else {
             const Variant whole = value();

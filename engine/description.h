@@ -38,7 +38,7 @@ struct BlockDescription {
     struct ControlPoint {
         int32_t id = 0, type = 2;  // 3: only to check the result
         Vector3 place{};
-        double along = INFINITY, height = INFINITY;  // deviations
+        double along = NAN, height = NAN;  // deviations; infinite where it says nothing
     };
 
     std::string type, unit;

@@ -80,14 +80,15 @@ Json descriptionOf(const Flight& flight) {
                  {"y", bent * y / pixel - middleY + 0.3 * normal()},
                  {"z", 0}});
         }
-        if (flight.controls && point.id % 500 == 20)
+        const bool isFlat = point.id == 270;  // its height is wrong, and doesn't count
+        if (flight.controls && (isFlat || point.id % 500 == 20))
             controls.push_back({{"pointId", point.id},
-                                {"type", point.id % 1000 == 20 ? 2 : 3},
+                                {"type", isFlat || point.id % 1000 == 20 ? 2 : 3},
                                 {"x", point.ground[0] + (controls.empty() ? flight.typo : 0)},
                                 {"y", point.ground[1]},
-                                {"z", point.ground[2]},
+                                {"z", point.ground[2] + (isFlat ? 30 : 0)},
                                 {"ds", 0.02},
-                                {"dz", 0.02}});
+                                {"dz", isFlat ? -2 : 0.02}});
     }
     all["cameras"] = {{{"cameraId", "1"},
                        {"focalLength", flight.focalLength * pixel},

@@ -46,8 +46,8 @@ public:
         const double cell = groundCell();
         for (const auto& [place, point] : controls_)
             if (point->type == 2) {
-                const double along = std::isfinite(point->along) ? point->along : cell,
-                             height = std::isfinite(point->height) ? point->height : cell;
+                const double along = std::isnan(point->along) ? cell : point->along,
+                             height = std::isnan(point->height) ? cell : point->height;
                 terms_.points.push_back({place, point->place, {along, along, height}});
                 block_.points[static_cast<size_t>(place)] = point->place;
             }
@@ -338,17 +338,17 @@ private:
         solution.quality["RMS"] = solution.rms();
         // How far control points lie from where the images see them.
         for (const int32_t type : {2, 3}) {
-            double along = 0, height = 0, count = 0;
+            double along = 0, height = 0, places = 0, heights = 0;
             for (const auto& [place, point] : controls_) {
                 const Vector3& at = block_.points[static_cast<size_t>(place)];
                 if (point->type != type || !isSeen[static_cast<size_t>(place)] || !std::isfinite(at[0])) continue;
-                along += (at[0] - point->place[0]) * (at[0] - point->place[0]) +
-                         (at[1] - point->place[1]) * (at[1] - point->place[1]);
-                height += (at[2] - point->place[2]) * (at[2] - point->place[2]), ++count;
+                const auto square = [&](size_t k) { return std::pow(at[k] - point->place[k], 2); };
+                if (!std::isinf(point->along)) along += square(0) + square(1), ++places;
+                if (!std::isinf(point->height)) height += square(2), ++heights;
             }
-            if (count > 0)
-                solution.quality[type == 2 ? "controlRMS" : "checkRMS"] = {std::sqrt(along / count),
-                                                                           std::sqrt(height / count)};
+            if (places + heights > 0)  // 0 / 0 is none
+                solution.quality[type == 2 ? "controlRMS" : "checkRMS"] = {std::sqrt(along / places),
+                                                                           std::sqrt(height / heights)};
         }
         solution.messages.push_back(std::to_string(block_.images.size()) + " images share " +
                                     std::to_string(block_.points.size()) + " points; " + std::to_string(used) + " of " +

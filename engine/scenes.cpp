@@ -78,7 +78,7 @@ Solution adjustScenes(const BlockDescription& asked) {
         solution.points[at].type = point.type;
         if (point.type != 2) continue;
         const auto known = [](double told) {
-            return std::isfinite(told) ? told : 1;
+            return std::isnan(told) ? 1 : told;
         };  // about a pixel of today's satellites
         block.points[at] = map.metres(point.place);
         terms.points.push_back(

@@ -17,6 +17,7 @@ namespace {
 
 struct Given {
     int32_t id = 0;
+    bool isPlaced = false;
     std::vector<int32_t> images;  // that it was measured in
 };
 
@@ -27,10 +28,13 @@ std::vector<Given> givenIn(IGCPSets* points) {
     for (int32_t i = 0; i < count; ++i) {
         Given& one = all[static_cast<size_t>(i)];
         Ref<IGCPSet> point;
+        Ref<IPoint> ground;
         Ref<IArray> photos;
         int32_t seen = 0;
         check(points->get_Element(i, point.out()), "reading the points");
         check(point->get_PointID(&one.id), "reading the points");
+        check(point->get_GCP(ground.out()), "reading the points");
+        one.isPlaced = !!ground;
         check(point->get_ImagePoints(photos.out()), "reading the points");
         if (photos) check(photos->get_Count(&seen), "reading the points");
         for (int32_t k = 0; k < seen; ++k) {
@@ -59,11 +63,13 @@ void findControlPoints(const Arguments& arguments) {
     const auto points = create<IGCPSets>(classes::GCPSets);
     check(points->FromJSON(Bstr(arguments.words[1])), "reading " + arguments.words[1]);
     const std::vector<Given> given = givenIn(points.get());
-    for (const Given& point : given)
+    for (const Given& point : given) {
+        if (!point.isPlaced) throw std::runtime_error("point " + std::to_string(point.id) + " lacks its x and y");
         for (const int32_t image : point.images)
             if (!has(tables.catalog().get(), image))
                 throw std::runtime_error("point " + std::to_string(point.id) + " was measured in image " +
                                          std::to_string(image) + ", which " + arguments.words[0] + " doesn't have");
+    }
     const Ref<ITable> table = tables.open(RegistrationTables::tiePoints);
     const auto registration = create<IImageOperation>(classes::ImageRegistration);
     check(registration->put_ThreadCount(static_cast<int32_t>(std::thread::hardware_concurrency())), "choosing threads");

@@ -23,7 +23,7 @@ void judgeByGround(Block& block, const std::vector<KnownPlace>& known, const std
     std::vector<const KnownPlace*> ofPoint(block.points.size());
     for (const KnownPlace& one : known) {
         const auto point = static_cast<size_t>(one.of);
-        if (std::ranges::all_of(one.deviations, [](double d) { return std::isfinite(d); })) ofPoint[point] = &one;
+        if (std::ranges::any_of(one.deviations, [](double d) { return std::isfinite(d); })) ofPoint[point] = &one;
         // One ray alone doesn't tell where it is.
         if (ofPoint[point] || std::isnan(block.points[point][0])) block.points[point] = one.place;
     }

@@ -18,6 +18,7 @@
 #include "registration/base/registration_tables.h"
 #include "registration/base/solution_table.h"
 #include "registration/base/test_photos.h"
+#include "xform/through.h"
 
 #include <nlohmann/json.hpp>
 
@@ -184,6 +185,13 @@ TEST_F(AdjustmentTest, PutsImagesWhereTheGroundIsAndBack) {
 TEST_F(AdjustmentTest, DescribesTheBlock) {
     const auto city = writeTestCatalog(path(""));
     writeTestPoints(tiePoints_.get(), 10);
+    PointTable(tableBehind(tiePoints_.get()))
+        .insert({.image = 0,
+                 .point = 1000000,
+                 .type = controlPoint,
+                 .place = {TestBlock::east, TestBlock::north, noHeight},
+                 .v1 = 0.01,
+                 .v2 = 0.01});
     const BlockToAdjust block{city.get(), nullptr, tiePoints_.get(), nullptr, nullptr, "Own/Frame"};
     const std::string file = path("block.bai");
     EXPECT_EQ(writeDescription(file, block, AdjustmentOptions("a=1;_b=2;c=x=y"), nullptr).images, TestBlock::images);
@@ -194,8 +202,9 @@ TEST_F(AdjustmentTest, DescribesTheBlock) {
     EXPECT_EQ(all["cameras"][0]["w"], TestBlock::columns);
     std::map<int32_t, TestBlock::Point> truth;
     for (TestBlock::Point& point : TestBlock::points()) truth[point.id] = std::move(point);
-    ASSERT_EQ(all["GCPs"].size(), truth.size() / 10);
+    ASSERT_EQ(all["GCPs"].size(), truth.size() / 10 + 1);
     EXPECT_EQ(all["GCPs"][0]["ds"], 0.01);
+    EXPECT_EQ(all["GCPs"].back()["dz"], -2);  // nobody measured its height
 
     std::map<std::pair<int32_t, int32_t>, Coord> told;
     for (const Json& image : all["images"]) {

@@ -646,6 +646,8 @@ private:
                 status_.FireSteps(0);
                 if (std::isnan(row.place.x) || told.contains(row.point)) continue;
                 WKSPointZ place = toMap(row.place);
+                constexpr double unused = -2;  // as an accuracy: a height that nobody measured only helps to begin
+                const double exact = isHeight(place.z) ? row.v2 : unused;
                 if (!isHeight(place.z)) place.z = heightAt(members, {place.x, place.y});
                 if (!isHeight(place.z) || !std::isfinite(place.x + place.y)) continue;
                 told.insert(row.point);
@@ -653,7 +655,7 @@ private:
                 out_.put("pointId", row.point);
                 out_.put("type", points_.has("Type") ? row.type : controlPoint);
                 out_.put("x", place.x), out_.put("y", place.y), out_.put("z", place.z);
-                if (row.isGround()) number("ds", row.v1), number("dz", row.v2);
+                if (row.isGround()) number("ds", row.v1), number("dz", exact);
                 out_.end('}');
             }
         out_.end(']');

@@ -283,6 +283,11 @@ private:
         if (const CatalogImage* image = images.find(id)) {
             SensorView view(image->dataset().get(), map);
             if (const Coord pixel = measuredIn(given, photo.get(), *image, view); std::isfinite(pixel.x + pixel.y)) {
+                if (view.columns() > 0 &&
+                    !(pixel.x > -1 && pixel.y > -1 && pixel.x < view.columns() && pixel.y < view.rows()))
+                    fail(E_INVALIDARG, "Point " + numberText(id_) + " was measured beyond image " + numberText(id) +
+                                           ", which has " + numberText(view.columns()) + " x " +
+                                           numberText(view.rows()) + " pixels. They count to the right and up.");
                 const Coord coords = view.imageCoords(pixel);
                 check(photo->PutImageCoords(coords.x, coords.y));
                 std::array<WKSPointZ, 1> at{{{pixel.x, pixel.y, ground.z}}};

@@ -123,6 +123,15 @@ TEST_F(LocatedPoints, ControlPointsAreFoundInAllOtherImages) {
     check(loaded->LoadFromTable(table.get(), newQueryFilter("PointID < 3").get()));
     Ref<IGCPSet> first;
     check(loaded->get_Element(0, first.out()));
+    // Who counts rows downwards measures beyond the image.
+    Ref<IArray> photos;
+    check(first->get_ImagePoints(photos.out()));
+    const auto photo = objectsOf<ITiePoint3>(photos.get()).at(0);
+    double u = 0, v = 0;
+    check(photo->QueryImageCoords(&u, &v));
+    check(photo->PutImageCoords(u, -v));
+    EXPECT_THROW(locateAllTiePoints(job, catalog.get(), nullptr, loaded.get(), nullptr), Failure);
+    check(photo->PutImageCoords(u, v));
     check(loaded->Add(first.get()));
     check(loaded->SaveToTable(table.get()));
     const auto ground = PointTable(table.get()).all({.where = "ImageID = 0", .orderBy = "PointID"});

@@ -11,6 +11,7 @@
 #include "registration/base/catalog_images.h"
 #include "registration/base/point_table.h"
 #include "sensor/camera/camera_database.h"
+#include "xform/through.h"
 
 #include <nlohmann/json.hpp>
 
@@ -296,7 +297,8 @@ private:
             if (!std::isnan(row.place.x) &&
                 !(row.accuracy == ReportedPoint::unused && row.heightAccuracy == ReportedPoint::unused))
                 point.surveyed = toMap(row.place);
-            point.accuracy = row.accuracy, point.heightAccuracy = row.heightAccuracy;
+            point.accuracy = row.accuracy;
+            point.heightAccuracy = isHeight(row.place.z) ? row.heightAccuracy : ReportedPoint::unused;
             if (row.tag.starts_with('{')) try {
                     point.label = textIn(parseJson(row.tag), "label");
                 } catch (const Failure&) {  // a text of somebody's own
