@@ -260,6 +260,8 @@ expect "an adjustment" 0 '24 of 24 images lie where the ground is' "$vexa" adjus
 expect "the same again, for scripts" 0 '"adjusted": 24, "images": 24, ' "$vexa" adjust flight/City.qmd --json
 expect "two adjustments at once" 1 'Another adjustment of .*City.qmd is running' \
   flock flight/City.qmd.adjusting "$vexa" adjust flight/City.qmd
+expect "two searches for tie points at once" 1 'Another search for tie points of .*City.qmd is running' \
+  flock flight/City.qmd.matching "$vexa" tiepoints flight/City.qmd
 expect "one solution an image" 0 'Feature Count: 24' ogrinfo -so flight/City.qmd City_Solution
 expect "a report of it" 0 'is written' "$vexa" report flight/City.qmd flight.html
 expect "depths below photos" 0 'lie beside the photos' "$vexa" depths flight/City.qmd

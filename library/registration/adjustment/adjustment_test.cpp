@@ -2,7 +2,7 @@
 #include "registration/adjustment/engines.h"
 #include "registration/adjustment/operations.h"
 #include "registration/adjustment/rig.h"
-#include "registration/adjustment/turn.h"
+#include "registration/base/turn.h"
 
 #include <vexa/satellite.h>
 

@@ -11,7 +11,7 @@
 #include "platform/tables/objects.h"
 #include "registration/adjustment/operations.h"
 #include "registration/adjustment/point_status.h"
-#include "registration/adjustment/turn.h"
+#include "registration/base/turn.h"
 #include "registration/base/registration_tables.h"
 #include "registration/base/solution_table.h"
 #include "xform/through.h"

@@ -9,7 +9,7 @@
 #include "platform/tables/objects.h"
 #include "registration/adjustment/engines.h"
 #include "registration/adjustment/operations.h"
-#include "registration/adjustment/turn.h"
+#include "registration/base/turn.h"
 #include "registration/base/records.h"
 
 #include <algorithm>

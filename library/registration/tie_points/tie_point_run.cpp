@@ -12,6 +12,7 @@
 #include "platform/tables/objects.h"
 #include "registration/base/catalog_images.h"
 #include "registration/base/registration_tables.h"
+#include "registration/base/turn.h"
 #include "registration/tie_points/catalog_survey.h"
 #include "registration/tie_points/operations.h"
 #include "registration/tie_points/stored_features.h"
@@ -285,6 +286,7 @@ Ref<IPropertySet> computeAllTiePoints(Job& job, IUnknown* catalog, IQueryFilter*
     int64_t count = 0;
     check(images.query<ITable>()->RowCount(shown.get(), &count));
     if (count == 0) fail(E_INVALIDARG, "There are no images to be tied.");
+    const auto turn = turnFor(tableBehind(tiePoints), "search for tie points", ".matching");
 
     const bool isNative = job.usesNativeFeatures() && job.args().flag("ExtractNativeFeatures"),
                isFollowed = isNative && !job.args().flag("Refine");
