@@ -5,7 +5,6 @@
 #include "host/rows.h"
 
 #include <algorithm>
-#include <array>
 #include <cstdio>
 
 namespace host {
@@ -45,7 +44,7 @@ void adjustMosaic(const Arguments& arguments) {
     }
     const Ref<ITable> points = tables.find(RegistrationTables::tiePoints);
     if (!points) throw std::runtime_error("there are no tie points yet: `vexa tiepoints` finds them");
-    const EarlierRows solution(tables.open(RegistrationTables::solution)),
+    EarlierRows solution(tables.open(RegistrationTables::solution)),
         solutionPoints(tables.open(RegistrationTables::solutionPoints)),
         pairs(tables.open(RegistrationTables::pairQuality));
     // Lenses are seldom known as well as the points show them; what those don't settle stays as it is.
@@ -62,14 +61,8 @@ void adjustMosaic(const Arguments& arguments) {
                                                    messages.get(), &interrupt),
               "adjusting");
     }
-    const std::array<const EarlierRows*, 3> found{&solution, &solutionPoints, &pairs};
-    try {
-        apply(byTransform, solution.table());
-    } catch (...) {  // the images lie where they lay, and the tables tell of that
-        for (const EarlierRows* rows : found) rows->removeNew();
-        throw;
-    }
-    for (const EarlierRows* rows : found) rows->remove();
+    apply(byTransform, solution.table());
+    for (EarlierRows* rows : {&solution, &solutionPoints, &pairs}) rows->remove();
 
     const int64_t moved = countOf(tables.catalog().get(), "Alignment = 2"),
                   all = countOf(tables.catalog().get(), shown);

@@ -6,6 +6,7 @@
 #include <vexa/image_registration.h>
 #include <vexa/table.h>
 
+#include <cstdio>
 #include <string>
 #include <utility>
 #include <vector>
@@ -14,7 +15,8 @@ namespace host {
 
 using namespace vexa;
 
-// What stands in a table already stays until there is something new.
+// What stands in a table already stays until there is something new, which takes its place by `remove`. Without that the new rows go:
+// those of a run that somebody ended are no whole.
 class EarlierRows {
 public:
     explicit EarlierRows(Ref<ITable> table) : table_(std::move(table)) {
@@ -30,11 +32,19 @@ public:
         check(table_->Search(filter.get(), rows.out()), "reading a table");
         if (check(rows->NextRow(row.out()), "reading a table") == S_OK) check(row->get_OID(&last_), "reading a table");
     }
-    ITable* table() const { return table_.get(); }
-    void remove(const std::string& condition = {}) const {  // all of it, or what fits
-        removeWhere(" <= ", condition.empty() ? condition : " AND " + condition);
+    ~EarlierRows() {
+        try {
+            if (!isReplaced_) removeWhere(" > ", {});
+        } catch (const std::exception& failure) {
+            std::fprintf(stderr, "%s\n", failure.what());
+        }
     }
-    void removeNew() const { removeWhere(" > ", {}); }
+    EarlierRows(const EarlierRows&) = delete;
+    ITable* table() const { return table_.get(); }
+    void remove(const std::string& condition = {}) {  // all of it, or what fits
+        removeWhere(" <= ", condition.empty() ? condition : " AND " + condition);
+        isReplaced_ = true;
+    }
 
 private:
     void removeWhere(const char* which, const std::string& condition) const {
@@ -46,6 +56,7 @@ private:
     Ref<ITable> table_;
     std::string id_;
     int64_t last_ = 0;
+    bool isReplaced_ = false;
 };
 
 inline std::vector<std::pair<std::string, std::string>> textsIn(IPropertySet* set) {

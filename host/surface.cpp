@@ -19,7 +19,7 @@ void findStereoPairs(const Arguments& arguments) {
     const RegistrationTables tables(arguments.words[0]);
     Ref<ITable> pairs;
     check(tables.mosaic()->get_StereoTable(pairs.out()), "opening the stereo pairs");
-    const EarlierRows earlier(pairs);
+    EarlierRows earlier(pairs);
     {
         constexpr double leastAngle = 5, mostAngle = 80, leastOverlap = 0.3;
         Interrupt interrupt;

@@ -84,7 +84,7 @@ void findTiePoints(const Arguments& arguments) {
     check(registration->put_ThreadCount(static_cast<int32_t>(std::thread::hardware_concurrency())), "choosing threads");
 
     // Control points and what images see of them stay; other tie points make way for the new ones.
-    const EarlierRows points(tables.open(RegistrationTables::tiePoints));
+    EarlierRows points(tables.open(RegistrationTables::tiePoints));
     {
         const Bar bar;
         Interrupt interrupt;

@@ -19,6 +19,26 @@ TEST(RegistrationTables, AreThoseOfTheMosaicDataset) {
         EXPECT_TRUE(RegistrationTables(path).open(kind));
         EXPECT_TRUE(RegistrationTables(path).find(kind));
     }
+
+    // Rows of a run that ended early go, those of a whole one take the place of the earlier ones.
+    const auto pairs = RegistrationTables(path).find(RegistrationTables::pairQuality);
+    const auto addTo = [&] {
+        vexa::Ref<vexa::IRow> row;
+        vexa::Ref<vexa::ICursor> rows;
+        int64_t id = 0;
+        vexa::check(pairs->CreateRowBuffer(row.out()));
+        vexa::check(pairs->Insert(rows.out()));
+        vexa::check(rows->InsertRow(row.get(), &id));
+    };
+    addTo();
+    for (const bool isWhole : {false, true}) {
+        host::EarlierRows earlier(pairs);
+        addTo(), addTo();
+        if (isWhole) earlier.remove();
+        else EXPECT_EQ(host::countOf(pairs.get(), ""), 3);
+    }
+    EXPECT_EQ(host::countOf(pairs.get(), ""), 2);
+    vexa::check(pairs->DeleteSearchedRows(nullptr));
 }
 
 }  // namespace

@@ -4,6 +4,7 @@
 
 #include "platform/com/activation.h"
 #include "platform/com/text.h"
+#include "platform/core/file.h"
 #include "platform/core/path.h"
 #include "platform/core/progress.h"
 #include "platform/core/still_wanted.h"
@@ -157,10 +158,13 @@ Cloud laserPoints(const SurfaceToMake& asked, RasterStatusHelper& status) {
     if (path.empty()) fail(E_INVALIDARG, "The surface needs points: a feature class, or the path of a point cloud.");
     std::vector<LasFile> clouds;
     for (const std::string& file : filesAt(path)) clouds.emplace_back(file);
-    for (const LasFile& file : clouds) {
+    const bool isMapGiven = cloud.map.isKnown();
+    for (const LasFile& file : clouds)
         if (!cloud.map.isKnown()) cloud.map = file.reference();
-        cloud.extent.add(file.extent());
-    }
+    const auto wayOf = [&](const LasFile& file) {  // files of several zones come into the map of the first
+        return Projection(isMapGiven || !file.reference().isKnown() ? cloud.map : file.reference(), cloud.map);
+    };
+    for (const LasFile& file : clouds) cloud.extent.add(projected(file.extent(), wayOf(file)));
     if (asked.extent) cloud.extent = boxIn(asked.extent, newReference(cloud.map).get());
 
     // Points beyond the edge lead the surface there; on the ground they may be few.
@@ -171,9 +175,11 @@ Cloud laserPoints(const SurfaceToMake& asked, RasterStatusHelper& status) {
     uint64_t seen = 0;
     Box2 covered;  // files that were cut may still tell the extent of the whole
     for (const LasFile& file : clouds) {
-        if (!needed.touches(file.extent())) continue;
-        file.read([&](const LasPoint& point) {
+        const Projection way = wayOf(file);
+        if (!needed.touches(projected(file.extent(), way))) continue;
+        file.read([&](LasPoint point) {
             if (++seen % 65536 == 0) status.FireSteps(0);  // somebody may want to stop
+            if (!way.isIdentity()) way.apply(&point.place.x, &point.place.y, &point.place.z, 1);
             const auto& [x, y, z] = point.place;
             if (!needed.contains({x, y})) return;
             covered.add(Coord{x, y});
@@ -293,6 +299,8 @@ Ref<IDataset> makeSurface(const Job& job, const SurfaceToMake& asked) {
     const std::string wanted = joinPath(folderOf(asked.workspace), asked.name);
     const auto format = formatOfPath(wanted);
     if (!format) fail(E_INVALIDARG, "There is no format of rasters for " + asked.name + ".");
+    const std::string path = pathIn(*format, wanted);
+    if (fileExists(path)) fail(E_FAIL, path + " exists.");  // nobody shall wait to hear that
     if (!(asked.cellWidth > 0 && asked.cellHeight > 0)) fail(E_INVALIDARG, "The surface's cells have no size.");
 
     RasterStatusHelper status(job.cancel);
@@ -306,6 +314,7 @@ Ref<IDataset> makeSurface(const Job& job, const SurfaceToMake& asked) {
                                                                                : SurfaceTriangles;
     const GridGeometry grid =
         GridGeometry::fitted(cloud.extent, asked.cellWidth, asked.cellHeight, CellCount::covering);
+    if (grid.columns < 1 || grid.rows < 1) fail(E_INVALIDARG, "The surface is smaller than its cells.");
     Pixels pixels =
         pixelsOf(surfaceThrough(cloud.points, grid, cloud.map, method, 0, maskOf(asked.mask, cloud.map)).get()).source;
     if (asked.fill) pixels = std::make_shared<FilledSurface>(pixels, asked.fill);
@@ -315,7 +324,6 @@ Ref<IDataset> makeSurface(const Job& job, const SurfaceToMake& asked) {
     shape.bands[0].noData = std::numeric_limits<float>::lowest();
     pixels = withShape(pixels, shape);
 
-    const std::string path = pathIn(*format, wanted);
     CopyOptions options;
     if (format->driver == "GTiff" && std::min(grid.columns, grid.rows) >= 1024)
         options.options = {"BLOCKXSIZE=1024", "BLOCKYSIZE=1024"};

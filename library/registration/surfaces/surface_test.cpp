@@ -80,7 +80,7 @@ protected:
                 .interpolation = "NATURAL_NEIGHBOR"};
     }
     // Version 1.2, points of format 1, with a key that tells the map.
-    void writeLas(const std::string& name, const std::vector<WKSPointZ>& points) const {
+    void writeLas(const std::string& name, const std::vector<WKSPointZ>& points, uint16_t code = 32633) const {
         constexpr size_t header = 227, keys = 54 + 16, length = 28;
         std::string bytes(header + keys + points.size() * length, '\0');
         const auto put = [&](size_t at, auto value) { std::memcpy(bytes.data() + at, &value, sizeof value); };
@@ -90,11 +90,13 @@ protected:
         put(104, uint8_t{1}), put(105, uint16_t{length}), put(107, static_cast<uint32_t>(points.size()));
         for (size_t i = 0; i < 3; ++i) put(131 + i * 8, 0.001);
         put(155, 500000.0), put(163, 5000000.0);
-        const double extent[]{500100, 500000, 5000100, 5000000, 500, 0};
+        Box2 area;
+        for (const WKSPointZ& p : points) area.add(Coord{p.x, p.y});
+        const double extent[]{area.xMax, area.xMin, area.yMax, area.yMin, 500, 0};
         std::memcpy(bytes.data() + 179, extent, sizeof extent);
         std::memcpy(bytes.data() + header + 2, "LASF_Projection", 15);
         put(header + 18, uint16_t{34735}), put(header + 20, uint16_t{16});
-        const uint16_t list[]{1, 1, 0, 1, 3072, 0, 1, 32633};
+        const uint16_t list[]{1, 1, 0, 1, 3072, 0, 1, code};
         std::memcpy(bytes.data() + header + 54, list, sizeof list);
         for (size_t i = 0; i < points.size(); ++i) {
             const size_t at = header + keys + i * length;
@@ -145,6 +147,20 @@ TEST_F(SurfaceTest, PointsOfAPlaneGiveItBack) {
     terms.name = path("masked.tif");
     const Read masked = read(interpolateSurface(job, terms));
     for (const int32_t x : {10, 40, 60, 90}) EXPECT_EQ(std::isnan(masked.at(x, 25)), x > 50) << x;
+
+    // Files of one flight over two zones.
+    const Projection toNextZone(map(), SpatialReference::fromCode(32632));
+    const std::vector<WKSPointZ> west(points.begin(), points.begin() + 250);
+    std::vector<WKSPointZ> east(points.begin() + 250, points.end());
+    for (WKSPointZ& p : east) toNextZone.apply(&p.x, &p.y, nullptr, 1);
+    writeLas("points.las", west);
+    writeLas("points2.las", east, 32632);
+    terms.mask = nullptr;
+    terms.name = path("zones.tif");
+    const Read zones = read(interpolateSurface(job, terms));
+    ASSERT_EQ(zones.grid.columns, 100);
+    for (size_t i = 0; i < zones.heights.size(); ++i)
+        if (!std::isnan(laser.heights[i] + zones.heights[i])) ASSERT_NEAR(zones.heights[i], laser.heights[i], 0.01);
 
     replaceFile(path("points.las"), readFile(path("points.las")).substr(0, 5000));
     EXPECT_THROW(interpolateSurface(job, terms), Failure);
