@@ -55,6 +55,8 @@ bool RasterBand::hasEdits() const {
     return edits && edits->hasEdits();
 }
 
+bool RasterBand::isAsStored() const { return !hasEdits() && !(state_ && state_->extent); }
+
 bool RasterBand::awaitsCommit() const {
     if (state_ && state_->openEdits()) return hasEdits();
     const std::string journal = journalsOf(*file()).at(static_cast<size_t>(number() - 1));

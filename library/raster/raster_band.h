@@ -136,6 +136,7 @@ public:
     bool isCommitting() const;
     bool isStashing() const;
     bool hasEdits() const;      // in effect
+    bool isAsStored() const;    // who opens the file anew sees the same pixels in the same place
     bool awaitsCommit() const;  // also of edits that nobody has open
     void writePixels(double column, double row, const Plane& plane);
     // Null when it is a band of another dataset.

@@ -248,6 +248,18 @@ TEST_F(Generation, ComputedRastersAndSlicesArriveWhole) {
         std::filesystem::remove(target);
     }
 
+    // A place that only this object knows, ten cells to the right.
+    const Ref<IUnknown> moved = openDataset(source);
+    const Box2 place = fileBehind(moved)->info()->grid().extent();
+    Ref<IRasterBand> band;
+    check(moved.query<IRasterBandCollection>()->Item(0, band.out()));
+    check(band.query<IRasterGeometryOps>()->SetExtent(
+        newEnvelope({place.xMin + 1, place.yMin, place.xMax + 1, place.yMax}).get(), VARIANT_FALSE));
+    const std::string target = raster("target.tif", false);
+    check(helper_->Generate(moved.get(), nullptr, openDataset(target).get(), nullptr));
+    const std::vector<uint8_t> before = pixelsIn(source), after = pixelsIn(target);
+    for (size_t i = 10; i < columns; ++i) ASSERT_EQ(after[i], before[i - 10]) << i;
+
     writeSea(path("sea.nc"));  // a file's slices are its bands, so a bundle has them all
     const Ref<IUnknown> sea = openDataset(path("sea.nc"));
     const auto from = fileBehind(sea);

@@ -34,7 +34,7 @@ private:
     size_t next_ = 0;
 };
 
-bool hasEdits(const Ref<IRasterDataset>& dataset) {
+bool isAsStored(const Ref<IRasterDataset>& dataset) {
     const auto bands = dataset.query<IRasterBandCollection>();
     int32_t count = 0;
     if (bands) check(bands->get_Count(&count));
@@ -42,15 +42,15 @@ bool hasEdits(const Ref<IRasterDataset>& dataset) {
         Ref<IRasterBand> band;
         check(bands->Item(i, band.out()));
         const Ref<RasterBand> own = implementation<RasterBand>(band.get());
-        if (own && own->hasEdits()) return true;
+        if (own && !own->isAsStored()) return false;
     }
-    return false;
+    return true;
 }
 
 }  // namespace
 
 TileSource::TileSource(const Ref<IRasterDataset>& dataset) : value(dataset), stays(true) {
-    if (hasEdits(dataset)) return;
+    if (!isAsStored(dataset)) return;
     try {
         value = PackObject(nameOf(dataset).object().get());
         stays = false;

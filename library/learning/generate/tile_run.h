@@ -20,8 +20,8 @@ struct TileRun {
     Ref<IPropertySet> common;                              // what all commands are given
 };
 
-// A dataset as commands take it. One that can't be stored, or has edits that its file doesn't know yet, `stays` on the
-// calling thread.
+// A dataset as commands take it. One that can't be stored, or of whose edits and places its file doesn't know, `stays` on
+// the calling thread.
 struct TileSource {
     explicit TileSource(const Ref<IRasterDataset>& dataset);
     Variant value;
