@@ -62,6 +62,12 @@ size_t LabelClasses::placeOf(int32_t value) const {
     return found->second;
 }
 
+std::string folderFor(const Args& args) {
+    std::string folder = args.text("OutputFolder");
+    if (folder.empty()) fail(E_INVALIDARG, "Chips need an \"OutputFolder\".");
+    return folder;
+}
+
 ChipTerms::ChipTerms(const Args& args)
     : labels(spelled(labelFormats, args.required("MetaDataFormat").text("MetaDataFormat"))),
       format(spelled(imageFormats, args.text("ImageFormat", "TIFF"))),

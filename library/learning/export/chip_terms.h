@@ -17,6 +17,8 @@ struct LabelClasses {
     size_t placeOf(int32_t value) const;  // raises E_FAIL for a value that has none
 };
 
+std::string folderFor(const Args& args);  // without a name it would be the root of all
+
 struct ChipTerms {
     explicit ChipTerms(const Args& args);
 

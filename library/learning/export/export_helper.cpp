@@ -38,7 +38,7 @@ public:
           terms_(args),
           isPanoptic_(terms_.labels == "Panoptic_Segmentation"),
           classes_(args, {}, terms_.labels == "RCNN_Masks" || terms_.labels == "Imagenet"),
-          target_(args.required("OutputFolder").text("OutputFolder")),
+          target_(folderFor(args)),
           folder_(isWholeName(target_) || args.number("RunDistributed", 0) != 0 ? scratch_.makeFolder("chips_")
                                                                                 : target_),
           features_(LabelCounts::features, classes_.values.size()),

@@ -22,6 +22,7 @@
 
 #include <gtest/gtest.h>
 
+#include <future>
 #include <map>
 #include <sstream>
 
@@ -385,6 +386,11 @@ TEST_F(Export, FeaturesGetChipsOfTheirOwn) {
         EXPECT_EQ(chip.columns, 32);
     }
     EXPECT_EQ(run("none", 0, nullptr), E_INVALIDARG);
+    set("OutputFolder", "");
+    EXPECT_EQ(create<IExportTrainingData>(classes::ExportTrainingData)
+                  ->Export(openDataset(path("image.tif")).get(), nullptr, nullptr, features_.get(), nullptr,
+                           parameters_.get(), nullptr, result_.out()),
+              E_INVALIDARG);
 }
 
 TEST_F(Export, LabelsFollowWhatIsAskedOfThem) {
@@ -607,6 +613,24 @@ TEST_F(Export, ListsEachChipOnceThoughItBreaksOff) {
     std::set<std::string> images;
     for (const auto& [image, label] : chipsIn("again")) EXPECT_TRUE(images.insert(image).second) << image;
     EXPECT_EQ(images.size(), all);
+}
+
+TEST_F(Export, SeveralIntoOneFolderTakeTurns) {
+    set("OutputFolder", path("shared")), set("TileSizeX", 100);
+    std::vector<std::future<HRESULT>> all;
+    for (int32_t i = 0; i < 4; ++i)
+        all.push_back(std::async(std::launch::async, [this] {
+            Ref<IPropertySet> result;
+            return create<IExportTrainingData>(classes::ExportTrainingData)
+                ->Export(openDataset(path("image.tif")).get(), nullptr, nullptr, features_.get(), nullptr,
+                         parameters_.get(), nullptr, result.out());
+        }));
+    for (auto& one : all) EXPECT_EQ(one.get(), S_OK);
+    std::set<std::string> images;
+    for (const auto& [image, label] : chipsIn("shared")) {
+        EXPECT_TRUE(images.insert(image).second) << image;
+        EXPECT_TRUE(fileExists(path("shared/" + label)));
+    }
 }
 
 TEST_F(Export, WhatCantBeRightIsRefused) {

@@ -6,6 +6,7 @@
 #include "command/new_command.h"
 #include "command/raster_sources.h"
 #include "command/run_commands.h"
+#include "learning/export/chip_terms.h"
 #include "learning/export/label_counts.h"
 #include "learning/generate/tile_run.h"
 #include "platform/com/class_entry.h"
@@ -27,6 +28,7 @@
 #include <fstream>
 #include <optional>
 #include <string_view>
+#include <thread>
 #include <unordered_map>
 
 namespace vexa {
@@ -204,16 +206,23 @@ private:
         check(commands->get_RunInParallel(&isParallel));
 
         const Args args{Variant(common)};
-        std::string folder = args.required("OutputFolder").text("OutputFolder");
+        std::string folder = folderFor(args);
         if (isWholeName(folder)) folder = args.text("TempOutputFolder", folder);
-        if (!isWholeName(folder)) makeFolders(folder);
+        RasterStatusHelper status(cancel);
+        status.FireStart(1000, messageText(1093, {numberText(std::max(1, workers))}));
+        std::optional<FileLock> turn;  // chips of several exports at once would take each other's names and lines
+        if (!isWholeName(folder)) {
+            makeFolders(folder);
+            while (!*(turn = FileLock(folder + "/map.lock", FileLock::claimed))) {
+                status.FireSteps(0);
+                std::this_thread::sleep_for(std::chrono::milliseconds(50));
+            }
+        }
         const MapFile map(folder);
         const auto classes = [&](const char* name) {
             return static_cast<size_t>(std::max(0, property(common.get(), name, 0)));
         };
         Totals totals(classes("NumClasses"), classes("InstanceNumClasses"));
-        RasterStatusHelper status(cancel);
-        status.FireStart(1000, messageText(1093, {numberText(std::max(1, workers))}));
         CommandTerms terms;
         terms.workers = isParallel ? workers : 0;
         terms.cancel = cancel;
