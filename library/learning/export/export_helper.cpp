@@ -280,10 +280,11 @@ private:
         if (classified_) {
             label = writeClasses(number, chip, planesOf(blocks.back().get()), {});
             pixels_.add(planeOf(blocks.back().get(), 0), classes_);
-        } else if (!labels.empty()) {
+        } else if (features) {
             label = writeLabels(number, name, chip, labels, static_cast<int32_t>(images_[0].bands.size()));
-            features_.add(labels, classes_);
-        } else if (features) ++features_.images;
+            if (labels.empty()) ++features_.images;
+            else features_.add(labels, classes_);
+        }
         if (instanceFeatures_) {
             const std::vector<ChipLabel> instances = instanceFeatures_->on(chip);
             const std::string more = writeInstances(number, "labels2", chip, instances, instanceClasses_);
@@ -304,11 +305,13 @@ private:
             folder_ + "/" + path, formatNamed(format),
             {{extent.xMin, cells_.cellWidth, 0, extent.yMax, 0, -cells_.cellHeight}, planes, noData, isThematic});
     }
-    // Packed with a loss, classes would become others.
+    // Packed with a loss, classes would become others. No planes: the chip has no such label, which one before it may have
+    // had.
     std::string writeClasses(const std::string& number, const TileFrame& chip, std::span<const Plane> planes,
                              std::optional<double> noData, const std::string& folder = "labels") const {
         const std::string format = terms_.format == "JPEG" ? "PNG" : terms_.format;
         const std::string path = folder + "/" + number + "." + extensionOf(format);
+        if (planes.empty()) return files::remove(folder_ + "/" + path), "";
         write(path, format, chip, planes, noData, true);
         return path;
     }
@@ -319,12 +322,12 @@ private:
         std::string paths;
         for (size_t i = 0; i < ofClass.size(); ++i) {
             const std::vector<OwnedPlane> drawn = imageOfEach(ofClass[i], chip.width, chip.height);
-            if (drawn.empty()) continue;
             std::vector<Plane> planes;
             for (const OwnedPlane& band : drawn) planes.push_back(band.plane());
             const std::string below = folder + "/" + classes.folders[i];
-            makeFolders(folder_ + "/" + below);
-            paths += (paths.empty() ? "" : " ") + writeClasses(number, chip, planes, 0, below);
+            if (!planes.empty()) makeFolders(folder_ + "/" + below);
+            const std::string path = writeClasses(number, chip, planes, 0, below);
+            paths += (paths.empty() || path.empty() ? "" : " ") + path;
         }
         return paths;
     }
@@ -334,12 +337,14 @@ private:
         if (terms_.labels == "Export_Tiles") return {};
         if (terms_.labels == "RCNN_Masks") return writeInstances(number, "labels", chip, labels, classes_);
         if (terms_.labels == "Classified_Tiles" || isPanoptic_) {
+            if (labels.empty()) return writeClasses(number, chip, {}, {});
             const OwnedPlane drawn =
                 imageOfClasses(labels, !classes_.values.empty(), background_, chip.width, chip.height);
             return writeClasses(number, chip, {&drawn.plane(), 1}, background_);
         }
         const bool isKitti = terms_.labels == "KITTI_rectangles";
         const std::string path = "labels/" + number + (isKitti ? ".txt" : ".xml");
+        if (labels.empty()) return files::remove(folder_ + "/" + path), "";
         writeSmallFile(folder_ + "/" + path,
                        isKitti ? kittiText(labels) : vocText(labels, image, chip.width, chip.height, bands));
         return path;

@@ -14,6 +14,7 @@
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_core/polygon_rasterizer.h"
 #include "platform/raster_core/raster_grid.h"
+#include "platform/raster_store/files.h"
 #include "platform/raster_store/raster_input.h"
 #include "platform/raster_store/raster_writer.h"
 #include "platform/raster_store/test_folder.h"
@@ -613,6 +614,21 @@ TEST_F(Export, ListsEachChipOnceThoughItBreaksOff) {
     std::set<std::string> images;
     for (const auto& [image, label] : chipsIn("again")) EXPECT_TRUE(images.insert(image).second) << image;
     EXPECT_EQ(images.size(), all);
+}
+
+TEST_F(Export, ChipsMadeAnewKeepNoLabelsOfBefore) {
+    set("ClassNamesArray", Variant(newStringArray(std::vector<std::string>{"wood", "water"})));
+    set("StrideX", size), set("StrideY", size), set("OutputNoFeatureTiles", 1);
+    for (const std::string format : {"KITTI_rectangles", "Classified_Tiles", "RCNN_Masks"}) {
+        SCOPED_TRACE(format);
+        set("MetaDataFormat", format), set("FeatureFilter", Variant());
+        ASSERT_EQ(run(format, 0, features_.get()), S_OK);
+        set("FeatureFilter", Variant(newQueryFilter("Class = 7")));
+        ASSERT_EQ(run(format, 0, features_.get()), S_OK);
+        EXPECT_EQ(chipsIn(format).size(), 12u);
+        for (const files::Entry& entry : files::list(path(format + "/labels"), true))
+            EXPECT_TRUE(entry.facts.isFolder) << entry.name;
+    }
 }
 
 TEST_F(Export, SeveralIntoOneFolderTakeTurns) {
