@@ -49,7 +49,8 @@ std::string fileBytes(const Table& table) {
     return bytes + '\x1a';
 }
 
-Table tableOf(const std::string& path, std::string_view bytes, const DbfLayout& layout) {
+Table tableOf(const std::string& path, std::string_view bytes, const DbfLayout& layout,
+              std::span<const Field> fields = {}) {
     const size_t count = std::min(layout.count, (bytes.size() - layout.headSize) / layout.width);
     const auto record = [&](size_t i) { return bytes.substr(layout.placeOf(i), layout.width); };
     TableSchema schema;
@@ -67,7 +68,8 @@ Table tableOf(const std::string& path, std::string_view bytes, const DbfLayout& 
             while (row < count && fits(row)) ++row;
             if (row == count) field.type = FieldType::integer;
         }
-        field.name = names.take(column.name);
+        const size_t at = schema.fields.size();
+        field.name = names.take(at < fields.size() ? fields[at].name : column.name);
         schema.fields.push_back(field);
     }
     schema.idName = names.take(schema.idName);  // last, so that the file's own fields keep their names
@@ -101,11 +103,11 @@ void writeDbf(const std::string& path, const Table& table) {
     replaceFile(path, bytes);
 }
 
-Table openDbf(const std::string& path, std::function<void(const Table*)> then) {
+Table openDbf(const std::string& path, std::function<void(const Table*)> then, std::span<const Field> fields) {
     const FileStamp stamp = stampOf(path);
     std::string bytes = readDbfBytes(path);
     const DbfLayout layout = DbfLayout::of(path, bytes);
-    const Table table = tableOf(path, bytes, layout);
+    const Table table = tableOf(path, bytes, layout, fields);
     const auto changes = std::make_shared<DbfChanges>(path, std::move(bytes), layout, stamp);
     // The connection holds the ways, so they must not hold the connection.
     table.database().keepBy(

@@ -349,11 +349,14 @@ TEST(TableObjects, KeepFoldersOfShapefiles) {
     shape->putref_GeometryDef(definition.get());
     const auto all = create<IFieldsEdit>(classes::Fields);
     for (const auto& one : {field("OBJECTID", FieldOID), shape, field("IMAGEID", FieldInteger),
-                            field("CALIBRATED", FieldString), field("Seen", FieldDate)})
+                            field("CALIBRATED BY", FieldString), field("Seen", FieldDate)})
         all->AddField(one.get());
     Ref<ITable> table;
     Ref<IRow> row;
     ASSERT_EQ(workspace->CreateTable(Bstr("AdjustedPositions.shp"), all.get(), table.out()), S_OK);
+    int32_t place = -1;
+    table->FindField(Bstr("CALIBRATED BY"), &place);
+    EXPECT_EQ(place, 3);
     for (int i = 0; i < 4; ++i) {
         ASSERT_EQ(table->CreateRowBuffer(row.out()), S_OK);
         ASSERT_EQ(row.query<IFeature>()->putref_Shape(newPoint({500000.0 + i, 5600000}, 100.5).get()), S_OK);
@@ -436,6 +439,12 @@ TEST(TableObjects, KeepFoldersOfDbaseTables) {
     fields->FindField(Bstr("Longer tha"), &place);
     EXPECT_EQ(place, 3);
     Ref<ITable> table, again;
+    const auto longer = create<IFieldsEdit>(classes::Fields);
+    for (const char* name : {"Longer than ten", "Longer than both"}) longer->AddField(field(name, FieldString).get());
+    ASSERT_EQ(workspace->CreateTable(Bstr("longer"), longer.get(), table.out()), S_OK);
+    table->FindField(Bstr("Longer than both"), &place);
+    EXPECT_EQ(place, 2) << "whoever made it finds what the file has no room for";
+    ASSERT_EQ(workspace->DeleteTable(Bstr("longer")), S_OK);
     ASSERT_EQ(workspace->CreateTable(Bstr("ground.tif.vat"), fields.get(), table.out()), S_OK);
     Ref<ICursor> insert;
     table->Insert(insert.out());

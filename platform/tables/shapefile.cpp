@@ -336,7 +336,7 @@ void createShapefile(const std::string& path, const TableSchema& schema) {
     if (schema.reference.isKnown()) replaceFile(partOf(path, ".prj"), schema.reference.prjText());
 }
 
-Table openShapefile(const std::string& path) {
+Table openShapefile(const std::string& path, std::span<const Field> fields) {
     const ShapefileLock lock(path, LockedFile::read);
     const GDALDatasetUniquePtr file = open(path, GDAL_OF_READONLY);
     OGRLayer& layer = *file->GetLayer(0);
@@ -350,7 +350,8 @@ Table openShapefile(const std::string& path) {
     FieldNames names;
     for (int i = 0; i < layer.GetLayerDefn()->GetFieldCount(); ++i) {
         schema.fields.push_back(fieldOf(*layer.GetLayerDefn()->GetFieldDefn(i)));
-        schema.fields.back().name = names.take(schema.fields.back().name);
+        const auto at = static_cast<size_t>(i);
+        schema.fields.back().name = names.take(at < fields.size() ? fields[at].name : schema.fields.back().name);
     }
     schema.idName = names.take(schema.idName), schema.shapeName = names.take(schema.shapeName);
     Database base = Database::inMemory();

@@ -143,15 +143,12 @@ protected:
         std::sort(found.begin(), found.end());
         return found;
     }
-    Table open(const std::string& name) override {
-        const std::string file = fileOf(name);
-        return hasShapes(file) ? openShapefile(file) : openDbf(file);
-    }
+    Table open(const std::string& name) override { return open(name, {}); }
     Table make(const std::string& name, const TableSchema& schema) override {
         if (fileExists(fileOf(name))) fail(E_INVALIDARG, "There is a table " + name + " already.");
         if (schema.shape != ShapeKind::none) createShapefile(fileOf(hasShapes(name) ? name : name + ".shp"), schema);
         else writeDbf(fileOf(name), Database::inMemory().createTable(name, schema));
-        return open(name);
+        return open(name, schema.fields);
     }
     void drop(const std::string& name) override {
         if (!fileExists(fileOf(name))) fail(E_FAIL, "There is no table " + name + " in " + folder_ + ".");
@@ -160,6 +157,10 @@ protected:
     }
 
 private:
+    Table open(const std::string& name, std::span<const Field> fields) const {
+        const std::string file = fileOf(name);
+        return hasShapes(file) ? openShapefile(file, fields) : openDbf(file, {}, fields);
+    }
     static bool hasShapes(const std::string& file) {
         return equalNoCase(std::filesystem::path(file).extension().string(), ".shp");
     }

@@ -48,9 +48,9 @@ Ref<ITable> createOutputTable(IDatasetName* name, const PreparedFunction& finder
     if (!found) fail(E_INVALIDARG, "The function doesn't tell its fields.");
     const auto fields = create<IFieldsEdit>(classes::Fields);  // the function keeps its own
     if (const auto wanted = property(options, "Fields").object<IFields>()) {
-        const auto checker = create<IFieldChecker>(classes::FieldChecker);
+        const auto checker =
+            create<IFieldChecker>(classes::FieldChecker);  // the workspace itself cuts what is too long
         Ref<IFields> corrected;
-        check(checker->putref_Workspace(workspace.query<IWorkspace>().get()));
         check(checker->Validate(wanted.get(), nullptr, corrected.out()));
         for (const auto& field : listed((corrected ? corrected : wanted).get())) check(fields->AddField(field.get()));
         for (const char* always : {"ImageURI", "IShape"}) {
