@@ -55,11 +55,15 @@ void Solution::judgeControls(const BlockDescription& asked) {
         const auto found = known.find(point.id);
         if (found == known.end() || std::ranges::any_of(point.residuals, &Residual::used)) continue;
         point.used = false;
-        std::string away;
-        for (size_t k = 0; k < 3; ++k)
-            away += (k ? ", " : "") + numberText(std::round((point.place[k] - (*found->second)[k]) * 1e6) / 1e6);
-        warnings.push_back("Control point " + std::to_string(point.id) +
-                           " contradicts the images and takes no part. They see it (" + away + ") from there.");
+        std::string warning =
+            "Control point " + std::to_string(point.id) + " contradicts the images and takes no part.";
+        if (point.residuals.size() > 1) {  // one alone doesn't tell where it is
+            std::string away;
+            for (size_t k = 0; k < 3; ++k)
+                away += (k ? ", " : "") + numberText(std::round((point.place[k] - (*found->second)[k]) * 1e6) / 1e6);
+            warning += " They see it (" + away + ") from there.";
+        }
+        warnings.push_back(std::move(warning));
     }
 }
 

@@ -16,28 +16,26 @@ double medianOf(double count) { return count * std::pow(1 - 2 / (9 * count), 3);
 
 double freedom(size_t sights) { return 2 * static_cast<double>(sights) - 3; }
 
-// Sights that agree may all be wrong: where a point is known to lie says more. `places` are those of the adjustment.
-void judgeByGround(Block& block, const std::vector<KnownPlace>& known, const std::vector<Vector3>& places,
-                   double deviation) {
-    const double limit = 20 * std::max(deviation, 0.1);
-    std::vector<const KnownPlace*> ofPoint(block.points.size());
-    for (const KnownPlace& one : known) {
-        const auto point = static_cast<size_t>(one.of);
-        if (std::ranges::any_of(one.deviations, [](double d) { return std::isfinite(d); })) ofPoint[point] = &one;
-        // One ray alone doesn't tell where it is.
-        if (ofPoint[point] || std::isnan(block.points[point][0])) block.points[point] = one.place;
-    }
-    for (Sight& sight : block.sights) {
-        const auto point = static_cast<size_t>(sight.point);
-        if (!ofPoint[point] || !block.images[static_cast<size_t>(sight.image)].placed) continue;
-        const auto missed = block.missedBy(sight, places[point]);
-        sight.used = missed && std::hypot(missed->x, missed->y) < limit;
-        if (sight.used) block.points[point] = places[point];
-    }
+// Points that are known to lie somewhere.
+std::vector<bool> knownOnes(const Block& block, const std::vector<KnownPlace>& known) {
+    std::vector<bool> are(block.points.size());
+    for (const KnownPlace& one : known)
+        if (std::ranges::any_of(one.deviations, [](double d) { return std::isfinite(d); }))
+            are[static_cast<size_t>(one.of)] = true;
+    return are;
 }
 
-// Those that nothing in use shows come to lie where their sights meet.
-void placeContradicted(Block& block, const std::vector<KnownPlace>& known) {
+// Sights that agree may all be wrong: where a point is known to lie says more. While the block is still on its way there, nobody
+// can tell; an adjustment bears them until then.
+void judgeByGround(Block& block, const std::vector<KnownPlace>& known, double deviation) {
+    const double limit = 20 * std::max(deviation, 0.1);
+    const std::vector<bool> isKnown = knownOnes(block, known);
+    for (Sight& sight : block.sights) {
+        if (!isKnown[static_cast<size_t>(sight.point)]) continue;
+        const auto missed = block.missedBy(sight);
+        sight.used = missed && std::hypot(missed->x, missed->y) < limit;
+    }
+    // Those that nothing shows any more come to lie where their sights meet.
     const Grouping ofPoint(block.sights, block.points.size(), [](const Sight& sight) { return sight.point; });
     for (const KnownPlace& one : known) {
         std::vector<const Sight*> sights;
@@ -118,6 +116,7 @@ Judgement judgeSights(Block& block) {
 
 CleanFit adjustAndJudge(Block& block, BundleTerms terms) {
     const bool accuracies = std::exchange(terms.accuracies, false);
+    const std::vector<bool> isKnown = knownOnes(block, terms.points);
     CleanFit fit;
     static_cast<BundleFit&>(fit) = adjust(block, terms);
     for (int round = 0; round < 6; ++round) {
@@ -125,7 +124,13 @@ CleanFit adjustAndJudge(Block& block, BundleTerms terms) {
         for (const Sight& sight : block.sights) before.push_back(sight.used);
         const std::vector<Vector3> places = block.points;
         fit.judgement = judgeSights(block);
-        judgeByGround(block, terms.points, places, fit.judgement.deviation);
+        for (Sight& sight : block.sights)
+            if (isKnown[static_cast<size_t>(sight.point)]) sight.used = true;
+        for (const KnownPlace& known : terms.points) {  // one ray alone doesn't tell where they are
+            Vector3& place = block.points[static_cast<size_t>(known.of)];
+            if (isKnown[static_cast<size_t>(known.of)]) place = places[static_cast<size_t>(known.of)];
+            else if (std::isnan(place[0])) place = known.place;
+        }
         size_t changed = 0;
         for (size_t i = 0; i < before.size(); ++i) changed += before[i] != block.sights[i].used;
         const bool last = changed <= block.sights.size() / 5000 || round == 5;
@@ -134,7 +139,7 @@ CleanFit adjustAndJudge(Block& block, BundleTerms terms) {
         static_cast<BundleFit&>(fit) = adjust(block, terms);
         if (last) break;
     }
-    placeContradicted(block, terms.points);
+    judgeByGround(block, terms.points, fit.judgement.deviation);
     return fit;
 }
 

@@ -77,6 +77,7 @@ TEST(Bundle, TrustsTheGroundMoreThanSightsThatAgree) {
     for (const size_t p : known)
         places.push_back({static_cast<int32_t>(p), p == misplaced ? away(p) : block.points[p], {0.02, 0.02, 0.02}});
     views.disturb(5, 1);
+    for (BlockImage& image : block.images) image.centre[2] += 40;  // heights that count from another level
     BundleTerms terms = views.knownAs(block, 5, 1);
     terms.points = places;
     placePoints(block);
