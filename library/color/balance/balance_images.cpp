@@ -86,8 +86,14 @@ std::unordered_set<int64_t> correctedAlike(const std::string& home, const ColorS
     const std::optional<CorrectionRow> all = CorrectionTable(*stored).ofAll(0);
     if (!all || !all->record) return {};
     const CorrectionSettings& before = all->record->settings;
-    if (before.balanceMethod != settings.balance || before.preStretch != settings.preStretch) return {};
-    return correctedIn(*stored);
+    std::unordered_set<int64_t> images = correctedIn(*stored);
+    if (before.balanceMethod == settings.balance && before.preStretch == settings.preStretch) return images;
+    const bool looksAtThem = settings.matching != NoMatching || settings.balance == BalanceAtPoints;
+    if (!looksAtThem && !images.empty())
+        throw NotCorrected(
+            "The images were corrected in another way, to which no others can be balanced: match the new "
+            "ones, or balance all anew.");
+    return {};
 }
 
 std::unordered_map<int64_t, SourceBands> pixelsIn(const Table& catalog) {

@@ -28,7 +28,8 @@ struct BalanceTerms {
 std::string balanceImages(const Table& catalog, const SurveyedColors& survey, const ColorSettings& settings,
                           const BalanceTerms& terms);
 
-// Images that have corrections of the kind that is wanted; nothing when there are none to add to.
+// Images that have corrections of the kind that is wanted; nothing when there are none to add to. Raises NotCorrected for
+// those of another kind, unless new images are matched to what these show.
 std::unordered_set<int64_t> correctedAlike(const std::string& home, const ColorSettings& settings);
 
 // What all but local balancing makes of an image; nothing when it stays as it is. All of a group get the same.

@@ -105,6 +105,10 @@ TEST_F(BalanceTest, NewImagesJoinThoseThatAreCorrected) {
     check(correction->put_Incremental(VARIANT_TRUE));
     ASSERT_EQ(correction->PrepareMosaicDataset(nullptr, nullptr, city.get()), S_OK);
     EXPECT_TRUE(stored() == first);
+
+    check(correction->put_BalanceMethod(BalanceHistograms));
+    EXPECT_EQ(correction->PrepareMosaicDataset(nullptr, nullptr, city.get()), S_FALSE);
+    EXPECT_TRUE(stored() == first) << "others were corrected anew";
 }
 
 // It shows half of the images, by a camera with more levels and less colours.

@@ -30,6 +30,20 @@ struct Answer {
     double deviation() const { return std::sqrt(std::max(squares / count - mean() * mean(), 0.0)); }
 };
 
+// Where images don't lie exactly on each other, or are full of noise, all answers are near their mean: whoever followed them
+// would lose its contrast.
+bool agree(std::span<const Answer> answers) {
+    constexpr double mostNoise = 0.1;
+    Moments means;
+    double noise = 0;
+    for (const Answer& answer : answers)
+        if (answer.count > 0) {
+            means.add(answer.mean(), answer.count);
+            noise += answer.count * answer.deviation() * answer.deviation();
+        }
+    return noise <= mostNoise * (means.squares + noise);
+}
+
 // The level of a part of all levels that tells most, by how many pixels agree how well.
 struct Anchor {
     int32_t level = -1;
@@ -91,7 +105,8 @@ void chooseAnchors(std::vector<Anchor>& anchors) {
         }
 }
 
-void matchJointly(LevelMap& map, int32_t band, const SharedPixels& pixels) {
+// False: levels can't be compared one by one.
+bool matchJointly(LevelMap& map, int32_t band, const SharedPixels& pixels) {
     const auto [least, most] = std::ranges::minmax(pixels.own);
     std::vector<Answer> answers(static_cast<size_t>(most - least) + 1);
     for (size_t i = 0; i < pixels.own.size(); ++i) {
@@ -99,6 +114,7 @@ void matchJointly(LevelMap& map, int32_t band, const SharedPixels& pixels) {
         const double value = map.valueOf(pixels.other[i]);
         ++answer.count, answer.sum += value, answer.squares += value * value;
     }
+    if (!agree(answers)) return false;
     const auto seen = static_cast<double>(std::ranges::count_if(answers, [](const Answer& a) { return a.count > 0; }));
     const double usual = std::floor(static_cast<double>(pixels.own.size()) / seen);
     double spread = 0;
@@ -127,14 +143,15 @@ void matchJointly(LevelMap& map, int32_t band, const SharedPixels& pixels) {
             break;
         }
     map.complete(band, static_cast<int32_t>(std::lround(map.valueOf(least))), known);
+    return true;
 }
 
 }  // namespace
 
 void matchLevels(LevelMap& map, int32_t band, const SharedPixels& pixels, int32_t method) {
     if (pixels.own.empty()) return;
-    if (method == MatchLevels) return matchJointly(map, band, pixels);
-    if (method == MatchHistograms)
+    if (method == MatchLevels && matchJointly(map, band, pixels)) return;
+    if (method != MatchDeviations)
         return matchCounts(map, band, countsOf(map, pixels.own), countsOf(map, pixels.other));
     const Moments own = momentsOf(map, pixels.own), other = momentsOf(map, pixels.other);
     const double gain = own.squares > 0 && other.squares > 0 ? std::sqrt(other.squares / own.squares) : 1;

@@ -21,8 +21,8 @@ struct Overlap {
     std::vector<SharedPixels> bands;
 };
 
-// Pixels lie beside each other by a part of a cell, and noise is in both: the image is smoothed where levels are compared
-// one by one.
+// Pixels lie beside each other by a part of a cell, and noise is in both: both are smoothed where levels are compared one by
+// one.
 template<class View> double smoothed(const View& view, int32_t x, int32_t y) {
     const double own = static_cast<double>(view.row(y)[x]);
     if (x < 1 || y < 1 || x + 1 >= view.width || y + 1 >= view.height) return own;
@@ -43,9 +43,11 @@ SharedPixels shared(const Plane& image, const Plane& neighbour, const LevelMap& 
         for (int32_t y = 0; y < own.height; ++y)
             for (int32_t x = 0; x < own.width; ++x) {
                 if (!own.valid.isValid(own.index(x, y)) || !other.valid.isValid(other.index(x, y))) continue;
-                const double value = isSmooth ? smoothed(own, x, y) : static_cast<double>(own.row(y)[x]);
-                pixels.own.push_back(static_cast<uint16_t>(levels.entryOf(value)));
-                pixels.other.push_back(static_cast<uint16_t>(levels.entryOf(static_cast<double>(other.row(y)[x]))));
+                const auto entryIn = [&](const View& view) {
+                    return levels.entryOf(isSmooth ? smoothed(view, x, y) : static_cast<double>(view.row(y)[x]));
+                };
+                pixels.own.push_back(static_cast<uint16_t>(entryIn(own)));
+                pixels.other.push_back(static_cast<uint16_t>(entryIn(other)));
             }
     });
     return pixels;
@@ -56,7 +58,12 @@ SharedPixels shared(const Plane& image, const Plane& neighbour, const LevelMap& 
 MatchedLevels matchedLevels(const Table& catalog, const SurveyedColors& survey, const ColorSettings& settings,
                             const ColorMatchTerms& terms) {
     const auto& [images, mosaic] = survey;
-    const Neighbours neighbours = neighboursOf(images, mosaic.cellSize);
+    std::vector<Shape> footprints;
+    for (const ImageColors& image : images) {
+        const std::optional<Row> row = catalog.get(image.id);
+        footprints.push_back(row ? row->shape : Shape());
+    }
+    const Neighbours neighbours = neighboursOf(images, footprints, mosaic.cellSize);
     std::vector<int32_t> first;
     for (size_t i = 0; i < images.size(); ++i)
         if (terms.settled.empty() ? images[i].id == terms.first : terms.isSettled(images[i].id))

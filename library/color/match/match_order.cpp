@@ -1,23 +1,31 @@
 #include "color/match/match_order.h"
 
 #include "color/image_index.h"
+#include "platform/geometry/shape_algebra.h"
 
 #include <algorithm>
+#include <cmath>
+#include <set>
 
 namespace vexa {
 
-Neighbours neighboursOf(std::span<const ImageColors> images, double cellSize) {
+Neighbours neighboursOf(std::span<const ImageColors> images, std::span<const Shape> footprints, double cellSize) {
+    constexpr double leastShare = 1e-6;
     std::vector<Box2> extents;
     for (const ImageColors& image : images) extents.push_back(image.extent);
     const ImageIndex index(extents);
-    Neighbours found{std::vector<std::vector<int32_t>>(images.size()), std::vector<double>(images.size())};
+    Neighbours found{std::vector<std::vector<int32_t>>(images.size()), std::vector<std::vector<double>>(images.size()),
+                     std::vector<double>(images.size())};
     for (size_t i = 0; i < images.size(); ++i)
         for (const int32_t other : index.touching(extents[i])) {
-            const Box2 common = extents[i].common(extents[static_cast<size_t>(other)]);
-            if (static_cast<size_t>(other) == i || !(common.width() > cellSize) || !(common.height() > cellSize))
-                continue;
+            const auto at = static_cast<size_t>(other);
+            const Box2 both = extents[i].common(extents[at]);
+            if (at == i || !(both.width() > cellSize) || !(both.height() > cellSize)) continue;
+            const double common = areaOf(intersectionOf(footprints[i], footprints[at]));
+            const double share = common / std::min(areaOf(footprints[i]), areaOf(footprints[at]));
             found.of[i].push_back(other);
-            found.common[i] += common.width() * common.height();
+            found.steps[i].push_back(1 / (share > leastShare ? std::min(share, 1.0) : leastShare));
+            found.common[i] += common;
         }
     return found;
 }
@@ -30,15 +38,24 @@ std::vector<int32_t> matchOrder(const Neighbours& neighbours, std::vector<int32_
             if (weightOf(i) > weightOf(start)) start = i;
         first.push_back(static_cast<int32_t>(start));
     }
-    std::vector<int32_t> order = std::move(first);
-    std::vector<bool> isReached(neighbours.of.size());
-    for (const int32_t image : order) isReached[static_cast<size_t>(image)] = true;
-    for (size_t next = 0; next < order.size(); ++next)
-        for (const int32_t other : neighbours.of[static_cast<size_t>(order[next])])
-            if (!isReached[static_cast<size_t>(other)]) {
-                isReached[static_cast<size_t>(other)] = true;
-                order.push_back(other);
-            }
+    std::vector<double> ways(neighbours.of.size(), INFINITY);
+    std::set<std::pair<double, int32_t>> next;
+    const auto reach = [&](int32_t image, double way) {
+        double& known = ways[static_cast<size_t>(image)];
+        if (!(way < known)) return;
+        next.erase({known, image});
+        next.emplace(known = way, image);
+    };
+    for (const int32_t image : first) reach(image, 0);
+    std::vector<int32_t> order;
+    while (!next.empty()) {
+        const auto [way, image] = *next.begin();
+        next.erase(next.begin());
+        order.push_back(image);
+        const auto at = static_cast<size_t>(image);
+        for (size_t i = 0; i < neighbours.of[at].size(); ++i)
+            reach(neighbours.of[at][i], way + neighbours.steps[at][i]);
+    }
     return order;
 }
 

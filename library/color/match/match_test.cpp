@@ -1,4 +1,5 @@
 // Photos of one scene by cameras that see light differently come to look as one of them does, however far from it they lie.
+#include "color/match/match_order.h"
 #include "color/test_city.h"
 
 namespace vexa {
@@ -86,15 +87,32 @@ TEST_F(MatchTest, ImagesBesideTheirPlaceKeepTheirContrast) {
             return 120 + 50 * std::sin((x + off) / 9.0) * std::cos((y - off) / 11.0);
         };
     });
-    const auto correction = create<IRasterColorCorrection>(classes::RasterColorCorrection);
-    check(correction->put_BalanceMethod(BalanceAtPoints));
-    ASSERT_EQ(correction->PrepareMosaicDataset(nullptr, nullptr, city.get()), S_OK);
     const auto spreadOf = [](const std::vector<uint16_t>& photo) {
         const auto [least, most] = std::ranges::minmax_element(photo);
         return *most - *least;
     };
-    const Photos all = corrected();
-    for (size_t i = 0; i < all.size(); ++i) EXPECT_GT(spreadOf(all[i]), 0.7 * spreadOf(pixels[i])) << i;
+    for (const bool isAtPoints : {true, false}) {
+        const auto correction = create<IRasterColorCorrection>(classes::RasterColorCorrection);
+        if (isAtPoints) check(correction->put_BalanceMethod(BalanceAtPoints));
+        else check(correction->put_ColorMatchingMethod(MatchLevels));
+        ASSERT_EQ(correction->PrepareMosaicDataset(nullptr, nullptr, city.get()), S_OK);
+        const Photos all = corrected();
+        for (size_t i = 0; i < all.size(); ++i)
+            EXPECT_GT(spreadOf(all[i]), 0.7 * spreadOf(pixels[i])) << i << " " << isAtPoints;
+    }
+}
+
+// The second one's extent has much in common with the first one's, but of its ground that shows a corner alone.
+TEST(MatchOrder, GoesByWhatImagesShare) {
+    const auto turned = [](double x, double y) {  // a strip that goes up to the right
+        Shape strip{.kind = ShapeKind::polygon};
+        strip.addPart(std::vector<Coord>{{x, y + 20}, {x + 80, y + 100}, {x + 100, y + 80}, {x + 20, y}});
+        return strip;
+    };
+    const std::vector footprints{turned(0, 0), turned(19, -19), turned(8, -8)};
+    std::vector<ImageColors> images;
+    for (const Shape& footprint : footprints) images.push_back({.extent = extentOf(footprint), .bands = {}});
+    EXPECT_EQ(matchOrder(neighboursOf(images, footprints, 1), {0}), (std::vector<int32_t>{0, 2, 1}));
 }
 
 // Levels that were stretched first are matched as they look then, by one map for both.
