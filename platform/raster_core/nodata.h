@@ -20,11 +20,12 @@ void maskNoData(const Plane& plane, double noData);
 void unmaskNoData(const Plane& plane, double noData);
 // Valid pixels that have the value by chance take the one beside it, as a file would lose them.
 void stepAside(const Plane& plane, double noData);
-// Which that is. Floats go as far as programs that compare them loosely can tell.
+// Which that is: nearer to 0, but 0 itself never becomes less than nothing. Floats go as far as programs that compare them
+// loosely can tell.
 template<class T> T beside(T noData, double least = static_cast<double>(std::numeric_limits<T>::lowest())) {
     const auto value = static_cast<double>(noData);
     const double step = std::is_floating_point_v<T> ? std::max(std::abs(value), 1.0) * 1e-6 : 1;
-    return static_cast<T>(value > least ? value - step : value + step);
+    return static_cast<T>(value > std::max(least, 0.0) ? value - step : value + step);
 }
 
 // Fills a plane's pixels, not its mask. False when the type can't hold the value, and nothing is written.

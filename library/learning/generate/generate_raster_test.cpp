@@ -195,7 +195,7 @@ TEST_F(Generation, HowARasterIsCutNeverShows) {
     EXPECT_TRUE(planes[1].valid.allValid()) << "0 is a height, though the file marks holes by it";
     for (size_t i = 0; i < planes[0].size(); ++i) {
         const float wanted = planes[0].as<float>().pixels[i], found = planes[1].as<float>().pixels[i];
-        if (wanted == 0) ASSERT_NEAR(found, 0, 1e-5) << i;
+        if (wanted == 0) ASSERT_TRUE(found > 0 && found < 1e-5) << i;
         else ASSERT_EQ(found, wanted) << i;
     }
 }
