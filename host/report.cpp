@@ -5,6 +5,8 @@
 #include "host/interrupt.h"
 #include "host/registration_tables.h"
 
+#include <algorithm>
+#include <cctype>
 #include <cstdio>
 #include <filesystem>
 
@@ -33,8 +35,12 @@ private:
 void reportAdjustment(const Arguments& arguments) {
     if (arguments.words.size() != 2) throw Usage("a mosaic dataset and the file to write are needed");
     const std::string &path = arguments.words[0], &out = arguments.words[1];
+    std::string extension = std::filesystem::path(out).extension();
+    std::ranges::transform(extension, extension.begin(), [](unsigned char letter) { return std::tolower(letter); });
+    constexpr const char* known[] = {".html", ".htm", ".pdf", ".json", ".skyjson", ".csv", ".txt"};
+    if (std::ranges::find(known, extension) == std::end(known))
+        throw Usage(out + " ends like no form that a report can have");
     const RegistrationTables tables(path);
-    const std::string extension = std::filesystem::path(out).extension();
     {
         Interrupt interrupt;
         const Bar bar;

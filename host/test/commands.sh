@@ -264,6 +264,7 @@ expect "two searches for tie points at once" 1 'Another search for tie points of
   flock flight/City.qmd.matching "$vexa" tiepoints flight/City.qmd
 expect "one solution an image" 0 'Feature Count: 24' ogrinfo -so flight/City.qmd City_Solution
 expect "a report of it" 0 'is written' "$vexa" report flight/City.qmd flight.html
+expect "a report in no known form" 2 'flight.doc ends like no form' "$vexa" report flight/City.qmd flight.doc
 expect "depths below photos" 0 'lie beside the photos' "$vexa" depths flight/City.qmd
 photo=$(ls flight/*.dm | head -1); photo=${photo%.dm}
 expect "a raster of them" 0 '512 x [0-9]+ cells, 2 bands of type f32' "$vexa" info "$photo.dm"
