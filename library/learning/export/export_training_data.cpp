@@ -219,10 +219,7 @@ private:
             }
         }
         const MapFile map(folder);
-        const auto classes = [&](const char* name) {
-            return static_cast<size_t>(std::max(0, property(common.get(), name, 0)));
-        };
-        Totals totals(classes("NumClasses"), classes("InstanceNumClasses"));
+        Totals totals(LabelClasses(args).values.size(), LabelClasses(args, "Instance").values.size());
         CommandTerms terms;
         terms.workers = isParallel ? workers : 0;
         terms.cancel = cancel;
