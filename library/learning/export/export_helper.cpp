@@ -209,6 +209,8 @@ private:
         const bool isSorted = terms_.labels == "Imagenet";
         const std::string path =
             "images/" + (isSorted ? classes_.folders[classes_.placeOf(feature.value)] + "/" : "") + name;
+        for (const std::string& other : classes_.folders)  // one before it may have been of another class
+            files::remove(folder_ + "/images/" + other + "/" + name);
         std::string line = path;
         if (!isArea) line += " " + numberText(feature.value);
         else if (!isSorted) {

@@ -364,18 +364,24 @@ TEST_F(Export, PixelsAreCutAsTheyWereTakenAndTheirDatasetShowsTheMapAgain) {
 }
 
 TEST_F(Export, FeaturesGetChipsOfTheirOwn) {
-    set("ClassNamesArray", Variant(newStringArray(std::vector<std::string>{"wood", "water"})));
     set("MetaDataFormat", "Imagenet");
-    for (const int32_t workers : {0, 8}) {
-        const std::string folder = "sorted" + std::to_string(workers);
-        ASSERT_EQ(run(folder, workers, features_.get()), S_OK);
-        std::map<std::string, int> found;
-        for (const auto& [image, label] : chipsIn(folder)) {
-            ++found[image.substr(0, image.rfind('/'))];
-            EXPECT_TRUE(fileExists(path(folder + "/" + image)));
+    for (const int32_t workers : {0, 8})
+        for (const bool isAgain : {false, true}) {  // the classes have changed their names
+            const std::vector<std::string> names{isAgain ? "water" : "a wood", isAgain ? "a wood" : "water"};
+            const std::string folder = "sorted" + std::to_string(workers);
+            set("ClassNamesArray", Variant(newStringArray(names)));
+            ASSERT_EQ(run(folder, workers, features_.get()), S_OK);
+            std::map<std::string, int> found, listed;
+            for (const files::Entry& entry : files::list(path(folder + "/images"), true))
+                if (!entry.facts.isFolder) ++found[entry.name.substr(0, entry.name.find('/'))];
+            EXPECT_EQ(found, (std::map<std::string, int>{{names[0], 40}, {names[1], 20}}));
+            std::istringstream lines(readFile(path(folder + "/map.txt")));
+            for (std::string line; std::getline(lines, line);) {
+                EXPECT_TRUE(fileExists(path(folder + "/" + line))) << line;
+                ++listed[line.substr(7, line.rfind('/') - 7)];
+            }
+            EXPECT_EQ(listed, found);
         }
-        EXPECT_EQ(found, (std::map<std::string, int>{{"images/water", 20}, {"images/wood", 40}}));
-    }
     set("MetaDataFormat", "Labeled_Tiles"), set("CropTileModeName", "FIXED_SIZE"), set("TileSizeX", 32);
     ASSERT_EQ(run("labeled", 0, features_.get()), S_OK);
     ASSERT_EQ(chipsIn("labeled").size(), 60u);

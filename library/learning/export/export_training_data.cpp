@@ -50,7 +50,7 @@ public:
         file.close();
         if (!file) failWithErrno(path_, "can't be written");
     }
-    // Of several lines for one image the last one tells what it is now.
+    // Of several lines for one chip the last one tells what it is now.
     void finish() const {
         putInOrder();
         if (path_ != target_ && fileExists(path_)) files::write(target_, readFile(path_));
@@ -64,14 +64,21 @@ private:
         std::vector<std::string_view> lines;
         for (size_t at = 0; at < before.size(); at += lines.back().size() + 1) {
             lines.push_back(std::string_view(before).substr(at, before.find('\n', at) - at));
-            last[imageOf(lines.back())] = lines.size();
+            last[chipOf(lines.back())] = lines.size();
         }
         std::string after;
         for (size_t i = 0; i < lines.size(); ++i)
-            if (last[imageOf(lines[i])] == i + 1) after.append(lines[i]) += '\n';
+            if (last[chipOf(lines[i])] == i + 1) after.append(lines[i]) += '\n';
         if (after != before) replaceFile(path_, after);
     }
-    static std::string_view imageOf(std::string_view line) { return line.substr(0, line.find(' ')); }
+    // Its number. A new one takes the labels, though its image has another format or lies with another class.
+    static std::string_view chipOf(std::string_view line) {
+        for (size_t at = line.find('/'); at != std::string_view::npos; at = line.find('/', at + 1)) {
+            const size_t end = line.find_first_not_of("0123456789", at + 1);
+            if (end != std::string_view::npos && line[end] == '.' && end - at > 12) return line.substr(at, end - at);
+        }
+        return line;
+    }
     const std::string target_;
     ScratchFileHelper scratch_;
     const std::string path_;  // a store gets the file as a whole, in the end
