@@ -61,7 +61,8 @@ struct ITableFunction : IUnknown {
 };
 
 // The rasters that a function goes through one after the other. Its inner object may answer it. In image space the function
-// sees pixels as they were taken, and the shapes that it finds there are put on the map afterwards.
+// sees pixels as they were taken, on a raster of no known reference, and the shapes that it finds there are put on the map
+// afterwards.
 struct IRasterIterator : IUnknown {
     static constexpr Guid iid{"CC5B4D3F-41EE-4BC6-B5CD-0D825401F363"};
     virtual HRESULT get_Count(int32_t* count) = 0;

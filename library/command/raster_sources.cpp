@@ -5,6 +5,7 @@
 
 #include "platform/com/activation.h"
 #include "platform/core/containers.h"
+#include "platform/function_rasters/chosen_slices.h"
 #include "platform/raster_core/cell_source.h"
 #include "platform/raster_core/pixel_source_object.h"
 #include "platform/raster_core/raster_grid.h"
@@ -44,31 +45,21 @@ Ref<IUnknown> computed(const Guid& function, const Ref<IUnknown>& arguments) {
 Ref<IRaster> rasterOf(IUnknown* dataset, bool inImageSpace) {
     const auto source = queryAs<IRasterDataset2>(dataset);
     if (!source) fail(E_INVALIDARG, "Only a dataset of rasters can be read.");
-    Ref<IImageCoordinateSystemHelper> space;
-    if (inImageSpace) {
-        space = create<IImageCoordinateSystemHelper>(classes::ImageCoordinateSystemHelper);
-        check(space->put_Topup(VARIANT_FALSE));  // pixels as they were taken
-        check(space->putref_Dataset(dataset));
-        Ref<ISpatialReference> found;
-        if (check(space->get_ImageCoordinateSystem(found.out())) == S_OK) check(space->put_Enabled(VARIANT_TRUE));
-        else space = nullptr;
-    }
     Ref<IRaster> raster;
-    check(source->CreateFullRaster(raster.out()));
-    if (space) check(space->ApplyToRaster(raster.get()));
-    return raster;
-}
-
-ShownRaster::ShownRaster(IUnknown* dataset, bool inImageSpace)
-    : raster(rasterOf(dataset, inImageSpace)), dataset_(inImageSpace ? dataset : nullptr) {}
-ShownRaster::~ShownRaster() {
-    raster = nullptr;
-    if (!dataset_) return;
-    try {
+    if (inImageSpace) {
         const auto space = create<IImageCoordinateSystemHelper>(classes::ImageCoordinateSystemHelper);
-        check(space->putref_Dataset(dataset_.get()));
-        check(space->ForceDisable());
-    } catch (const Failure&) {}  // whoever reads it next is told the same
+        Ref<ISpatialReference> found;
+        check(space->put_Topup(VARIANT_FALSE));
+        check(space->putref_Dataset(dataset));
+        if (check(space->get_ImageCoordinateSystem(found.out())) == S_OK) {
+            const ImagesAsTaken here;
+            check(withChosenSlices(source).query<IRasterDataset2>()->CreateFullRaster(raster.out()));
+            check(space->ApplyToRaster(raster.get()));
+            return raster;
+        }
+    }
+    check(source->CreateFullRaster(raster.out()));
+    return raster;
 }
 
 Ref<IRasterDataset2> levelOf(IRasterDataset2* dataset, int32_t level) {

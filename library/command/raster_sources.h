@@ -12,17 +12,6 @@ namespace vexa {
 
 Ref<IRaster> rasterOf(IUnknown* dataset, bool inImageSpace);  // on the map, too, where there is no image space
 
-// Image space is switched on in the dataset itself. This brings it back to the map at its end, for the next who reads it.
-struct ShownRaster {
-    ShownRaster(IUnknown* dataset, bool inImageSpace);
-    ~ShownRaster();
-    ShownRaster(const ShownRaster&) = delete;
-    Ref<IRaster> raster;
-
-private:
-    const Ref<IUnknown> dataset_;  // null when it was on the map all the time
-};
-
 // One of its pyramid levels as a dataset of its own, whose cells are those of the level; from 1 on, each has half as many a
 // side as the one before.
 Ref<IRasterDataset2> levelOf(IRasterDataset2* dataset, int32_t level);

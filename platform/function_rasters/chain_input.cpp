@@ -113,7 +113,7 @@ PlacedPixels bindFunction(IUnknown* function, IRasterFunctionArguments* argument
         Variant raster;
         if (!arguments || arguments->GetValue(Bstr("Raster"), raster.out()) != S_OK || raster.empty())
             fail(E_INVALIDARG, "The function has no argument \"Raster\".");
-        return inputBehind(raster);
+        return inputBehind(Variant(withChosenSlices(openedInput(withoutVariables(raster)))));
     }
     PlacedPixels bound{allOf(pixelsOf(function)), nullptr, nullptr};
     Ref<IRasterInfo> info;

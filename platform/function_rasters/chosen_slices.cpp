@@ -1,8 +1,11 @@
 #include "platform/function_rasters/chosen_slices.h"
 
+#include <vexa/table_function.h>
+
 #include "platform/com/give.h"
 #include "platform/com/object.h"
 #include "platform/core/containers.h"
+#include "platform/core/depth.h"
 #include "platform/core/record.h"
 #include "platform/function_rasters/chain_input.h"
 #include "platform/function_rasters/derived_source.h"
@@ -15,17 +18,26 @@ namespace vexa {
 namespace {
 
 thread_local const ChosenSlices* chosen = nullptr;
+thread_local bool areAsTaken = false;
 
 [[noreturn]] void failWithoutSlices() { fail(E_INVALIDARG, "The raster has none of the slices that are asked for."); }
+
+// One that finds things may have a model to load, and nothing is bound to it.
+bool findsRows(const Ref<IUnknown>& function) {
+    const Deeper here;
+    Ref<IUnknown> inner;
+    if (const auto whole = function.query<IFunctionTemplate>()) check(whole->get_Function(inner.out()));
+    return function.query<ITableFunction>() || (inner && findsRows(inner));
+}
 
 // The same functions over what is chosen below them. The dataset is read at once and must not be bound again later.
 Ref<IUnknown> boundAnew(FunctionChain chain) {
     const auto space = chain.function.query<IImageSpaceSwitch>();
-    chain.function = copyOf(chain.function);
+    if (!findsRows(chain.function)) chain.function = copyOf(chain.function);
     if (space) {
         VARIANT_BOOL off = VARIANT_TRUE;
         check(space->get_IsOff(&off));
-        check(chain.function.query<IImageSpaceSwitch>()->put_IsOff(off));
+        check(chain.function.query<IImageSpaceSwitch>()->put_IsOff(areAsTaken ? VARIANT_FALSE : off));
     }
     const Ref<IUnknown> dataset = newFunctionRaster(newTemplate(chain).get());
     check(dataset.query<IAutoRefresh>()->put_AutoRefresh(VARIANT_FALSE));
@@ -123,13 +135,16 @@ std::vector<std::string> bandNamesOf(const Ref<IUnknown>& input) {
 ChosenSlices::ChosenSlices(IMultidimensionalDefinition* definition)
     : definition(definition), outer(std::exchange(chosen, this)) {}
 ChosenSlices::~ChosenSlices() { chosen = outer; }
+ImagesAsTaken::ImagesAsTaken() : outer_(std::exchange(areAsTaken, true)) {}
+ImagesAsTaken::~ImagesAsTaken() { areAsTaken = outer_; }
 
 Ref<IUnknown> withChosenSlices(const Ref<IUnknown>& input) {
-    if (!chosen) return input;
+    if (!chosen && !areAsTaken) return input;
     if (input.query<IFunctionRasterFile>() || input.query<IFunctionTemplate>())
         return boundAnew(functionOf(input.get()));
     Ref<IUnknown> shown = input;
-    if (const auto dataset = input.query<IRasterDataset2>(); dataset && !input.query<IMultidimensionalRaster>()) {
+    const auto dataset = chosen ? input.query<IRasterDataset2>() : nullptr;
+    if (dataset && !input.query<IMultidimensionalRaster>()) {
         if (const auto file = fileBehind(input)) return chosenIn(*file, input);
         Ref<IRaster> raster;
         check(dataset->CreateFullRaster(raster.out()));
@@ -139,8 +154,8 @@ Ref<IUnknown> withChosenSlices(const Ref<IUnknown>& input) {
     if (const auto raster = shown.query<IMultidimensionalRaster2>()) check(raster->get_IsMultidimensional(&has));
     if (!has) {
         const auto raster = shown == input ? input.query<IRaster>() : nullptr;
-        const Ref<IDataset> dataset = raster ? datasetShownBy(raster) : nullptr;
-        return dataset ? withChosenSlices(dataset) : input;
+        const Ref<IDataset> behind = raster ? datasetShownBy(raster) : nullptr;
+        return behind ? withChosenSlices(behind) : input;
     }
     // A copy: the caller's raster goes on to show what it shows.
     const auto copy = copyOfObject(shown.get()).query<IMultidimensionalRaster>();

@@ -21,6 +21,18 @@ public:
     const ChosenSlices* const outer;
 };
 
+// Likewise, images stay where they were taken: functions that put them elsewhere don't. The caller's own datasets and rasters
+// go on to show the map.
+class ImagesAsTaken {
+public:
+    ImagesAsTaken();
+    ~ImagesAsTaken();
+    ImagesAsTaken(const ImagesAsTaken&) = delete;
+
+private:
+    const bool outer_;
+};
+
 // What a function reads in the place of an input; the input itself while nothing is chosen.
 Ref<IUnknown> withChosenSlices(const Ref<IUnknown>& input);
 std::vector<std::string> bandNamesOf(const Ref<IUnknown>& input);  // also of what the other gives; raises E_INVALIDARG

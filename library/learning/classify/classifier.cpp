@@ -359,8 +359,7 @@ HRESULT classify(const Args& args, Variant& result) {
     args.required("Raster").required("Extent");
     const Ref<IPropertySet> terms = copyOfValues(args.set());
     const auto put = [&](const char* name, const Variant& value) { setProperty(terms.get(), name, value); };
-    const ShownRaster shown(openInput<IRasterDataset2>(args, "Raster", true).get(), args.flag("ImageSpace"));
-    put("Raster", Variant(shown.raster));
+    put("Raster", Variant(rasterOf(openInput<IRasterDataset2>(args, "Raster", true).get(), args.flag("ImageSpace"))));
     if (args.has("Table")) put("OutputFeatureClass", Variant(openInput<ITable>(args, "Table", true)));
     put("Cellsize", Variant(newPnt(args.number("DX", 0.0), args.number("DY", 0.0))));
     if (args.has("Features")) {

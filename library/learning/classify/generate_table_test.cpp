@@ -169,6 +169,8 @@ TEST_F(RowsFromImages, SpotsLieOnTheMapHoweverTheyAreSeen) {
     check(moved->putref_GeodataXform(shift.get()));
     const auto placed = create<IFunctionRasterDataset>(classes::FunctionRasterDataset);
     check(placed->Init(create<IUnknown>(classes::GeometricFunction).get(), moved.get()));
+    Ref<IRaster> onMap;  // somebody looks at it all the time
+    check(placed.query<IRasterDataset2>()->CreateFullRaster(onMap.out()));
     const auto album = make<Album>();
     album->rasters = {over(placed, finder)};
     album->inImageSpace = true;
@@ -207,11 +209,10 @@ TEST_F(RowsFromImages, SpotsLieOnTheMapHoweverTheyAreSeen) {
                 for (int32_t i = 0; i < one.rowsEach; ++i) expected.insert(std::to_string(x) + " " + std::to_string(y));
             EXPECT_EQ(found, expected);
         }
-    Ref<IRaster> afterwards;
-    check(placed.query<IRasterDataset2>()->CreateFullRaster(afterwards.out()));
-    EXPECT_NEAR(gridOf(afterwards.get()).left, 500090.1, 1e-6);
+    EXPECT_NEAR(gridOf(onMap.get()).left, 500090.1, 1e-6);
+    EXPECT_NO_THROW(readTile(onMap.get(), {gridOf(onMap.get()), 0, 0, 9, 9}));
     Ref<ISpatialReference> asTaken;
-    check(ShownRaster(placed.get(), true).raster.query<IRasterProps>()->get_SpatialReference(asTaken.out()));
+    check(rasterOf(placed.get(), true).query<IRasterProps>()->get_SpatialReference(asTaken.out()));
     EXPECT_FALSE(systemOf(asTaken.get()).isKnown()) << "places in its pixels would be projected as if on the map";
 }
 

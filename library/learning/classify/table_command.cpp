@@ -13,8 +13,7 @@ namespace {
 HRESULT generateTable(const Args& args, Variant& result) {
     const bool inImageSpace = args.flag("ImageSpace");
     const PreparedFunction finder(openInput<IRasterDataset2>(args, "Raster", true));
-    const ShownRaster shown(finder.dataset.get(), inImageSpace);
-    const Ref<IRaster>& raster = shown.raster;
+    const Ref<IRaster> raster = rasterOf(finder.dataset.get(), inImageSpace);
     const Ref<ITable> table = args.has("Table") ? openInput<ITable>(args, "Table", true) : nullptr;
     const auto width = args.number<int32_t>("Width", 0), height = args.number<int32_t>("Height", 0);
     const auto extent = args.object<IEnvelope>("Extent");

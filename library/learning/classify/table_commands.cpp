@@ -97,8 +97,7 @@ void TableCommands::cut(const Ref<IUnknown>& object) {
     const PreparedFunction finder(object);
     source_.emplace(finder.dataset.query<IRasterDataset>());
     ofCaller_ = source_->stays;
-    const ShownRaster shown(finder.dataset.get(), inImageSpace_);
-    const Ref<IRaster>& raster = shown.raster;
+    const Ref<IRaster> raster = rasterOf(finder.dataset.get(), inImageSpace_);
     run_ = {}, next_ = 0;
     chosen_.clear();
     run_.command = search_.classifies() ? "Classify" : "GenerateTable";

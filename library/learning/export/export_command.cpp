@@ -9,8 +9,6 @@
 #include "platform/com/text.h"
 #include "platform/core/path.h"
 
-#include <deque>
-
 namespace vexa {
 namespace {
 
@@ -24,15 +22,13 @@ Ref<IRaster> slicesOf(const Args& args, bool inImageSpace) {
 
 HRESULT exportTrainingData(const Args& args, Variant& result) {
     const bool inImageSpace = equalNoCase(args.text("ImageSpaceMode"), "PIXEL_SPACE");
-    std::deque<ShownRaster> shown;  // until the chips are made
     const Ref<IPropertySet> opened = copyOfValues(args.set());
     const auto put = [&](const char* name, const Ref<IRaster>& raster) {
         setProperty(opened.get(), name, Variant(raster));
     };
     const auto open = [&](const char* name, const char* band) {
         if (!args.has(name)) return;
-        const Ref<IRaster>& raster =
-            shown.emplace_back(openInput<IRasterDataset2>(args, name, true).get(), inImageSpace).raster;
+        const Ref<IRaster> raster = rasterOf(openInput<IRasterDataset2>(args, name, true).get(), inImageSpace);
         put(name, band && args.has(band) ? bandOf(raster.get(), args.number<int32_t>(band, 0)) : raster);
     };
     const std::string image = args.text("CurrentImageInSequence");

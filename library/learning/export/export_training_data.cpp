@@ -179,14 +179,13 @@ public:
                 setProperty(common.get(), name, source.value);
                 stays = stays || source.stays;
             }
-            const Ref<IRaster> image = rasterBehind(Variant(Ref(raster)));
-            std::optional<ShownRaster> asTaken;
+            Ref<IRaster> image = rasterBehind(Variant(Ref(raster)));
             if (equalNoCase(Args(Variant(common)).text("ImageSpaceMode"), "PIXEL_SPACE")) {
                 Ref<IRasterDataset> dataset;
                 check(image.query<IRaster2>()->get_RasterDataset(dataset.out()));
-                asTaken.emplace(dataset.get(), true);
+                image = rasterOf(dataset.get(), true);
             }
-            return give(result, run(asTaken ? asTaken->raster : image, features, common, stays ? 0 : workers_, cancel));
+            return give(result, run(image, features, common, stays ? 0 : workers_, cancel));
         });
     }
     PROPERTY(int32_t, NumWorkers, workers_);
