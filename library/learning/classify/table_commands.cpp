@@ -83,7 +83,8 @@ bool TableCommands::findTiles() {
         if (rasters_) {
             Ref<IRaster> next;
             raster = nullptr;
-            if (check(rasters_->Next(ofRaster_.out(), next.out())) == S_OK) raster = next;
+            const HRESULT result = rasters_->Next(ofRaster_.out(), next.out());
+            if (check(result, "The next of the function's rasters can't be had.") == S_OK) raster = next;
             else rasters_ = nullptr;
         }
         if (!raster) return false;
