@@ -274,6 +274,12 @@ double distanceIn(const SpatialReference& reference, Coord a, Coord b) {
         .distance;
 }
 
+double metresBetween(const SpatialReference& map, Coord a, Coord b) {
+    if (!map.isProjected()) return distanceIn(map, a, b) * (map.isGeographic() ? 1 : map.unitFactor());
+    const Projection down(map.withVertical(0), map.geographic());
+    return distanceIn(down.to(), down.apply(a), down.apply(b));
+}
+
 bool ProjectCellSize(double& width, double& height, const SpatialReference& from, const SpatialReference& to,
                      const Box2& extent) {
     if (from.sameAs(to, SpatialReference::exceptHeights)) return true;

@@ -56,6 +56,9 @@ bool ProjectCellSize(double& width, double& height, const SpatialReference& from
 
 // How far two places of a reference lie apart: along the ground in metres in a geographic one, else in its own units.
 double distanceIn(const SpatialReference& reference, Coord a, Coord b);
+// On the ground, in metres: a map may count in others, and stretch what it shows (by a half in the middle of Europe, as many maps of
+// the web do).
+double metresBetween(const SpatialReference& map, Coord a, Coord b);
 
 // What PROJ's `operation` (of the calling thread) makes of points that lie `step` bytes apart.
 void transformPoints(PJconsts* operation, vexaTransformDirection direction, double* x, double* y, double* z,

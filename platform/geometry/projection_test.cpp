@@ -353,6 +353,15 @@ TEST(Geodesy, GoesThereAndBack) {
     EXPECT_NEAR(line.azimuth, 90, 1e-9);
     const Coord target = geodesicTarget({10, 50}, 30, 1e6);
     EXPECT_NEAR(geodesicBetween({10, 50}, target).distance, 1e6, 1e-6);
+
+    // The same two places in maps that stretch them, or count in feet.
+    const SpatialReference degrees = SpatialReference::fromCode(4326);
+    const Coord here{-97.5, 33}, there{-97.499, 33.001};
+    const double metres = geodesicBetween(here, there).distance;
+    for (const int code : {4326, 3857, 32614, 2276}) {
+        const Projection way(degrees, SpatialReference::fromCode(code));
+        EXPECT_NEAR(metresBetween(way.to(), way.apply(here), way.apply(there)), metres, 1e-3) << code;
+    }
     for (const double latitude : {-90.0, -89.9999, -45.0, 0.0, 0.001, 60.0, 90.0})
         for (const double height : {-5000.0, 0.0, 8848.0, 700000.0, 3.6e7}) {
             const Geodetic back = toGeodetic(toGeocentric({123, latitude, height}));

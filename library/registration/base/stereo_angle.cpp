@@ -29,8 +29,8 @@ Coord placeAbove(const SensorView& view, Coord place) {
 std::optional<double> stereoAngle(const SensorView& first, const SensorView& second, Coord place) {
     if (!first.model() || !second.model()) return std::nullopt;
     const SpatialReference& map = first.map();
-    const double apart = distanceIn(map, placeAbove(first, place), placeAbove(second, place)) *
-                         (map.isGeographic() ? 1 : map.unitFactor()) / (rise * map.verticalUnitFactor());
+    const double apart =
+        metresBetween(map, placeAbove(first, place), placeAbove(second, place)) / (rise * map.verticalUnitFactor());
     if (!std::isfinite(apart)) return std::nullopt;
     return std::atan(apart) * 180 / std::numbers::pi;
 }

@@ -30,10 +30,8 @@ std::string depthMapOf(const CatalogImage& image) {
     return path.str().empty() ? "" : path.str() + ".dm";
 }
 
-// Metres, whatever the map counts in.
 double distanceBetween(const SpatialReference& map, const Vector3& camera, const WKSPointZ& ground) {
-    const double along =
-        distanceIn(map, {camera[0], camera[1]}, {ground.x, ground.y}) * (map.isGeographic() ? 1 : map.unitFactor());
+    const double along = metresBetween(map, {camera[0], camera[1]}, {ground.x, ground.y});
     return std::hypot(along, (camera[2] - ground.z) * map.verticalUnitFactor());
 }
 
