@@ -10,6 +10,7 @@
 #include <algorithm>
 #include <cstdio>
 #include <deque>
+#include <exception>
 #include <thread>
 
 namespace vexa {
@@ -29,9 +30,18 @@ public:
             return give(command, next);
         }
         if (early_ > most) return E_COMMANDS_IN_FLIGHT;
+        if (failure_) return S_FALSE;
         return guarded([&] {
             Ref<IRasterCommand> next;
             const HRESULT answer = commands_->Next(next.out());
+            if (failed(answer) && answer != E_COMMANDS_IN_FLIGHT && answer != E_ABORT && answer != E_CANCELLED) {
+                try {
+                    check(answer);
+                } catch (const Failure&) {
+                    failure_ = std::current_exception();
+                }
+                return S_FALSE;
+            }
             if (answer != S_OK || !next) return answer == S_OK ? S_FALSE : answer;
             order_.push_back({next, nullptr});
             return give(command, next);
@@ -61,6 +71,9 @@ public:
             if (!place.result) again_.push_back(place.command);
     }
     bool isDone() const { return order_.empty(); }
+    void checkEnd() const {
+        if (failure_) std::rethrow_exception(failure_);
+    }
 
     size_t most = 0;
 
@@ -72,6 +85,7 @@ private:
     const Ref<IRasterCommands> commands_;
     std::deque<Place> order_;
     std::deque<Ref<IRasterCommand>> again_;
+    std::exception_ptr failure_;  // that ended the commands: what was given out before still counts
     size_t early_ = 0;
 };
 
@@ -130,6 +144,7 @@ public:
                 }
             }
             if (!ordered->isDone()) fail(E_UNEXPECTED, "Some commands have no result.");
+            ordered->checkEnd();
         } catch (...) {
             if (executor_) executor_->Cancel();  // waits for those who are still at these commands
             throw;

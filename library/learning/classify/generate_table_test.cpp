@@ -104,6 +104,13 @@ TEST_F(RowsFromImages, EachSpotIsOneRowWithTheNameOfItsImage) {
         if (first.empty()) first = found;
         EXPECT_EQ(found, first);
     }
+    album->rasters[1] = nullptr;  // can't be had: what was found before stays
+    for (const int32_t workers : {0, 8}) {
+        const Ref<ITable> table = tableFor(album->rasters[0], "Broken" + std::to_string(workers));
+        check(helper_->put_InstanceCount(workers));
+        EXPECT_EQ(helper_->Generate(all.get(), nullptr, table.get(), nullptr), E_FAIL);
+        EXPECT_EQ(spotsIn(table).size(), spots_.size());
+    }
 }
 
 TEST_F(RowsFromImages, FunctionsOfHostsRunOnTheCallingThread) {
