@@ -28,7 +28,7 @@ BandInfo describeBand(GDALRasterBand& band, int number) {
                                                        : BandInfo::Validity::byMask;
     band.GetBlockSize(&info.blockWidth, &info.blockHeight);
     for (int i = 0; i < band.GetOverviewCount(); ++i)
-        if (GDALRasterBand* level = band.GetOverview(i))
+        if (GDALRasterBand* level = band.GetOverview(i); isLevelOf(band, level))
             info.pyramids.emplace_back(level->GetXSize(), level->GetYSize());
     StoredStatistics statistics;
     if (band.GetStatistics(TRUE, FALSE, &statistics.minimum, &statistics.maximum, &statistics.mean,
@@ -65,6 +65,14 @@ BandInfo describeBand(GDALRasterBand& band, int number) {
 }
 
 }  // namespace
+
+bool isLevelOf(GDALRasterBand& whole, GDALRasterBand* level) {
+    constexpr double mostRounded = 2;  // cells, as each level is made of the one before
+    if (!level) return false;
+    const double width = level->GetXSize(), height = level->GetYSize();
+    return std::abs(height - width * whole.GetYSize() / whole.GetXSize()) <= mostRounded ||
+           std::abs(width - height * whole.GetXSize() / whole.GetYSize()) <= mostRounded;
+}
 
 RasterInfo describeRaster(const std::string& path, GDALDataset& dataset) {
     const GdalErrors errors(path);

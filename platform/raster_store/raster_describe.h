@@ -8,6 +8,10 @@ namespace vexa {
 
 RasterInfo describeRaster(const std::string& path, GDALDataset& dataset);
 
+// Photos have a small picture for lists, with black bars where its sides have other proportions: GDAL takes it for a level of
+// their pyramid, too.
+bool isLevelOf(GDALRasterBand& whole, GDALRasterBand* level);
+
 SpatialReference referenceOf(const OGRSpatialReference* reference);
 OGRSpatialReference gdalReferenceOf(const SpatialReference& reference);
 

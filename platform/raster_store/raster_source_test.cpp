@@ -423,6 +423,22 @@ TEST_F(RasterSourceTest, endsPyramidsAtOneCell) {
     EXPECT_EQ(levels.back(), std::pair(1, 1));
 }
 
+// A photo's small picture for lists is no level where it shows something else beside the photo.
+TEST_F(RasterSourceTest, takesNoPreviewForAPyramid) {
+    const DatasetHandle photo(
+        GetGDALDriverManager()->GetDriverByName("MEM")->Create("", 900, 700, 1, GDT_Byte, nullptr));
+    for (const char* height : {"35", "60"}) {
+        const std::string name = path(std::string("preview") + height + ".jpg");
+        CPLStringList options;
+        options.SetNameValue("EXIF_THUMBNAIL", "YES");
+        options.SetNameValue("THUMBNAIL_WIDTH", "45");
+        options.SetNameValue("THUMBNAIL_HEIGHT", height);
+        DatasetHandle(GetGDALDriverManager()->GetDriverByName("JPEG")->CreateCopy(name.c_str(), photo.get(), FALSE,
+                                                                                  options.List(), nullptr, nullptr));
+        EXPECT_EQ(RasterSource::open(name)->info()->bands[0].pyramids.size(), height[0] == '3' ? 3u : 2u);
+    }
+}
+
 // Whoever built them, and wherever the mask is.
 TEST_F(RasterSourceTest, keepsHolesInPyramids) {
     struct Case {

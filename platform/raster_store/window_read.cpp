@@ -5,6 +5,7 @@
 #include "platform/raster_core/mask_bytes.h"
 #include "platform/raster_core/nodata.h"
 #include "platform/raster_core/owned_plane.h"
+#include "platform/raster_store/raster_describe.h"
 
 #include <algorithm>
 #include <cmath>
@@ -177,7 +178,7 @@ GDALRasterBand& levelFor(GDALRasterBand& band, double step, Resampling resamplin
     const double most = step * (resampling == Resampling::nearest ? 1.2 : 1.0001);
     for (int i = 0; step > 1 && i < band.GetOverviewCount(); ++i) {
         GDALRasterBand* level = band.GetOverview(i);
-        if (level && static_cast<double>(band.GetXSize()) / level->GetXSize() <= most &&
+        if (isLevelOf(band, level) && static_cast<double>(band.GetXSize()) / level->GetXSize() <= most &&
             level->GetXSize() < best->GetXSize())
             best = level;
     }
