@@ -367,6 +367,24 @@ TEST_F(RasterWriterTest, sharesAMaskThatALaterBandNeeds) {
     EXPECT_EQ(differences(whole.plane(), readAll(*source, 1).plane()), 0);
 }
 
+// Holes are told by a value until a valid pixel has it, in whatever part that comes.
+TEST_F(RasterWriterTest, leavesAValueThatALaterPartHas) {
+    NewRaster shape = plain;
+    shape.bands = 2, shape.noData = 200, shape.noDataMayGo = true;
+    for (const auto& [file, format] : {std::pair("a.tif", "TIFF"), {"a.img", "IMG"}, {"a.crf", "CRF"}}) {
+        SCOPED_TRACE(file);
+        const OwnedPlane part = pattern(PT_U8, 0, width, height / 2);
+        RasterWriter writer(path(file), formatNamed(format), shape);
+        writer.write(0, 0, std::array{part.plane(), part.plane()});
+        static_cast<uint8_t*>(part.plane().pixels)[0] = 200;
+        writer.write(0, height / 2, std::array{part.plane(), part.plane()});
+        const OwnedPlane read = readAll(*writer.finish(), 2), below(width, height / 2, PT_U8);
+        copyPart(read.plane(), 0, height / 2, below.plane(), 0, 0, width, height / 2);
+        EXPECT_EQ(differences(part.plane(), below.plane()), 0);
+        EXPECT_EQ(read.plane().valid.countValid(), 2 * part.plane().valid.countValid());
+    }
+}
+
 TEST_F(RasterWriterTest, takesNothingFromAnEarlierRasterOfItsName) {
     for (const char* file : {"a.tif.aux.xml", "a.tif.ovr", "a.tif.msk", "a.tiff"}) std::ofstream(path(file)) << "old";
     write("a.tif", "TIFF", plain);

@@ -273,7 +273,8 @@ void writeMask(GDALDataset& dataset, int32_t column, int32_t row, std::span<cons
     const BitMask anyValid(bits.data(), planes[0].size());
     for (const Plane& plane : planes) anyValid.add(plane.valid);
     GDALRasterBand& first = *dataset.GetRasterBand(1);
-    if (first.GetMaskFlags() & GMF_ALL_VALID) makeMask(dataset, first, errors);
+    // GDAL goes on telling holes by a value that was taken away until there is a mask.
+    if (first.GetMaskFlags() & (GMF_ALL_VALID | GMF_NODATA)) makeMask(dataset, first, errors);
     if (first.GetMaskFlags() & GMF_PER_DATASET) return put(*first.GetMaskBand(), anyValid);
     for (size_t i = 0; i < planes.size(); ++i)
         put(*dataset.GetRasterBand(static_cast<int>(i + 1))->GetMaskBand(), planes[i].valid);
