@@ -1,6 +1,8 @@
 #include "color/color_model.h"
 
 #include "color/padded_row.h"
+#include "color/place_rows.h"
+#include "raster/band_place.h"
 
 #include <algorithm>
 #include <array>
@@ -26,6 +28,10 @@ public:
     std::array<double, 4> at(double y) const {
         const auto& p = places_;
         return {p[0] + y * (p[2] + y * (p[4] + y * p[7])), p[1] + y * (p[5] + y * p[9]), p[3] + y * p[8], p[6]};
+    }
+    double at(double x, double y) const {
+        const std::array<double, 4> terms = at(y);
+        return terms[0] + x * (terms[1] + x * (terms[2] + x * terms[3]));
     }
     double ofValue = 0;
 
@@ -54,14 +60,25 @@ public:
         });
     }
 
+    double at(double x, double y) const {
+        if (!values_) return 0;
+        const auto [column, right] = placeOf(x, columns_);
+        const auto [row, down] = placeOf(y, rows_);
+        const auto across = [&, column = column, right = right](size_t line) {
+            const float* nodes = values_ + std::min(line, rows_ - 1) * columns_;
+            return nodes[column] + (nodes[std::min(column + 1, columns_ - 1)] - nodes[column]) * right;
+        };
+        return across(row) + (across(row + 1) - across(row)) * down;
+    }
+
 private:
     struct Place {
         size_t node;
         double share;  // of the next one
     };
     Place placeOf(double at, size_t count) const {
-        const double inside =
-            std::clamp((at - std::floor(spacing_ / 2)) / spacing_, 0.0, static_cast<double>(count) - 1);
+        const double inside = std::min(std::max(0.0, (at - std::floor(spacing_ / 2)) / spacing_),  // never not-a-number
+                                       static_cast<double>(count) - 1);
         return {static_cast<size_t>(inside), inside - std::floor(inside)};
     }
     // Of two neighbouring rows of nodes, which many rows of cells share.
@@ -91,17 +108,22 @@ double cellAt(double place) { return std::floor(place + 1e-6); }
 
 }  // namespace
 
-void ColorModel::apply(int32_t band, const GridGeometry& cells, const Plane& plane, const ValueRange& range,
-                       std::optional<double> noData) const {
+void ColorModel::apply(int32_t band, const GridGeometry& window, const SpatialReference& map, const Plane& plane,
+                       const ValueRange& range, std::optional<double> noData) const {
     if (band >= bands() || !isReal(plane.type)) return;
     const double* c = coefficients.data() + static_cast<size_t>(band) * numbers;
     if (!(c[cellWidth] > 0) || !(c[cellHeight] > 0)) return;  // nobody knows where it belongs
     const double middleX = std::trunc(std::round(c[columns]) / 2), middleY = std::trunc(std::round(c[rows]) / 2);
     const bool gains = std::round(c[hasGain]) > 0;
     PaddedRow row(plane.width);
+    MapCells cells(window);
+    cells.window.columns = static_cast<int64_t>(row.size());
+    const GridGeometry own{c[left], c[top], c[cellWidth], c[cellHeight], 1, 1};
+    std::optional<PlaceRows> places;  // where both have other coordinates
+    if (moves(reference, map)) places.emplace(own, reference, cells, map);
     std::vector<double> x, made(row.size()), rest(row.size());
-    for (int32_t column = 0; column < static_cast<int32_t>(row.size()); ++column)
-        x.push_back(cellAt((cells.centreOf(column, 0).x - c[left]) / c[cellWidth]));
+    for (int64_t column = 0; column < cells.window.columns; ++column)
+        x.push_back(cellAt(own.cellsAt(cells.centreOf(column, 0)).x));
     const Trend trend(c);
     Residuals residuals(*this, band, c, x);
     for (double& place : x) place -= middleX;
@@ -110,12 +132,17 @@ void ColorModel::apply(int32_t band, const GridGeometry& cells, const Plane& pla
         constexpr bool isShort = std::is_integral_v<T> && sizeof(T) <= 2;
         const CorrectedValue<T> corrected(isShort ? allOf<T>() : range, noData);
         for (int32_t y = 0; y < view.height; ++y) {
-            const double place = cellAt((c[top] - cells.centreOf(0, y).y) / c[cellHeight]);
-            residuals.read(place, rest);
+            const double place = cellAt(own.cellsAt(cells.centreOf(0, y)).y);
+            if (!places) residuals.read(place, rest);
+            else
+                for (size_t i = 0; const Coord& at : places->row(y)) {
+                    const double column = cellAt(at.x), line = cellAt(at.y);
+                    rest[i++] = trend.at(column - middleX, line - middleY) + residuals.at(column, line);
+                }
             T* pixels = row.take(view, y);
-            vectorized([terms = trend.at(place - middleY), ofValue = trend.ofValue, by = gains ? c[gain] : 1.0,
-                        add = gains ? c[offset] : 0.0, pixels, at = x.data(), left = rest.data(), out = made.data(),
-                        count = made.size()] {
+            vectorized([terms = places ? std::array<double, 4>() : trend.at(place - middleY), ofValue = trend.ofValue,
+                        by = gains ? c[gain] : 1.0, add = gains ? c[offset] : 0.0, pixels, at = x.data(),
+                        left = rest.data(), out = made.data(), count = made.size()] {
                 for (size_t i = 0; i < count; ++i) {
                     const double value = static_cast<double>(pixels[i]) * by + add;
                     const double sum = terms[0] + at[i] * (terms[1] + at[i] * (terms[2] + at[i] * terms[3]));

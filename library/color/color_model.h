@@ -3,6 +3,7 @@
 #pragma once
 
 #include "color/corrected_value.h"
+#include "platform/geometry/spatial_reference.h"
 #include "platform/raster_core/grid_geometry.h"
 #include "platform/raster_core/plane_view.h"
 
@@ -31,11 +32,12 @@ struct ColorModel {
 
     std::vector<double> coefficients;  // band after band
     std::vector<float> residuals;      // band after band, row after row; none: the trend is all
+    SpatialReference reference;        // in which it lies
 
     int32_t bands() const { return static_cast<int32_t>(coefficients.size() / numbers); }
     // `band` counts from 0.
-    void apply(int32_t band, const GridGeometry& cells, const Plane& plane, const ValueRange& range,
-               std::optional<double> noData) const;
+    void apply(int32_t band, const GridGeometry& cells, const SpatialReference& map, const Plane& plane,
+               const ValueRange& range, std::optional<double> noData) const;
 };
 
 }  // namespace vexa

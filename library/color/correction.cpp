@@ -40,6 +40,26 @@ template<class T> void byDeviation(const T* pixels, size_t count, const Around& 
     });
 }
 
+// Some of what a pixel has changed by comes on top, more where its surroundings vary more than the target.
+template<class T>
+void addContrast(const T* pixels, size_t count, const float* own, const float* wished, float contrast, float* made) {
+    vectorized([=] {
+        for (size_t i = 0; i < count; ++i) {
+            const float more = (made[i] - static_cast<float>(pixels[i])) * own[i] * contrast / wished[i];
+            made[i] += wished[i] >= 10 ? more : 0.0F;
+        }
+    });
+}
+
+void bendLevels(const std::vector<int32_t>& levels, float least, std::vector<float>& made) {
+    vectorized([=, levels = levels.data(), last = static_cast<float>(levels.size() - 1), made = made.data(),
+                count = made.size()] {
+        for (size_t i = 0; i < count; ++i)
+            made[i] = static_cast<float>(
+                levels[static_cast<int32_t>(std::min(std::max(made[i] - least, 0.0F), last) + 0.5F)]);
+    });
+}
+
 }  // namespace
 
 void Correction::apply(int32_t first, const GridGeometry& cells, const SpatialReference& reference,
@@ -59,7 +79,8 @@ void Correction::apply(int32_t first, const GridGeometry& cells, const SpatialRe
     if (local && target && target->surface.bands() > 0) followSurface(first, cells, reference, planes);
     if (model && target) {
         int32_t band = first - 1;
-        for (const Plane& plane : planes) model->apply(band, cells, plane, target->range, noDataOf(band)), ++band;
+        for (const Plane& plane : planes)
+            model->apply(band, cells, reference, plane, target->range, noDataOf(band)), ++band;
     }
     byLevels(match);
 }
@@ -68,10 +89,10 @@ void Correction::followSurface(int32_t first, const GridGeometry& cells, const S
                                std::span<const Plane> planes) const {
     PaddedRow row(cells.columns);
     const size_t width = row.size();
-    GridGeometry wide = cells;
-    wide.columns = static_cast<int32_t>(width);
+    MapCells wide(cells);
+    wide.window.columns = static_cast<int64_t>(width);
     SurfaceRows own(local->grid, local->reference, wide, reference);
-    TargetRows wished(target->surface, wide, reference);
+    TargetRows wished(target->surface, local->reference, wide, reference);
     const ValueRange range = target->range;
     const bool hasDeviations = !local->deviations.empty(), isLinear = target->isLinear && hasDeviations,
                addsContrast = target->addsContrast && hasDeviations;
@@ -97,17 +118,11 @@ void Correction::followSurface(int32_t first, const GridGeometry& cells, const S
                 } else {
                     byPower(pixels, width, around.local.data(), around.target.data(),
                             static_cast<float>(range.greatest), made.data());
-                    for (size_t x = 0; addsContrast && x < width; ++x)
-                        if (const float wide = around.targetDeviation[x]; wide >= 10)
-                            made[x] +=
-                                (made[x] - static_cast<float>(pixels[x])) * around.localDeviation[x] * contrast / wide;
+                    if (addsContrast)
+                        addContrast(pixels, width, around.localDeviation.data(), around.targetDeviation.data(),
+                                    contrast, made.data());
                 }
-                if (!target->sigmoid.empty())
-                    for (float& value : made) {
-                        const double at = std::clamp(std::round(value - range.least), 0.0,
-                                                     static_cast<double>(target->sigmoid.size()) - 1);
-                        value = static_cast<float>(target->sigmoid[static_cast<size_t>(at)]);
-                    }
+                if (!target->sigmoid.empty()) bendLevels(target->sigmoid, static_cast<float>(range.least), made);
                 convertRow(made, CorrectedValue<T>(range, noDataOf(band)), pixels);
                 row.give(view, y);
             });

@@ -111,29 +111,52 @@ CorrectionTable::CorrectionTable(Table rows)
         fail(E_INVALIDARG, "The table " + rows_.name() + " keeps no colour corrections.");
 }
 
-std::optional<CorrectionRow> CorrectionTable::first(const std::string& where) const {
+std::optional<Row> CorrectionTable::first(const std::string& where) const {
     Row row;
-    Cursor found = rows_.search({.where = where});
-    if (!found.next(row)) return {};
-    const auto value = [&](int place) -> const Value& { return row.values.at(static_cast<size_t>(place)); };
-    CorrectionRow read{.image = static_cast<int64_t>(numberOf(value(image_))), .name = textOf(value(name_))};
-    if (subset_ >= 0) read.subset = std::max(static_cast<int32_t>(numberOf(value(subset_))), 0);
+    return rows_.search({.where = where}).next(row) ? std::optional(std::move(row)) : std::nullopt;
+}
+std::optional<Row> CorrectionTable::rowOfImage(int64_t image) const {
+    return image > 0 ? first("ASSOCOBJECTID = " + std::to_string(image)) : std::nullopt;
+}
+std::optional<Row> CorrectionTable::rowOfAll(int32_t subset) const {
+    std::string where = "ASSOCOBJECTID = 0 AND (Name = 'tarColorSurface' OR Name = 'tarCorlorSurface')";
+    if (subset_ >= 0)
+        where += subset > 0 ? " AND SubsetIndex = " + std::to_string(subset)
+                            : " AND (SubsetIndex IS NULL OR SubsetIndex < 1)";
+    return first(where);
+}
+int32_t CorrectionTable::subsetOf(const Row& row) const {
+    return subset_ < 0 ? 0 : std::max(static_cast<int32_t>(numberOf(row.values.at(static_cast<size_t>(subset_)))), 0);
+}
+
+std::optional<CorrectionRow> CorrectionTable::read(const std::optional<Row>& row) const {
+    if (!row) return {};
+    const auto value = [&](int place) -> const Value& { return row->values.at(static_cast<size_t>(place)); };
+    CorrectionRow read{
+        .image = static_cast<int64_t>(numberOf(value(image_))), .subset = subsetOf(*row), .name = textOf(value(name_))};
     if (const auto* bytes = std::get_if<Blob>(&value(blob_)); bytes && !bytes->empty())
         read.record = CorrectionRecord::unpack(*bytes);
     if (const auto* bytes = std::get_if<Blob>(&value(raster_)); bytes && !bytes->empty())
         read.planes = unpacked(*bytes);
     return read;
 }
+std::optional<CorrectionRow> CorrectionTable::ofImage(int64_t image) const { return read(rowOfImage(image)); }
+std::optional<CorrectionRow> CorrectionTable::ofAll(int32_t subset) const { return read(rowOfAll(subset)); }
 
-std::optional<CorrectionRow> CorrectionTable::ofImage(int64_t image) const {
-    return image > 0 ? first("ASSOCOBJECTID = " + std::to_string(image)) : std::nullopt;
-}
-std::optional<CorrectionRow> CorrectionTable::ofAll(int32_t subset) const {
-    std::string where = "ASSOCOBJECTID = 0 AND (Name = 'tarColorSurface' OR Name = 'tarCorlorSurface')";
-    if (subset_ >= 0)
-        where += subset > 0 ? " AND SubsetIndex = " + std::to_string(subset)
-                            : " AND (SubsetIndex IS NULL OR SubsetIndex < 1)";
-    return first(where);
+size_t CorrectionTable::markOf(int64_t image) const {
+    size_t mark = 0;
+    const auto add = [&](const std::optional<Row>& row) {
+        for (const int place : {blob_, raster_}) {
+            const auto* bytes = row ? std::get_if<Blob>(&row->values.at(static_cast<size_t>(place))) : nullptr;
+            const std::string_view text(bytes ? reinterpret_cast<const char*>(bytes->data()) : "",
+                                        bytes ? bytes->size() : 0);
+            mark = mark * 31 + std::hash<std::string_view>()(text) + (row ? 1 : 0);
+        }
+    };
+    const std::optional<Row> own = rowOfImage(image);
+    add(own);
+    if (own) add(rowOfAll(subsetOf(*own)));
+    return mark;
 }
 
 void CorrectionTable::exchange(const std::function<void(const TakeRow& take)>& fill) {
@@ -207,7 +230,6 @@ std::shared_ptr<const TargetColors> targetOf(const CorrectionRow& all, const Cor
     if (drawing.sigmoidStrength > 0 && target->range.greatest - target->range.least < 65536)
         target->sigmoid = sigmoidLevels(drawing.sigmoidStrength, static_cast<int32_t>(std::lround(target->range.least)),
                                         static_cast<int32_t>(std::lround(target->range.greatest)));
-    if (all.planes) target->surface.values.reference = all.planes->reference;
     if (record.kind == CorrectionRecord::polynomials) takeTerms(target->surface, record);
     else if (record.kind == CorrectionRecord::targetValues) takeValues(target->surface, record);
     else if (all.planes) takeGrid(target->surface, *all.planes, record.bands());
@@ -218,10 +240,13 @@ std::shared_ptr<Correction> correctionOf(const CorrectionRow& image, std::shared
     auto correction = std::make_shared<Correction>();
     const bool isModel = image.record && image.record->kind == CorrectionRecord::models;
     if (isModel) {
-        correction->model.emplace(ColorModel{image.record->numbers(), {}});
+        correction->model.emplace(ColorModel{image.record->numbers(), {}, {}});
         if (image.record->entries != static_cast<int32_t>(ColorModel::numbers))
             fail(E_INVALIDARG, "A stored model of colours has the wrong length.");
-        if (image.planes) correction->model->residuals.assign(image.planes->means.begin(), image.planes->means.end());
+        if (image.planes) {
+            correction->model->residuals.assign(image.planes->means.begin(), image.planes->means.end());
+            correction->model->reference = image.planes->reference;
+        }
     } else if (image.planes) {
         const int32_t bands = image.planes->bands / 2;
         if (bands < 1) fail(E_INVALIDARG, "Stored local statistics have the wrong number of bands.");
@@ -276,26 +301,34 @@ void StoredCorrections::match(std::map<int64_t, LevelMap> levels) {
 std::shared_ptr<const Correction> StoredCorrections::of(int64_t image) {
     const std::lock_guard lock(mutex_);
     notice();
-    if (const auto found = kept_.find(image); found != kept_.end()) {
-        found->second.usedAt = ++uses_;
-        return found->second.correction;
+    auto found = kept_.find(image);
+    if (found == kept_.end() || found->second.version != version_) {
+        openRows();
+        const size_t mark = rows_ ? rows_->markOf(image) : 0;
+        if (found != kept_.end() && found->second.mark != mark) forget(), openRows(), found = kept_.end();
+        if (found == kept_.end()) {
+            auto correction = load(image);
+            if (kept_.size() >= most)
+                kept_.erase(std::ranges::min_element(kept_, {}, [](const auto& one) { return one.second.usedAt; }));
+            found = kept_.insert_or_assign(image, Kept{std::move(correction), mark, 0, 0}).first;
+        }
+        found->second.version = version_;
     }
-    auto correction = load(image);
-    if (kept_.size() >= most)
-        kept_.erase(std::ranges::min_element(kept_, {}, [](const auto& one) { return one.second.usedAt; }));
-    kept_[image] = {correction, ++uses_};
-    return correction;
+    found->second.usedAt = ++uses_;
+    return found->second.correction;
+}
+
+// None: nobody has corrected them yet, or somebody wants them back as they are.
+void StoredCorrections::openRows() {
+    if (!base_) base_ = Database::open(path_, Database::read);
+    if (rows_ || !base_->has(table_)) return;
+    rows_.emplace(base_->table(table_));
+    for (const std::string& name : base_->tables())
+        if (tableOf(name) == table_) catalog_ = base_->table(name);
 }
 
 std::shared_ptr<const Correction> StoredCorrections::load(int64_t image) {
-    if (!base_) base_ = Database::open(path_, Database::read);
-    if (!rows_) {
-        if (!base_->has(table_))
-            return nullptr;  // nobody has corrected them yet, or somebody wants them back as they are
-        rows_.emplace(base_->table(table_));
-        for (const std::string& name : base_->tables())
-            if (tableOf(name) == table_) catalog_ = base_->table(name);
-    }
+    if (!rows_) return nullptr;
     const auto row = rows_->ofImage(image);
     if (!row) return nullptr;
     auto& target = targets_[row->subset];

@@ -40,6 +40,8 @@ public:
 
     std::optional<CorrectionRow> ofImage(int64_t image) const;
     std::optional<CorrectionRow> ofAll(int32_t subset) const;
+    // Another number once anything has changed that an image's correction is made of. Reading all that takes far longer.
+    size_t markOf(int64_t image) const;
 
     using TakeRow = std::function<void(const CorrectionRow& row)>;
     // The rows that `fill` gives take the place of all others, or come beside them; when it fails the table is as before.
@@ -49,7 +51,11 @@ public:
     void takeOver(const CorrectionTable& made, bool adds);
 
 private:
-    std::optional<CorrectionRow> first(const std::string& where) const;
+    std::optional<Row> rowOfImage(int64_t image) const;
+    std::optional<Row> rowOfAll(int32_t subset) const;
+    std::optional<Row> first(const std::string& where) const;
+    std::optional<CorrectionRow> read(const std::optional<Row>& row) const;
+    int32_t subsetOf(const Row& row) const;
     Table rows_;
     int raster_, image_, name_, blob_, subset_;  // places of the fields; -1: there is none
 };
@@ -87,6 +93,7 @@ public:
     static std::optional<std::string> tableOf(const std::string& catalog);
 
 private:
+    void openRows();
     std::shared_ptr<const Correction> load(int64_t image);
     void notice();
     void forget();
@@ -106,6 +113,8 @@ private:
     std::map<int64_t, LevelMap> matches_;
     struct Kept {
         std::shared_ptr<const Correction> correction;
+        size_t mark;      // of its rows
+        int64_t version;  // of the database when they had it
         uint64_t usedAt;
     };
     std::map<int64_t, Kept> kept_;

@@ -131,7 +131,7 @@ TEST(Correction, FollowsAModel) {
     c[16] = 5, c[17] = 0.5;                   // 5 and half a level for each cell from the middle
     c[4] = c[5] = 2, c[6] = 200, c[7] = 120, c[12] = 1000, c[13] = 2000;
     c[8] = 20, c[10] = 10, c[11] = 6;
-    correction.model.emplace(ColorModel{c, std::vector<float>(60, 3)});
+    correction.model.emplace(ColorModel{c, std::vector<float>(60, 3), utm33});
     const OwnedPlane made = corrected(correction, 1, {80, 0, 60, 10}, 1, 50);
     for (int32_t x = 0; x < 60; ++x) EXPECT_EQ(at(made.plane(), x, 2), std::floor(110 - 5 - 0.5 * (x - 20) - 3)) << x;
 

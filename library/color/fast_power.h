@@ -12,17 +12,16 @@ inline float log2Of(float value) {  // of a normal number above 0
     // The exponent, and a fraction around 1: from 0.7 to 1.4.
     const int32_t above = (bits - 0x3F3504F3) >> 23;
     const float x = std::bit_cast<float>(bits - (above << 23)) - 1;
-    const float z = x / (2 + x), zz = z * z;  // log(1 + x) = 2 artanh(z)
-    const float series = z * (2.0F + zz * (0.6666667F + zz * (0.4F + zz * 0.2857143F)));
-    return static_cast<float>(above) + series * 1.44269504F;
+    const float z = x / (2 + x), zz = z * z;  // log(1 + x) = 2 artanh(z), of which few terms do when they are fitted
+    return static_cast<float>(above) + z * (2.8853904F + zz * (0.9615882F + zz * 0.5957868F));
 }
 
 inline float exp2Of(float power) {
     const float inside = std::min(std::max(power, -126.0F), 126.0F);
     const int32_t whole = static_cast<int32_t>(inside + 126.5F) - 126;  // without a branch, which vectors don't take
-    const float x = (inside - static_cast<float>(whole)) * 0.69314718F;
+    const float x = inside - static_cast<float>(whole);
     const float series =
-        1 + x * (1 + x * (0.5F + x * (0.16666667F + x * (0.041666667F + x * (0.0083333333F + x * 0.0013888889F)))));
+        1 + x * (0.69314697F + x * (0.2402212F + x * (0.05550713F + x * (0.00967554F + x * 0.00132765F))));
     return std::bit_cast<float>(std::bit_cast<int32_t>(series) + (whole << 23));
 }
 

@@ -15,15 +15,15 @@ SurfaceRows::Place SurfaceRows::placeOf(double at, int32_t cells) {
     return {before, static_cast<float>(inside - before)};
 }
 
-SurfaceRows::SurfaceRows(const GridGeometry& surface, const SpatialReference& own, const GridGeometry& cells,
+SurfaceRows::SurfaceRows(const GridGeometry& surface, const SpatialReference& own, const MapCells& cells,
                          const SpatialReference& map)
     : surface_(surface), cells_(cells) {
     if (moves(own, map)) {
-        way_ = std::make_unique<MapWay>(surface, own, nullptr, map);
-        columns_.resize(static_cast<size_t>(cells.columns)), rows_.resize(columns_.size());
+        places_.emplace(surface, own, cells, map);
+        columns_.resize(static_cast<size_t>(cells.window.columns)), rows_.resize(columns_.size());
         return;
     }
-    for (int32_t x = 0; x < cells.columns; ++x) {
+    for (int64_t x = 0; x < cells.window.columns; ++x) {
         const Place place = placeOf(surface.cellsAt(cells.centreOf(x, 0)).x, surface.columns);
         before_.push_back(place.cell), shares_.push_back(place.share);
     }
@@ -31,13 +31,11 @@ SurfaceRows::SurfaceRows(const GridGeometry& surface, const SpatialReference& ow
 }
 
 void SurfaceRows::start(int32_t row) {
-    if (!way_) {
+    if (!places_) {
         rows_[0] = placeOf(surface_.cellsAt(cells_.centreOf(0, row)).y, surface_.rows);
         return;
     }
-    std::vector<Coord> places;
-    for (int32_t x = 0; x < cells_.columns; ++x) places.push_back(cells_.centreOf(x, row));
-    way_->toCells(places);
+    const std::span<const Coord> places = places_->row(row);
     for (size_t x = 0; x < places.size(); ++x) {
         columns_[x] = placeOf(places[x].x, surface_.columns);
         rows_[x] = placeOf(places[x].y, surface_.rows);
@@ -68,7 +66,7 @@ void SurfaceRows::read(std::span<const double> surface, std::span<float> values)
     const auto width = static_cast<size_t>(surface_.columns);
     const size_t below = surface_.rows > 1 ? width : 0, beside = surface_.columns > 1 ? 1 : 0;
     const auto between = [](double a, double b, float share) { return a + (b - a) * share; };
-    if (way_) {
+    if (places_) {
         for (size_t x = 0; x < values.size(); ++x) {
             const double* at = surface.data() + static_cast<size_t>(rows_[x].cell) * width + columns_[x].cell;
             values[x] =

@@ -2,10 +2,10 @@
 // neighbours, and beyond the outermost as they are. What lies in another reference is found through the map.
 #pragma once
 
-#include "pixel/map_way.h"
+#include "color/place_rows.h"
 
 #include <array>
-#include <memory>
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -13,7 +13,7 @@ namespace vexa {
 
 class SurfaceRows {
 public:
-    SurfaceRows(const GridGeometry& surface, const SpatialReference& own, const GridGeometry& cells,
+    SurfaceRows(const GridGeometry& surface, const SpatialReference& own, const MapCells& cells,
                 const SpatialReference& map);
     void start(int32_t row);  // of the fine cells
     void read(std::span<const double> surface, std::span<float> values);
@@ -31,8 +31,9 @@ private:
     static Place placeOf(double at, int32_t cells);
     const std::vector<float>& across(std::span<const double> surface, int32_t row);
 
-    const GridGeometry surface_, cells_;
-    std::unique_ptr<const MapWay> way_;  // null: both have the same coordinates
+    const GridGeometry surface_;
+    const MapCells cells_;
+    std::optional<PlaceRows> places_;    // none: both have the same coordinates
     std::vector<Place> columns_, rows_;  // of each fine cell; of the one row when they are alike in all columns
     std::vector<int32_t> before_;
     std::vector<float> shares_, line_;

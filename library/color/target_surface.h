@@ -24,7 +24,9 @@ struct TargetSurface {
 // Its values for row after row of other cells.
 class TargetRows {
 public:
-    TargetRows(const TargetSurface& surface, const GridGeometry& cells, const SpatialReference& map);
+    // Polynomials have the reference of the images' own surfaces, `own`.
+    TargetRows(const TargetSurface& surface, const SpatialReference& own, const MapCells& cells,
+               const SpatialReference& map);
     void start(int32_t row);
     void means(int32_t band, std::span<float> values) { read(surface_.means, surface_.values.means, band, values); }
     void deviations(int32_t band, std::span<float> values) {
@@ -34,10 +36,11 @@ public:
 private:
     void read(const std::vector<double>& terms, const std::vector<double>& grid, int32_t band, std::span<float> values);
     const TargetSurface& surface_;
-    const GridGeometry cells_;
+    const MapCells cells_;
     std::optional<SurfaceRows> grid_;
-    std::optional<MapWay> way_;
-    std::vector<Coord> places_;
+    const double unit_;                // of the places, below which no polynomial shows a difference
+    std::optional<PlaceRows> places_;  // none: both have the same coordinates
+    std::vector<double> x_, y_;        // of a row's cells, where polynomials count from
 };
 
 }  // namespace vexa

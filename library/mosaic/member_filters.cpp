@@ -70,8 +70,8 @@ private:
         const GridGeometry& grid = shape_->grid;
         const GridGeometry cells{grid.left + area.column * grid.cellWidth,
                                  grid.top - area.row * grid.cellHeight,
-                                 grid.cellWidth * area.columns / planes[0].width,
-                                 grid.cellHeight * area.rows / planes[0].height,
+                                 grid.cellWidth * (area.columns / planes[0].width),
+                                 grid.cellHeight * (area.rows / planes[0].height),
                                  planes[0].width,
                                  planes[0].height};
         correction->apply(first, cells, shape_->reference, planes);

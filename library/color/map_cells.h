@@ -1,0 +1,34 @@
+// The cells of a window, as part of a grid that begins at the map's origin. Where one lies is the same to the last bit in all
+// windows that have it, and so is what is computed from that.
+#pragma once
+
+#include "platform/raster_core/grid_geometry.h"
+
+#include <cmath>
+
+namespace vexa {
+
+struct MapCells {
+    GridGeometry grid;
+    CellWindow window;
+
+    explicit MapCells(const GridGeometry& cells) : grid(cells) {
+        const auto x = Start(cells.left / cells.cellWidth), y = Start(-cells.top / cells.cellHeight);
+        window = {x.cells, y.cells, cells.columns, cells.rows};
+        grid.left = x.rest * cells.cellWidth, grid.top = -y.rest * cells.cellHeight;
+    }
+    Coord centreOf(int64_t column, int64_t row) const {
+        return grid.centreOf(window.column + column, window.row + row);
+    }
+
+private:
+    struct Start {
+        int64_t cells;
+        double rest;  // of a cell, without the last digits, which depend on the window
+        explicit Start(double at)
+            : cells(static_cast<int64_t>(std::floor(at + 0.25))),
+              rest(std::round((at - static_cast<double>(cells)) * 65536) / 65536) {}
+    };
+};
+
+}  // namespace vexa

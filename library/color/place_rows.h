@@ -1,0 +1,36 @@
+// Where row after row of cells lies in a grid that has another reference.
+#pragma once
+
+#include "color/map_cells.h"
+#include "pixel/cell_places.h"
+
+#include <algorithm>
+
+namespace vexa {
+
+class PlaceRows {
+public:
+    PlaceRows(const GridGeometry& grid, const SpatialReference& own, const MapCells& cells, const SpatialReference& map)
+        : way_(grid, own, nullptr, map), cells_(cells) {}
+
+    // Columns and rows of the grid, good until another row is asked for.
+    std::span<const Coord> row(int32_t y) {
+        const CellWindow& all = cells_.window;
+        if (y < begin_ || y >= end_) {  // many rows at once take little more than one
+            const int64_t first = all.row + y, end = std::min((first & ~(together - 1)) + together, all.row + all.rows);
+            places_ = cellPlaces(way_, cells_.grid, {all.column, first, all.columns, end - first});
+            begin_ = y, end_ = static_cast<int32_t>(end - all.row);
+        }
+        const auto width = static_cast<size_t>(all.columns);
+        return std::span(places_).subspan(static_cast<size_t>(y - begin_) * width, width);
+    }
+
+private:
+    static constexpr int64_t together = 64;
+    const MapWay way_;
+    const MapCells cells_;
+    int32_t begin_ = 0, end_ = 0;
+    std::vector<Coord> places_;
+};
+
+}  // namespace vexa
