@@ -146,6 +146,20 @@ TEST_F(ColorCorrectionTest, ShowsWhereverTheMosaicIsRead) {
             }
         }
 
+    // Rows that somebody edits show at once, too.
+    Table rows = MosaicStore::open(path("City.qmd")).colorCorrection().value();
+    Row row;
+    ASSERT_TRUE(rows.search({.where = "ASSOCOBJECTID = 1"}).next(row));
+    const Row before = row;
+    const int levels = rows.schema().find("PreStOrGammaTableBlob");
+    LevelMap darker(PT_U8, 1);
+    darker.set(0, pixels[0][5], 7);
+    row.values.at(static_cast<size_t>(levels)) =
+        CorrectionRecord::of(darker, 3, std::vector<ValueRange>{{0, 255}}).pack();
+    rows.update(row, {levels});
+    EXPECT_EQ(read(shown, {0, 0, step, side}, step, side)[5], 7);
+    rows.update(before, {levels});
+
     // Many threads at once see what one does.
     const std::vector<uint8_t> once = read(shown, {0, 0, static_cast<double>(width), side}, width, side);
     const Ref<IRaster> fresher = whole();

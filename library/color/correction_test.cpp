@@ -1,6 +1,7 @@
 // Planes of one image, corrected wherever they are cut out.
 #include "color/correction.h"
 
+#include "platform/geometry/projection.h"
 #include "platform/raster_core/owned_plane.h"
 
 #include <gtest/gtest.h>
@@ -87,21 +88,56 @@ TEST(Correction, AddsContrast) {
     }
 }
 
-// Windows of any place and size show the same pixels.
+// A local surface or a model with a trend, whose target is a plane that rises to the right and downwards.
+Correction sloping(bool isModel) {
+    Correction correction = alongSurface(false);
+    auto target = std::make_shared<TargetColors>(*correction.target);
+    target->surface.type = 2, target->surface.terms = 3;
+    target->surface.means = {60, 0.2, -0.01, 60, 0.2, -0.01};
+    correction.target = target;
+    if (!isModel) return correction;
+    std::vector<double> c(2 * ColorModel::numbers);
+    c[0] = 3, c[4] = c[5] = 2, c[6] = 200, c[7] = 120, c[8] = 20, c[10] = 10, c[11] = 6, c[12] = 1000, c[13] = 2000;
+    c[16] = 5, c[17] = 0.2, c[18] = 0.1;
+    std::vector<float> rest;
+    for (int i = 0; i < 60; ++i) rest.push_back(static_cast<float>(i % 10 + i / 10));
+    correction.local.reset(), correction.model.emplace(ColorModel{c, rest, utm33});
+    return correction;
+}
+double shown(const Correction& correction, const GridGeometry& cells, const SpatialReference& reference, int32_t x,
+             int32_t y) {
+    const OwnedPlane own(cells.columns, cells.rows, PT_F64);
+    own.plane().valid.setAll();
+    std::ranges::fill(std::span(own.plane().as<double>().pixels, own.plane().size()), 90.0);
+    correction.apply(1, cells, reference, {{own.plane()}});
+    return at(own.plane(), x, y);
+}
+
+// Windows of any place and size show the same pixels, to the last bit.
 TEST(Correction, IsTheSameInAllWindows) {
-    for (const bool isLinear : {false, true}) {
-        Correction correction = alongSurface(isLinear);
-        correction.preStretch.emplace(PT_U8, 2);
-        correction.preStretch->applyGamma(1.5, {0, 255}, {0, 255});
-        const OwnedPlane all = corrected(correction, 1, {0, 0, 200, 120}, 1, 100);
-        for (const CellWindow& part : {CellWindow{3, 7, 64, 64}, {131, 50, 69, 70}, {199, 119, 1, 1}}) {
-            const OwnedPlane some = corrected(correction, 1, part, 1, 100);
-            for (int32_t y = 0; y < part.rows; ++y)
-                for (int32_t x = 0; x < part.columns; ++x)
-                    ASSERT_EQ(at(some.plane(), x, y), at(all.plane(), x + static_cast<int32_t>(part.column),
-                                                         y + static_cast<int32_t>(part.row)));
+    constexpr double size = 0.37, left = 1000.1, top = 1999.7;
+    for (const Correction& correction : {alongSurface(false), alongSurface(true), sloping(false), sloping(true)})
+        for (int32_t x = 3; x < 900; x += 13)
+            ASSERT_EQ(shown(correction, {left, top, size, size, 900, 3}, utm33, x, 1),
+                      shown(correction, {left + (x - 3) * size, top - size, size, size, 7, 1}, utm33, 3, 0))
+                << x;
+}
+
+// So do mosaics in another reference, wherever it leads.
+TEST(Correction, IsTheSameInAllReferences) {
+    const SpatialReference utm32 = SpatialReference::fromCode(32632);
+    const Projection way(utm32, utm33);
+    for (const Correction& correction : {alongSurface(false), alongSurface(true), sloping(false), sloping(true)})
+        for (const double size : {0.5, 6.0}) {
+            const Coord corner = way.apply({1010, 1990}, TransformReverse);
+            const GridGeometry cells{corner.x, corner.y, size, size, 60, 3};
+            for (int32_t x = 0; x < 60; x += 7) {
+                const Coord place = way.apply(cells.centreOf(x, 1));
+                const GridGeometry one{place.x - 1, place.y + 1, 2, 2, 1, 1};
+                EXPECT_NEAR(shown(correction, cells, utm32, x, 1), shown(correction, one, utm33, 0, 0), 0.5)
+                    << size << " " << x;
+            }
         }
-    }
 }
 
 // Bright clouds and holes of either end stay what they are; nothing becomes a hole.
