@@ -1,5 +1,6 @@
 // Planes of one image, corrected wherever they are cut out.
 #include "color/correction.h"
+#include "color/map_cells.h"
 
 #include "platform/geometry/projection.h"
 #include "platform/raster_core/owned_plane.h"
@@ -113,14 +114,19 @@ double shown(const Correction& correction, const GridGeometry& cells, const Spat
     return at(own.plane(), x, y);
 }
 
-// Windows of any place and size show the same pixels, to the last bit.
+// Windows of any place and size show the same pixels, to the last bit, far from the map's origin.
 TEST(Correction, IsTheSameInAllWindows) {
-    constexpr double size = 0.37, left = 1000.1, top = 1999.7;
-    for (const Correction& correction : {alongSurface(false), alongSurface(true), sloping(false), sloping(true)})
-        for (int32_t x = 3; x < 900; x += 13)
-            ASSERT_EQ(shown(correction, {left, top, size, size, 900, 3}, utm33, x, 1),
-                      shown(correction, {left + (x - 3) * size, top - size, size, size, 7, 1}, utm33, 3, 0))
-                << x;
+    constexpr double size = 0.37, left = 500000.1, top = 5499999.7;
+    const auto window = [&](int32_t x, int32_t columns) {
+        return GridGeometry{left + x * size, top - 5 * size, size, size, columns, 1};
+    };
+    const MapCells all(window(0, 900));
+    for (int32_t x = 0; x < 900; x += 13) {
+        const Coord whole = all.centreOf(x, 0), part = MapCells(window(x, 1)).centreOf(0, 0);
+        ASSERT_TRUE(whole.x == part.x && whole.y == part.y) << x;
+        for (const Correction& correction : {alongSurface(false), alongSurface(true), sloping(false), sloping(true)})
+            ASSERT_EQ(shown(correction, window(0, 900), utm33, x, 0), shown(correction, window(x, 1), utm33, 0, 0));
+    }
 }
 
 // So do mosaics in another reference, wherever it leads.
@@ -178,7 +184,7 @@ TEST(Correction, FollowsAModel) {
         OwnedPlane owned(100 - first, 8, PT_U8);
         std::fill_n(owned.plane().as<uint8_t>().pixels, owned.plane().size(), 50);
         owned.plane().valid.fill(0, owned.plane().size(), true);
-        fine.apply(0, {1000 + first * 0.74, 2000, 0.74, 0.74, 100 - first, 8}, owned.plane(), {0, 255}, {});
+        fine.apply(0, {1000 + first * 0.74, 2000, 0.74, 0.74, 100 - first, 8}, utm33, owned.plane(), {0, 255}, {});
         return owned;
     };
     const OwnedPlane all = shownFrom(0);
