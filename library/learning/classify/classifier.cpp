@@ -13,6 +13,7 @@
 #include "platform/com/class_entry.h"
 #include "platform/com/give.h"
 #include "platform/com/text.h"
+#include "platform/core/progress.h"
 #include "platform/core/record.h"
 #include "platform/geometry/objects.h"
 #include "platform/geometry/shape_algebra.h"
@@ -226,6 +227,7 @@ private:
     }
 
     void ask(IRect* where, IRaster* raster, const std::vector<Candidate>& batch) {
+        if (status_.IsCancelled()) fail(E_ABORT);  // a command has many features, and a model may take its time
         Ref<IUnknown> found;
         check(finder_.function->Classify(where, raster, found.out()));
         if (!found) return;
@@ -308,6 +310,7 @@ private:
     Ref<ISpatialReference> reference_;
     std::vector<std::string> classes_;  // of a function that tells each one's confidence
     double threshold_ = 0;
+    RasterStatusHelper status_;
 
     struct Chip {
         std::shared_ptr<MemorySource> pixels;

@@ -12,6 +12,8 @@
 #include "platform/mosaic/mosaic_store.h"
 #include "platform/raster_core/raster_grid.h"
 
+#include <atomic>
+
 namespace vexa {
 namespace {
 
@@ -28,6 +30,7 @@ public:
         void fields(auto& a) { a("Fixed", fixed); }
     };
     State state;
+    static inline std::atomic<int> calls = 0;
 
     static TableSchema schema() {
         TableSchema schema;
@@ -46,6 +49,7 @@ public:
         return give(properties, all);
     }
     HRESULT Classify(IRect*, IRaster* raster, IUnknown** rows) override {
+        ++calls;
         return guarded([&] {
             const auto chips = PreparedFunction(Ref<IUnknown>(raster)).argument("rasters").object<IArray>();
             const auto found = create<IRecordSetInit>(classes::RecordSet);
@@ -67,6 +71,15 @@ public:
     }
 };
 REGISTER_CLASS(MainClass);
+
+class StopAfterOneCall final : public Object<StopAfterOneCall, ITrackCancel> {
+public:
+    HRESULT Cancel() override { return S_OK; }
+    HRESULT Reset() override { return S_OK; }
+    HRESULT Continue(VARIANT_BOOL* goOn) override {
+        return *goOn = MainClass::calls == 0 ? VARIANT_TRUE : VARIANT_FALSE, *goOn ? S_OK : S_FALSE;
+    }
+};
 
 // Tells of a window how sure it is of each of two classes.
 class TwoClasses final : public Object<TwoClasses, ITableFunction> {
@@ -146,6 +159,11 @@ TEST_F(LabelsOfFeatures, FeaturesAreWhatTheImageShowsInThem) {
         }
         EXPECT_EQ(found, expected);
     }
+    MainClass::calls = 0;
+    check(helper_->put_InstanceCount(0));
+    const Ref<ITrackCancel> cancel = make<StopAfterOneCall>();
+    EXPECT_EQ(helper_->Generate(raster.get(), nullptr, table("Classes0").get(), cancel.get()), E_ABORT);
+    EXPECT_EQ(MainClass::calls, 1) << "the other features of its command wait for nobody";
 
     // Of the whole image each says the same. Points have a height where the table wants one.
     tell(raster, "ProcessFullImage", Variant(true));
