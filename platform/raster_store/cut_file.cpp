@@ -134,14 +134,20 @@ void growToLastBlock(GDALDataset& dataset) {
     VSIStatBufL facts;
     if (dataset.GetDriver() != GDALGetDriverByName("GTiff") || files.empty() || VSIStatL(files[0], &facts) != 0) return;
     GDALRasterBand& first = *dataset.GetRasterBand(1);
-    int width = 0, height = 0;
-    first.GetBlockSize(&width, &height);
-    const int64_t columns = (first.GetXSize() + int64_t{width} - 1) / width,
-                  rows = (first.GetYSize() + int64_t{height} - 1) / height,
-                  bytes = columns * width * rows * height * GDALGetDataTypeSizeBytes(first.GetRasterDataType());
+    struct Blocks {
+        explicit Blocks(GDALRasterBand& band) {
+            band.GetBlockSize(&width, &height);
+            columns = (band.GetXSize() - 1) / width + 1, rows = (band.GetYSize() - 1) / height + 1;
+        }
+        int width = 0, height = 0, columns, rows;
+    };
+    const Blocks all(first);
+    const int64_t bytes = int64_t{all.columns} * all.width * all.rows * all.height *
+                          GDALGetDataTypeSizeBytes(first.GetRasterDataType()) * dataset.GetRasterCount();
+    const bool hasMask =
+        first.GetMaskFlags() == GMF_PER_DATASET && files.FindString((files[0] + std::string(".msk")).c_str()) < 0;
     // None will be added where all have their place. To ask for each takes a second for a million of them.
-    if (!dataset.GetMetadataItem("COMPRESSION", "IMAGE_STRUCTURE") && bytes * dataset.GetRasterCount() <= facts.st_size)
-        return;
+    if (!hasMask && !dataset.GetMetadataItem("COMPRESSION", "IMAGE_STRUCTURE") && bytes <= facts.st_size) return;
     uint64_t end = 0;
     const auto look = [&](GDALRasterBand& band) {
         const auto number = [&](const char* what, int column, int row) {
@@ -149,13 +155,15 @@ void growToLastBlock(GDALDataset& dataset) {
             const char* text = band.GetMetadataItem(item.c_str(), "TIFF");
             return text ? std::strtoull(text, nullptr, 10) : 0;
         };
-        for (int row = 0; row < rows; ++row)
-            for (int column = 0; column < columns; ++column)
+        const Blocks blocks(band);
+        for (int row = 0; row < blocks.rows; ++row)
+            for (int column = 0; column < blocks.columns; ++column)
                 end =
                     std::max<uint64_t>(end, number("BLOCK_OFFSET_", column, row) + number("BLOCK_SIZE_", column, row));
     };
     for (int i = 1; i <= (holdsBandsTogether(dataset) ? 1 : dataset.GetRasterCount()); ++i)
         look(*dataset.GetRasterBand(i));
+    if (hasMask) look(*first.GetMaskBand());
     if (end > static_cast<uint64_t>(facts.st_size)) std::filesystem::resize_file(files[0], end);
 }
 

@@ -13,6 +13,7 @@
 
 #include <array>
 #include <cmath>
+#include <random>
 #include <thread>
 
 using namespace vexa;
@@ -412,6 +413,35 @@ TEST_F(RasterSourceTest, continuesFilesThatWereCut) {
     source->read(1, {0, 0, width, height}, found.plane());
     for (int i = 0; i < width * height; ++i)
         ASSERT_EQ(valueOf(found.plane(), i % width, i / width), valueAt(1, i % width, i / width)) << i;
+}
+
+// New pixels never come where a mask that was cut goes on.
+TEST_F(RasterSourceTest, continuesMasksThatWereCut) {
+    std::mt19937 random(1);
+    makeFile(path("a.tif"), "GTiff", GDT_Byte, 1, {"TILED=YES", "BLOCKXSIZE=64", "BLOCKYSIZE=64", "COMPRESS=DEFLATE"},
+             [&](GDALDataset& dataset) {
+                 dataset.FlushCache(false);
+                 const ThreadOption place("GDAL_TIFF_INTERNAL_MASK", "YES");
+                 dataset.CreateMaskBand(GMF_PER_DATASET);
+                 std::vector<uint8_t> mask(width * height);
+                 for (uint8_t& pixel : mask) pixel = random() % 2 ? 255 : 0;
+                 ASSERT_EQ(dataset.GetRasterBand(1)->GetMaskBand()->RasterIO(GF_Write, 0, 0, width, height, mask.data(),
+                                                                             width, height, GDT_Byte, 0, 0, nullptr),
+                           CE_None);
+             });
+    std::filesystem::resize_file(path("a.tif"), std::filesystem::file_size(path("a.tif")) - 90);
+    const OwnedPlane written(width, height, PT_U8), found(width, height, PT_U8);
+    written.plane().valid.setAll();
+    const auto pixels = [](const OwnedPlane& plane) {
+        return std::span(static_cast<uint8_t*>(plane.plane().pixels), size_t{width} * height);
+    };
+    for (uint8_t& pixel : pixels(written)) pixel = static_cast<uint8_t>(random());
+    const auto source = RasterSource::open(path("a.tif"));
+    source->write(1, 0, 0, written.plane());
+    source->flush();
+    source->read(1, {0, 0, width, height}, found.plane());
+    EXPECT_TRUE(found.plane().valid.allValid());
+    EXPECT_TRUE(std::ranges::equal(pixels(found), pixels(written)));
 }
 
 TEST_F(RasterSourceTest, endsPyramidsAtOneCell) {
