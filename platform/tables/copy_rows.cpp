@@ -11,8 +11,8 @@ namespace vexa {
 namespace {
 
 // Objects that can be stored go into fields of bytes.
-Variant asValue(const Variant& attribute) {
-    const auto stored = attribute.object<IPersistStream>();
+Variant asValue(const Variant& attribute, vexaFieldType type) {
+    const auto stored = type == FieldBlob ? attribute.object<IPersistStream>() : nullptr;
     return stored && !attribute.object<IBlobStream>() ? PackObject(stored.get()) : attribute;
 }
 
@@ -56,7 +56,7 @@ void CopyRows(ICursor* rows, IPropertySet* attributes, ITable* table) {
         Bstr name;
         vexaFieldType type = FieldString;
         check(fields->get_Field(i, field.out())), check(field->get_Name(name.out())), check(field->get_Type(&type));
-        Way way{-1, i, asValue(property(attributes, name.str()))};
+        Way way{-1, i, asValue(property(attributes, name.str()), type)};
         if (type == FieldOID) continue;
         check(rows->FindField(name, &way.from));
         if (way.from >= 0 || !way.attribute.empty()) ways.push_back(std::move(way));

@@ -553,6 +553,15 @@ TEST(TableObjects, RecordSetsTravel) {
     EXPECT_EQ(valueAt(arrived.get(), 3), Variant(1)) << "an attribute only fills what is empty";
     EXPECT_EQ(valueAt(arrived.get(), 5).text(), Variant(45351.5).to(VT_DATE).text());
     EXPECT_TRUE(valueAt(arrived.get(), 1).object<IPoint>());
+
+    const Ref<ITable> withoutShapes = newTable(Database::inMemory().createTable("t", {.fields = {{"Name"}}}));
+    ASSERT_EQ(withoutShapes->CreateRowBuffer(arrived.out()), S_OK);
+    ASSERT_EQ(arrived->Store(), S_OK);
+    ASSERT_EQ(withoutShapes->Search(nullptr, rows.out()), S_OK);
+    setProperty(attributes.get(), "Shape", Variant(newPoint({15, 50})));
+    CopyRows(rows.get(), attributes.get(), target.get());
+    ASSERT_EQ(target->GetRow(2, arrived.out()), S_OK);
+    EXPECT_TRUE(valueAt(arrived.get(), 1).object<IPoint>());
 }
 
 }  // namespace
