@@ -10,8 +10,9 @@
 namespace vexa {
 namespace {
 
-// SQLite counts its memory under one lock for all threads, which made eight of them slower than one. It can be told only
-// before somebody uses it: a host that did keeps the count.
+// SQLite counts its memory under one lock for all threads, with which eight take ten times as long to fill tables of their
+// own. A connection can't leave that out for itself alone: Debian's SQLite has no memory for single connections, and a copy
+// of our own would break the locks on files that GDAL has open, too. The README tells hosts how to keep the count.
 [[maybe_unused]] const int isUncounted = sqlite3_config(SQLITE_CONFIG_MEMSTATUS, 0);
 
 constexpr size_t idleStatements = 100, longestIdle = 4000;
