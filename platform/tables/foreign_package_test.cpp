@@ -125,6 +125,28 @@ TEST_F(ForeignPackage, CurvesAndCollectionsDontStopASearch) {
     EXPECT_EQ(curve(), before) << "a change beside it leaves the curve alone";
 }
 
+TEST_F(ForeignPackage, GetsShapesOfTheKindsThatItDeclares) {
+    layer("one", wkbPolygon, "name", OFTString);
+    layer("several", wkbMultiPolygon, "name", OFTString);
+    layer("way", wkbLineString25D, "name", OFTString);
+    close();
+    Shape way{.kind = ShapeKind::line, .points = {{0, 0}, {1, 1}}, .z = {5, 6}, .parts = {0}};
+    {
+        const Database base = Database::open(path);
+        for (const char* name : {"one", "several"}) base.table(name).insert({0, {"a"}, polygonOf({0, 0, 2, 1})});
+        base.table("way").insert({0, {"a"}, way});
+        EXPECT_EQ(base.table("way").get(1)->shape, way);
+        EXPECT_EQ(areaOf(base.table("one").get(1)->shape), 2);
+    }
+    file = GDALOpenEx(path.c_str(), GDAL_OF_VECTOR, nullptr, nullptr, nullptr);
+    for (const auto& [name, type] :
+         {std::pair("one", wkbPolygon), {"several", wkbMultiPolygon}, {"way", wkbLineString25D}}) {
+        const OGRFeatureH feature = OGR_L_GetNextFeature(GDALDatasetGetLayerByName(file, name));
+        EXPECT_EQ(OGR_G_GetGeometryType(OGR_F_GetGeometryRef(feature)), type) << name;
+        OGR_F_Destroy(feature);
+    }
+}
+
 // Who only reads can't take back what it left half done.
 TEST_F(ForeignPackage, IsReadAfterItsWriterWasKilled) {
     layer("places", wkbPoint, "n", OFTInteger);

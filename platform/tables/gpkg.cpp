@@ -225,6 +225,7 @@ std::shared_ptr<const TableSchema> readSchema(Connection& base, const std::strin
         for (const auto& [kind, name] : shapeNames)
             if (schema->shape == ShapeKind::none && equalNoCase(name, shapes.text(1))) schema->shape = kind;
         if (schema->shape == ShapeKind::none) schema->shape = ShapeKind::polygon;  // any kind: the rows tell
+        schema->ofOnePart = equalNoCase(shapes.text(1), "LINESTRING") || equalNoCase(shapes.text(1), "POLYGON");
         schema->referenceId = static_cast<int32_t>(shapes.integer(2));
         schema->reference = referenceOf(base, shapes.integer(2));
         schema->hasZ = shapes.integer(3) != 0;

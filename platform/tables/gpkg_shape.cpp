@@ -20,7 +20,7 @@ size_t headSize(std::span<const uint8_t> bytes) {
 
 }  // namespace
 
-Value packShape(const Shape& shape, int32_t reference) {
+Value packShape(const Shape& shape, int32_t reference, bool ofOnePart) {
     if (shape.kind == ShapeKind::none) return {};
     const Box2 box = extentOf(shape);
     const double extent[] = {box.xMin, box.xMax, box.yMin, box.yMax};
@@ -32,7 +32,12 @@ Value packShape(const Shape& shape, int32_t reference) {
     add(&reference, 4);
     if (!box.isEmpty()) add(extent, sizeof extent);
     const std::vector<uint8_t> wkb = toWkb(shape);
-    add(wkb.data(), wkb.size());
+    constexpr size_t list = 9;  // bytes before the first part: order, type and count
+    const bool hasParts = shape.kind == ShapeKind::line || shape.kind == ShapeKind::polygon;
+    uint32_t parts = 0;
+    if (hasParts) std::memcpy(&parts, wkb.data() + 5, sizeof parts);
+    const size_t first = ofOnePart && parts == 1 ? list : 0;
+    add(wkb.data() + first, wkb.size() - first);
     return bytes;
 }
 

@@ -6,8 +6,9 @@
 
 namespace vexa {
 
-Value packShape(const Shape& shape, int32_t reference);  // nothing for a shape of no kind
-Shape unpackShape(std::span<const uint8_t> bytes);       // no bytes: no shape; raises E_FAIL for what is damaged
-Box2 packedExtent(std::span<const uint8_t> bytes);       // from the head where it tells, without reading the shape
+// Nothing for a shape of no kind. Lines and polygons are kept as several parts, unless there is one and `ofOnePart` is asked for.
+Value packShape(const Shape& shape, int32_t reference, bool ofOnePart = false);
+Shape unpackShape(std::span<const uint8_t> bytes);  // no bytes: no shape; raises E_FAIL for what is damaged
+Box2 packedExtent(std::span<const uint8_t> bytes);  // from the head where it tells, without reading the shape
 
 }  // namespace vexa

@@ -236,7 +236,8 @@ int64_t Table::insert(const Row& row) {
     int place = 1;
     statement.bind(place++, row.id != 0 ? Value(row.id) : Value());
     for (size_t i = 0; i < fields.size(); ++i) statement.bind(place++, fitted(row.values[i], fields[i]));
-    if (schema_->shape != ShapeKind::none) statement.bind(place, packShape(row.shape, schema_->referenceId));
+    if (schema_->shape != ShapeKind::none)
+        statement.bind(place, packShape(row.shape, schema_->referenceId, schema_->ofOnePart));
     statement.next();
     const int64_t id = row.id != 0 ? row.id : connection_->lastId();
     const Box2 box = extentOf(row.shape);
@@ -273,7 +274,7 @@ void Table::update(const Row& row, const std::vector<int>& places) {
             continue;
         }
         // One that is still as it was read stays: the index has no work with it, and a curve isn't lost.
-        Value shape = packShape(row.shape, schema_->referenceId);
+        Value shape = packShape(row.shape, schema_->referenceId, schema_->ofOnePart);
         Statement now(*connection_, "SELECT " + quotedName(schema_->shapeName) + sql_->thisRow, {row.id});
         if (!now.next() || now.value(0) == shape || unpackShape(now.bytes(0)) == row.shape) continue;
         values.push_back(std::move(shape));

@@ -59,6 +59,7 @@ struct TableSchema {
     std::string shapeName = "Shape";
     ShapeKind shape = ShapeKind::none;
     bool hasZ = false;
+    bool ofOnePart = false;  // as others declare their lines and polygons: shapes are kept so where they can be
     SpatialReference reference;
     int32_t referenceId = 0;  // the database's own number for it
     bool indexed = false;     // the extents of its shapes
