@@ -45,7 +45,7 @@ void inOrder(size_t count, size_t threads, Make&& make, Take&& take, Meanwhile&&
     };
     if (threads == 0 || count < 2) return workAlone();
     std::mutex mutex;
-    std::condition_variable changed;
+    std::condition_variable hasRoom, isMade;  // each wakes one: a crowd would wait for this lock instead
     std::map<size_t, Result> made;
     std::exception_ptr failure;
     size_t next = 0, taken = 0;
@@ -59,7 +59,7 @@ void inOrder(size_t count, size_t threads, Make&& make, Take&& take, Meanwhile&&
         });
         std::unique_lock lock(mutex);
         for (;;) {
-            changed.wait(lock, [&] { return stop || next == count || next < taken + threads + 1; });
+            hasRoom.wait(lock, [&] { return stop || next == count || next < taken + threads + 1; });
             if (stop || next == count) return;
             const size_t i = next++;
             lock.unlock();
@@ -74,7 +74,7 @@ void inOrder(size_t count, size_t threads, Make&& make, Take&& take, Meanwhile&&
             if (result) made.emplace(i, std::move(*result));
             else if (!failure) failure = raised;
             if (raised) stop = true;
-            changed.notify_all();
+            if (raised || i == taken) isMade.notify_one();
         }
     };
 
@@ -84,15 +84,15 @@ void inOrder(size_t count, size_t threads, Make&& make, Take&& take, Meanwhile&&
                 const std::lock_guard lock(mutex);
                 stop = true;
             }
-            changed.notify_all();
+            hasRoom.notify_all();
             for (std::thread& thread : threads) thread.join();
         }
         std::mutex& mutex;
-        std::condition_variable& changed;
+        std::condition_variable& hasRoom;
         std::atomic<bool>& stop;
         std::vector<std::thread> threads;
         const LiveThread alive;
-    } crew{mutex, changed, stop};
+    } crew{mutex, hasRoom, stop};
     try {
         while (crew.threads.size() < std::min(threads, count)) crew.threads.emplace_back(work);
     } catch (const std::system_error&) {  // the process may have no more of them
@@ -101,7 +101,7 @@ void inOrder(size_t count, size_t threads, Make&& make, Take&& take, Meanwhile&&
 
     for (size_t i = 0; i < count; ++i) {
         std::unique_lock lock(mutex);
-        while (!changed.wait_for(lock, std::chrono::milliseconds(50), [&] { return failure || made.contains(i); })) {
+        while (!isMade.wait_for(lock, std::chrono::milliseconds(50), [&] { return failure || made.contains(i); })) {
             lock.unlock();
             meanwhile();
             checkWanted();
@@ -111,7 +111,7 @@ void inOrder(size_t count, size_t threads, Make&& make, Take&& take, Meanwhile&&
         Result result = std::move(made.extract(i).mapped());
         taken = i + 1;
         lock.unlock();
-        changed.notify_all();
+        hasRoom.notify_one();
         if (!goesOn(i, std::move(result))) return;
     }
 }
