@@ -150,7 +150,6 @@ TEST(RasterView, GivesTheSameBitsInAnyBlocks) {
         }
 }
 
-// What GDAL's warper makes of the same pixels, for rasters that are hard to project.
 // Pixels that take in as many cells as a level does, but for a trace.
 TEST(RasterView, HasNoHolesWhereALevelFits) {
     SourceShape shape{{-0.5, 0.5, 1, 1, 260, 170}, {}, {{PT_U8}}, {2, 4}};
@@ -167,6 +166,7 @@ TEST(RasterView, HasNoHolesWhereALevelFits) {
     }
 }
 
+// What GDAL's warper makes of the same pixels, for rasters that are hard to project.
 TEST(RasterView, ProjectsAsGdalDoes) {
     struct Case {
         const char* name;

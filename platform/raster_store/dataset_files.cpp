@@ -129,7 +129,8 @@ std::vector<std::string> datasetFiles(const std::string& path, const std::vector
     for (const char* end : {".aux.xml", ".xml", ".ovr", ".msk", ".msk.ovr", ".vat.dbf", ".vat.cpg", ".stk"})
         add(path + end);
     std::string stem = withoutExtension(path);
-    if (!extensionOf(stem).empty() && isThere(stem)) stem = path;  // a.tif.aux is that of a.tif, and not of a.tif.dm
+    if (!extensionOf(stem).empty() && IsRasterFile(stem))
+        stem = path;  // a.tif.aux is that of a.tif, and not of a.tif.dm
     if (stem != path) {
         for (const char* end : {".RPB", ".rpb", ".IMD", ".imd", ".rrd", ".aux"}) add(stem + end);
         add(worldFileOf(path));

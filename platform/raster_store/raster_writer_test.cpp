@@ -604,4 +604,9 @@ TEST_F(RasterWriterTest, movesAllFilesOfARaster) {
     std::filesystem::create_directory(path("away"));
     moveRasterFiles(path("c.bil"), path("away/c.bil"));
     for (const char* end : {".hdr", ".prj", ".stx"}) EXPECT_TRUE(fileExists(path(std::string("away/c") + end))) << end;
+
+    std::filesystem::create_directory(path("2024.05"));  // has the raster's stem, and is none
+    make("2024.05.tif");
+    moveRasterFiles(path("2024.05.tif"), path("away/d.tif"));
+    EXPECT_TRUE(fileExists(path("away/d.tfw")));
 }
