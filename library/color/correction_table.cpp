@@ -300,6 +300,15 @@ void StoredCorrections::match(std::map<int64_t, LevelMap> levels) {
 
 std::shared_ptr<const Correction> StoredCorrections::of(int64_t image) {
     const std::lock_guard lock(mutex_);
+    try {
+        return now(image);
+    } catch (const Failure&) {  // the table may just have gone; what is damaged is told again
+        forget();
+        return now(image);
+    }
+}
+
+std::shared_ptr<const Correction> StoredCorrections::now(int64_t image) {
     notice();
     auto found = kept_.find(image);
     if (found == kept_.end() || found->second.version != version_) {

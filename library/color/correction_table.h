@@ -93,6 +93,7 @@ public:
     static std::optional<std::string> tableOf(const std::string& catalog);
 
 private:
+    std::shared_ptr<const Correction> now(int64_t image);
     void openRows();
     std::shared_ptr<const Correction> load(int64_t image);
     void notice();
