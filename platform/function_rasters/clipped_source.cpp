@@ -32,16 +32,20 @@ private:
                       static_cast<size_t>(run.last - run.first + 1), keepsInside_);
         for (const Plane& plane : planes) plane.valid.keepCommon(kept);
     }
-    // The raster's own cells are counted from its corner, so that each is decided alike in whatever window it is read.
+    // Cells are counted from the raster's corner, coarse ones too, so that each is decided alike in whatever window it is read.
     std::pair<GridGeometry, CellWindow> cellsOf(const CellArea& area, int32_t columns, int32_t rows) const {
         const GridGeometry& grid = shape_->grid;
-        const double column = std::round(area.column), row = std::round(area.row);
-        if (area.columns == columns && area.rows == rows && column == area.column && row == area.row)
-            return {grid, {static_cast<int64_t>(column), static_cast<int64_t>(row), columns, rows}};
+        const double across = area.columns / columns, down = area.rows / rows,
+                     column = std::round(area.column / across), row = std::round(area.row / down);
+        if (column * across == area.column && row * down == area.row)
+            return {{grid.left, grid.top, grid.cellWidth * across, grid.cellHeight * down,
+                     static_cast<int32_t>(std::ceil(grid.columns / across)),
+                     static_cast<int32_t>(std::ceil(grid.rows / down))},
+                    {static_cast<int64_t>(column), static_cast<int64_t>(row), columns, rows}};
         const GridGeometry seen{grid.left + area.column * grid.cellWidth,
                                 grid.top - area.row * grid.cellHeight,
-                                grid.cellWidth * area.columns / columns,
-                                grid.cellHeight * area.rows / rows,
+                                grid.cellWidth * across,
+                                grid.cellHeight * down,
                                 columns,
                                 rows};
         return {seen, {0, 0, columns, rows}};

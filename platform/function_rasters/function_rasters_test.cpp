@@ -13,9 +13,11 @@
 #include "platform/core/test_persisted.h"
 #include "platform/core/record.h"
 #include "platform/core/test_thread.h"
+#include "platform/function_rasters/clipped_source.h"
 #include "platform/function_rasters/chain_input.h"
 #include "platform/function_rasters/foreach_dataset.h"
 #include "platform/geometry/objects.h"
+#include "platform/raster_core/memory_source.h"
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_core/nodata.h"
 #include "platform/raster_core/owned_plane.h"
@@ -125,6 +127,29 @@ int differences(const PixelSource& source, int width, int height, int threads,
     for (int i = 0; i < threads; ++i) all.emplace_back(work);
     for (std::thread& thread : all) thread.join();
     return wrong;
+}
+
+// Edges of the area lie on middles of coarse cells, where last digits would decide.
+TEST(ClippedSource, IsTheSameInAllWindowsOfCoarseCells) {
+    const GridGeometry grid{500010.36, 5499979.28, 0.37, 0.37, 220, 200};
+    const auto all = std::make_shared<MemorySource>(SourceShape{grid, {}, {{PT_U8}}});
+    all->plane(1).valid.setAll();
+    for (int32_t cell = 21; cell < 60; cell += 2) {
+        Shape area{.kind = ShapeKind::polygon};
+        const Box2 box = grid.extentOf({cell, cell, 100, 80});
+        area.addPart(
+            std::vector<Coord>{{box.xMin, box.yMin}, {box.xMin, box.yMax}, {box.xMax, box.yMax}, {box.xMax, box.yMin}});
+        const auto clipped = clippedSource(all, grid, area, true);
+        const auto valid = [&](int32_t column, int32_t row, int32_t width, int32_t height) {
+            const OwnedPlane own(width, height, PT_U8);
+            clipped->read(1, {column * 2.0, row * 2.0, width * 2.0, height * 2.0}, own.plane());
+            return own.plane().valid.countValid();
+        };
+        size_t parts = 0;
+        for (int32_t row = 0; row < 100; ++row)
+            for (int32_t column = 0; column < 110; column += 11) parts += valid(column, row, 11, 1);
+        EXPECT_EQ(parts, valid(0, 0, 110, 100)) << cell;
+    }
 }
 
 TEST_F(FunctionRasters, AClipOfADifferenceIsWhatAPlainLoopGives) {
