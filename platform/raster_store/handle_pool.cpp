@@ -7,10 +7,13 @@
 #include "platform/raster_store/variable_path.h"
 #include "platform/raster_store/write_claim.h"
 
+#include <cpl_string.h>
+
 #include <algorithm>
 #include <atomic>
 #include <set>
 #include <sys/resource.h>
+#include <tuple>
 
 namespace vexa {
 namespace {
@@ -162,8 +165,28 @@ void HandlePool::closeOldest() {
 
 namespace {
 
+// Of a folder with more files than GDAL's limit, it would begin a list for each raster, give that up, and ask for companions
+// by name.
+bool isCrowded(const std::string& folder) {
+    static std::mutex& mutex = *new std::mutex;
+    static auto& last = *new std::tuple<std::string, FileStamp, bool>;
+    const FileStamp now = stampOf(folder);
+    if (now == FileStamp{}) return false;
+    const std::lock_guard lock(mutex);
+    if (std::tie(std::get<0>(last), std::get<1>(last)) != std::tie(folder, now)) {
+        const int most = atoi(CPLGetConfigOption("GDAL_READDIR_LIMIT_ON_OPEN", "1000"));
+        const CPLStringList names(VSIReadDirEx(folder.c_str(), most));
+        last = {folder, now, most > 0 && names.size() > most};
+    }
+    return std::get<2>(last);
+}
+
 // TIFF files decide about their threads as they are opened; null leaves it to the process.
 DatasetHandle openWithThreads(const std::string& path, unsigned flags, const char* threads) {
+    constexpr const char* listsNone = "GDAL_DISABLE_READDIR_ON_OPEN";
+    const std::string folder = splitPath(path).folder;
+    const bool spares = !CPLGetConfigOption(listsNone, nullptr) && isCrowded(folder.empty() ? "." : folder);
+    const ThreadOption option(listsNone, spares ? "TRUE" : nullptr);
     CPLSetThreadLocalConfigOption("GDAL_NUM_THREADS", threads);
     DatasetHandle dataset = openByContent(files::gdalName(path), flags);
     CPLSetThreadLocalConfigOption("GDAL_NUM_THREADS", nullptr);
