@@ -85,10 +85,11 @@ TEST(RadarProperties, giveTheRecordOfAComplexImage) {
     const std::string record = "<SICD xmlns=\"urn:SICD:1.2.1\"><ImageData/></SICD>",
                       segment = "DES=XML_DATA_CONTENT=02U" + std::string(166, ' ') + "0000" + record;
     char** const options = CSLAddString(nullptr, segment.c_str());
-    GDALClose(GetGDALDriverManager()->GetDriverByName("NITF")->CreateCopy("radar.ntf", memory, FALSE, options, nullptr,
-                                                                          nullptr));
+    constexpr const char* path = "/vsimem/radar.ntf";
+    GDALClose(
+        GetGDALDriverManager()->GetDriverByName("NITF")->CreateCopy(path, memory, FALSE, options, nullptr, nullptr));
     CSLDestroy(options), GDALClose(memory);
-    const auto source = RasterSource::open("radar.ntf");
+    const auto source = RasterSource::open(path);
     const auto found = keyProperty(*source, "Sensor Independent Complex Data (SICD) XML");
     ASSERT_TRUE(found);
     EXPECT_EQ(found->text(), record);
