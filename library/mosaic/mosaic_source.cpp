@@ -7,6 +7,7 @@
 #include "platform/raster_core/convert.h"
 #include "platform/raster_core/nodata.h"
 #include "platform/raster_core/owned_plane.h"
+#include "platform/raster_core/seen_cells.h"
 
 #include <cmath>
 
@@ -255,17 +256,6 @@ bool MosaicSource::hasSeams(const Image& image) const {
     });
 }
 
-// The part's cells in the map.
-GridGeometry MosaicSource::cellsOf(const CellArea& area, const Part& part, double stepX, double stepY) const {
-    const GridGeometry& grid = shape_->grid;
-    return {grid.left + (area.column + part.x * stepX) * grid.cellWidth,
-            grid.top - (area.row + part.y * stepY) * grid.cellHeight,
-            grid.cellWidth * stepX,
-            grid.cellHeight * stepY,
-            part.width,
-            part.height};
-}
-
 // Seams just outside of the window reach into it, so it is read with a margin.
 void MosaicSource::readBlended(int32_t first, const CellArea& area, std::span<const Plane> planes,
                                Resampling resampling) const {
@@ -279,6 +269,7 @@ void MosaicSource::readBlended(int32_t first, const CellArea& area, std::span<co
                   marginY = margin(zone.y, shape_->grid.rows / stepY);
     const int32_t width = planes[0].width + 2 * marginX, height = planes[0].height + 2 * marginY;
     const CellArea around{area.column - marginX * stepX, area.row - marginY * stepY, width * stepX, height * stepY};
+    const SeenCells cells(shape_->grid, around, width, height);
     const std::vector<Part> parts = partsIn(around, width, height);
     if (parts.size() < 2) return readOnTop(first, area, planes, resampling);
     const Planes all(planes, width, height);
@@ -289,7 +280,10 @@ void MosaicSource::readBlended(int32_t first, const CellArea& area, std::span<co
         const Shape& footprint = part.image->footprint;
         const bool blends = !footprint.isEmpty() || hasSeams(*part.image);
         std::vector<double> weights;
-        if (!footprint.isEmpty()) weights = footprintWeights(footprint, cellsOf(around, part, stepX, stepY), zone);
+        if (!footprint.isEmpty())
+            weights = footprintWeights(
+                footprint, cells.grid,
+                {cells.window.column + part.x, cells.window.row + part.y, part.width, part.height}, zone);
         for (size_t i = 0; i < planes.size(); ++i) {
             const Plane &image = own.all()[i], &whole = all.all()[i];
             if (blends && footprint.isEmpty()) weights = seamWeights(image, whole, part.x, part.y, zone);

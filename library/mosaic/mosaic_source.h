@@ -76,7 +76,6 @@ private:
     void readByOperator(int32_t first, const CellArea& area, std::span<const Plane> planes,
                         Resampling resampling) const;
     bool hasSeams(const Image& image) const;
-    GridGeometry cellsOf(const CellArea& area, const Part& part, double stepX, double stepY) const;
     void readMerged(int32_t first, const CellArea& area, std::span<const Plane> planes, Resampling resampling) const;
 
     const std::shared_ptr<const SourceShape> shape_;

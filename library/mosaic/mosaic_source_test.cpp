@@ -166,4 +166,35 @@ TEST(MosaicSource, GivesTheSameBitsInAnyWindow) {
     }
 }
 
+// Edges of footprints lie on middles of coarse cells, where last digits would decide.
+TEST(MosaicSource, BlendsAlongFootprintsAlikeInWindowsOfCoarseCells) {
+    constexpr double size = 0.37, left = 500010.36, top = 5499979.28;
+    MosaicRule rule{Overlap::blend, 10};
+    std::vector<SourceBands> images;
+    for (const int32_t from : {0, 21}) {
+        const GridGeometry grid{left + from * size, top - from * size, size, size, 90, 90};
+        const auto source = std::make_shared<MemorySource>(SourceShape{grid, {}, {{PT_F64}}, {}});
+        std::ranges::fill(std::span(source->plane(1).as<double>().pixels, 8100), from * 10.0);
+        images.push_back({source, 1, 1});
+        const Box2 box = grid.extent();
+        rule.footprints.push_back({.kind = ShapeKind::polygon});
+        rule.footprints.back().addPart(
+            std::vector<Coord>{{box.xMin, box.yMin}, {box.xMin, box.yMax}, {box.xMax, box.yMax}, {box.xMax, box.yMin}});
+    }
+    const MosaicSource mosaic(shapeOfAll(images), images, rule);
+    const auto read = [&](int32_t column, int32_t row, int32_t width, int32_t height) {
+        OwnedPlane own(width, height, PT_F64);
+        mosaic.read(1, {column * 2.0, row * 2.0, width * 2.0, height * 2.0}, own.plane());
+        return own;
+    };
+    const OwnedPlane whole = read(0, 0, 55, 55);
+    for (int32_t row = 0; row < 55; ++row)
+        for (int32_t column = 0; column < 55; column += 5) {
+            const OwnedPlane part = read(column, row, 5, 1);
+            for (int32_t x = 0; x < 5; ++x)
+                ASSERT_EQ(part.plane().as<double>().at(x, 0), whole.plane().as<double>().at(column + x, row))
+                    << column + x << " " << row;
+        }
+}
+
 }  // namespace vexa

@@ -64,19 +64,21 @@ std::vector<double> seamWeights(const Plane& image, const Plane& whole, int32_t 
         image.width, image.height, zone);
 }
 
-std::vector<double> footprintWeights(const Shape& footprint, const GridGeometry& cells, BlendZone zone) {
+std::vector<double> footprintWeights(const Shape& footprint, const GridGeometry& grid, const CellWindow& window,
+                                     BlendZone zone) {
     // One cell more on each side: where the footprint goes on there, it has no edge here.
-    const int32_t width = cells.columns, height = cells.rows;
+    const auto width = static_cast<int32_t>(window.columns), height = static_cast<int32_t>(window.rows),
+               left = static_cast<int32_t>(window.column), top = static_cast<int32_t>(window.row);
     const size_t across = static_cast<size_t>(width) + 2;
     std::vector<uint8_t> covered(across * (static_cast<size_t>(height) + 2), 0);
     const auto at = [&](int32_t column, int32_t row) -> uint8_t& {
         return covered[static_cast<size_t>(row + 1) * across + static_cast<size_t>(column + 1)];
     };
-    PolygonRasterizer runs(cells, {-1, -1, width + 2, height + 2});
+    PolygonRasterizer runs(grid, {left - 1, top - 1, width + 2, height + 2});
     runs.add(footprint);
     for (PolygonRasterizer::Run run; runs.next(run);)
-        for (int32_t column = std::max(run.first, -1); column <= std::min(run.last, width); ++column)
-            at(column, run.row) = 1;
+        for (int32_t column = std::max(run.first - left, -1); column <= std::min(run.last - left, width); ++column)
+            at(column, run.row - top) = 1;
 
     const auto isOutside = [&](int32_t column, int32_t row) { return !at(column, row); };
     std::vector<double> weights = distancesFrom(

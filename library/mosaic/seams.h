@@ -18,7 +18,8 @@ struct BlendZone {
 // A weight for each pixel of `image`, which lies in `whole` from (x, y) on: its distance from the nearest seam, in widths of
 // the zone, at most the square root of 2; from 1 on it counts alone. Empty when no seam is there.
 std::vector<double> seamWeights(const Plane& image, const Plane& whole, int32_t x, int32_t y, BlendZone zone);
-// The same from the edge of a polygon; outside of it pixels weigh nothing. `cells` are those of the image.
-std::vector<double> footprintWeights(const Shape& footprint, const GridGeometry& cells, BlendZone zone);
+// The same from the edge of a polygon; outside of it pixels weigh nothing. The image has the window's cells.
+std::vector<double> footprintWeights(const Shape& footprint, const GridGeometry& grid, const CellWindow& window,
+                                     BlendZone zone);
 
 }  // namespace vexa

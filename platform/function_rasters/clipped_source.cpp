@@ -1,8 +1,7 @@
 #include "platform/function_rasters/clipped_source.h"
 
 #include "platform/raster_core/polygon_rasterizer.h"
-
-#include <cmath>
+#include "platform/raster_core/seen_cells.h"
 
 namespace vexa {
 namespace {
@@ -24,31 +23,13 @@ private:
         const size_t count = planes[0].size();
         std::vector<uint8_t> bits(BitMask::bytesFor(count), keepsInside_ ? 0x00 : 0xFF);
         const BitMask kept(bits.data(), count);
-        const auto [grid, window] = cellsOf(area, planes[0].width, planes[0].height);
+        const auto [grid, window] = SeenCells(shape_->grid, area, planes[0].width, planes[0].height);
         PolygonRasterizer inside(grid, window);
         inside.add(area_);
         for (PolygonRasterizer::Run run; inside.next(run);)
             kept.fill(static_cast<size_t>((run.row - window.row) * window.columns + run.first - window.column),
                       static_cast<size_t>(run.last - run.first + 1), keepsInside_);
         for (const Plane& plane : planes) plane.valid.keepCommon(kept);
-    }
-    // Cells are counted from the raster's corner, coarse ones too, so that each is decided alike in whatever window it is read.
-    std::pair<GridGeometry, CellWindow> cellsOf(const CellArea& area, int32_t columns, int32_t rows) const {
-        const GridGeometry& grid = shape_->grid;
-        const double across = area.columns / columns, down = area.rows / rows,
-                     column = std::round(area.column / across), row = std::round(area.row / down);
-        if (column * across == area.column && row * down == area.row)
-            return {{grid.left, grid.top, grid.cellWidth * across, grid.cellHeight * down,
-                     static_cast<int32_t>(std::ceil(grid.columns / across)),
-                     static_cast<int32_t>(std::ceil(grid.rows / down))},
-                    {static_cast<int64_t>(column), static_cast<int64_t>(row), columns, rows}};
-        const GridGeometry seen{grid.left + area.column * grid.cellWidth,
-                                grid.top - area.row * grid.cellHeight,
-                                grid.cellWidth * across,
-                                grid.cellHeight * down,
-                                columns,
-                                rows};
-        return {seen, {0, 0, columns, rows}};
     }
 
     const SourceBelow source_;
