@@ -45,7 +45,8 @@ expect "filled" 0 '' cmp <(gdal_translate -q -of XYZ ramp.tif /vsistdout/) <(gda
 expect "nothing is left to fill" 1 'no log' "$vexa" fill ramp.tif by_tiles.tif --rest
 cp ramp.tif other.tif
 gdal_translate -q -outsize 1200 1000 -co TILED=YES -co COMPRESS=LZW ramp.tif packed.tif || exit 1
-expect "a packed file where no thread can be made" 0 '' \
+ldd "$vexa" | grep -q libtsan ||  # which doesn't start with such stacks
+  expect "a packed file where no thread can be made" 0 '' \
   bash -c 'ulimit -s 100000000000; timeout 60 "$0" copy packed.tif unpacked.tif' "$vexa"
 echo '[{"command": "CalculateStatistics", "Raster": "other.tif", "IgnoreValues": [5, 6]}, {"command": "Test", "Message": "hi", "Duration": 0}]' > batch.json
 expect "a batch" 0 'Test: hi' "$vexa" batch batch.json 2
