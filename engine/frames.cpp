@@ -332,9 +332,10 @@ private:
 
     void tellQuality(Solution& solution) const {
         size_t used = 0;
-        std::vector<bool> isSeen(block_.points.size());
+        std::vector<bool> isSeen(block_.points.size()), isTied(block_.images.size());
         for (const Sight& sight : block_.sights)
-            if (sight.used) ++used, isSeen[static_cast<size_t>(sight.point)] = true;
+            if (sight.used)
+                ++used, isSeen[static_cast<size_t>(sight.point)] = isTied[static_cast<size_t>(sight.image)] = true;
         solution.quality["RMS"] = solution.rms();
         // How far control points lie from where the images see them.
         for (const int32_t type : {2, 3}) {
@@ -350,7 +351,7 @@ private:
                 solution.quality[type == 2 ? "controlRMS" : "checkRMS"] = {std::sqrt(along / places),
                                                                            std::sqrt(height / heights)};
         }
-        solution.messages.push_back(std::to_string(block_.images.size()) + " images share " +
+        solution.messages.push_back(std::to_string(std::ranges::count(isTied, true)) + " images share " +
                                     std::to_string(block_.points.size()) + " points; " + std::to_string(used) + " of " +
                                     std::to_string(block_.sights.size()) + " measurements were used.");
     }

@@ -1,8 +1,11 @@
 // Puts the images of a mosaic dataset where the ground is, by the points that they share, and back.
+#include "host/bands.h"
 #include "host/bar.h"
 #include "host/interrupt.h"
 #include "host/registration_tables.h"
 #include "host/rows.h"
+
+#include <vexa/raster_dataset.h>
 
 #include <algorithm>
 #include <cstdio>
@@ -20,6 +23,16 @@ VARIANT flag() {
 }
 
 }  // namespace
+
+std::string adjustmentOf(const std::string& catalog) {
+    const std::vector<std::string> images = itemsOf(catalog);
+    if (images.empty()) throw std::runtime_error("there are no images in " + catalog);
+    Ref<IGeodataXform> way;
+    if (const auto placed = openRaster(images[0]).query<IGeoDataset2>())
+        check(placed->get_GeodataXform(way.out()), "reading the way to the map");
+    const std::string sensor = way ? sensorIn(way) : "";
+    return sensor.empty() ? "POLYORD0" : sensor.starts_with("rational") ? "RPC" : "Frame";
+}
 
 void adjustMosaic(const Arguments& arguments) {
     std::vector<std::string> words = arguments.words;
@@ -47,16 +60,17 @@ void adjustMosaic(const Arguments& arguments) {
     EarlierRows solution(tables.open(RegistrationTables::solution)),
         solutionPoints(tables.open(RegistrationTables::solutionPoints)),
         pairs(tables.open(RegistrationTables::pairQuality));
-    // Lenses are seldom known as well as the points show them; what those don't settle stays as it is.
-    const Bstr options("CalibrateF=1;CalibrateK=1");
     constexpr auto shown = "Category = 1";  // others were set aside
     const auto filter = create<IQueryFilter>(classes::QueryFilter);
     check(filter->put_WhereClause(Bstr(shown)), "setting up");
+    const std::string type = adjustmentOf(words[0]);
+    // Lenses are seldom known as well as the points show them; what those don't settle stays as it is.
+    const Bstr options(type == "Frame" ? "CalibrateF=1;CalibrateK=1" : "");
     const auto messages = create<IPropertySet>(classes::PropertySet);
     {
         const Bar bar;
         check(registration->ComputeBlockAdjustment(tables.catalog().get(), filter.get(), points.get(), nullptr,
-                                                   tables.find(RegistrationTables::orientation).get(), Bstr("Frame"),
+                                                   tables.find(RegistrationTables::orientation).get(), Bstr(type),
                                                    options, solution.table(), solutionPoints.table(), pairs.table(),
                                                    messages.get(), &interrupt),
               "adjusting");
@@ -75,7 +89,9 @@ void adjustMosaic(const Arguments& arguments) {
     } else {
         for (const auto& [id, reason] : leftOut)
             std::fprintf(stderr, "image %s stays where it was: %s\n", id.c_str(), reason.c_str());
-        for (const auto& [name, text] : told) std::printf("%s: %s\n", name.c_str(), text.c_str());
+        for (const auto& [name, text] : told)  // "Messages[1]" says "[Info]24 images ..."
+            if (name.starts_with("Messages[")) std::printf("%s\n", text.substr(text.find(']') + 1).c_str());
+            else std::printf("%s: %s\n", name.c_str(), text.c_str());
         std::printf("%lld of %lld images lie where the ground is\n", static_cast<long long>(moved),
                     static_cast<long long>(all));
     }

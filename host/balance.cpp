@@ -8,6 +8,7 @@
 #include "host/interrupt.h"
 #include "host/rows.h"
 
+#include <algorithm>
 #include <cstdio>
 #include <span>
 #include <thread>
@@ -112,7 +113,11 @@ template<class Run> int64_t correctColors(const std::string& path, IMosaicDatase
     if (!message.str().empty()) std::fprintf(stderr, "%s\n", message.str().c_str());
     check(correction->UpdateItemTimeStamps(), "telling when it was done");
     check(definition->put_ApplyColorCorrection(VARIANT_TRUE), "showing the images");
-    return countOf(catalog.get(), "Category = 1");
+    // "These images ... keep their colors: 4, 7"
+    const std::string remark = message.str();
+    const size_t list = remark.find("colors: ");
+    return countOf(catalog.get(), "Category = 1") -
+           (list == std::string::npos ? 0 : 1 + std::ranges::count(remark.substr(list), ','));
 }
 
 Ref<IMosaicDataset> openMosaic(const std::vector<std::string>& words) {

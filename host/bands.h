@@ -39,6 +39,8 @@ template<class Values> std::string list(const Values& values) {
 
 // A path, or what a format calls a raster inside of a file: NETCDF:"a.nc":depth.
 vexa::Ref<vexa::IRasterDataset> openRaster(const std::string& name);
+// The images of a mosaic dataset that are shown, as names for openRaster.
+std::vector<std::string> itemsOf(const std::string& catalog);
 vexa::Ref<vexa::IWorkspace> workspaceOf(const std::string& folder);
 
 // What brings an image into the map that doesn't lie there: "rational polynomials (RPC)"; empty without a sensor's model.

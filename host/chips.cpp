@@ -10,6 +10,7 @@
 #include "host/interrupt.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
@@ -82,24 +83,6 @@ void putClasses(const Parameters& parameters, const std::string& prefix, const R
     parameters.put((prefix + "ClassNamesArray").c_str(), Ref<IUnknown>(names));
 }
 
-std::vector<std::string> itemsOf(const std::string& catalog) {
-    const auto mosaic = openRaster(catalog).query<IMosaicDataset>();
-    if (!mosaic) throw Usage(catalog + " is no mosaic dataset");
-    Ref<IFeatureClass> rows;
-    check(mosaic->get_Catalog(rows.out()), "opening the catalog");
-    const auto shown = create<IQueryFilter>(classes::QueryFilter);
-    Ref<ICursor> cursor;
-    std::vector<std::string> items;
-    check(shown->put_WhereClause(Bstr("Category = 1")), "reading the catalog");  // others were set aside
-    check(rows->Search(shown.get(), cursor.out()), "reading the catalog");
-    for (Ref<IRow> row; check(cursor->NextRow(row.out()), "reading the catalog") == S_OK; row = nullptr) {
-        int64_t id = 0;
-        check(row->get_OID(&id), "reading the catalog");
-        items.push_back(catalog + "/Raster.OBJECTID=" + std::to_string(id));
-    }
-    return items;
-}
-
 double numberIn(IPropertySet* set, const char* name) {
     VARIANT value{};
     check(set->GetProperty(Bstr(name), &value), "reading the result");
@@ -117,9 +100,15 @@ void exportChips(const Arguments& arguments) {
         if (end && *end) throw Usage(std::string(key) + " needs a number");
         return number;
     };
+    const auto cellsOf = [&](const char* key, double otherwise) {
+        const double cells = numberOf(key, otherwise);
+        if (!(cells >= 1) || cells != std::floor(cells))
+            throw Usage(std::string(key) + " needs whole cells, 1 or more");
+        return cells;
+    };
     const std::string format = taken(words, "--format"), field = taken(words, "--class"),
                       single = taken(words, "--instances");
-    const double size = numberOf("--size", 256), stride = numberOf("--stride", size), turn = numberOf("--turn", 360);
+    const double size = cellsOf("--size", 256), stride = cellsOf("--stride", size), turn = numberOf("--turn", 360);
     const auto items = std::find(words.begin(), words.end(), "--items");
     const bool areItems = items != words.end();
     if (areItems) words.erase(items);

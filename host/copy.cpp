@@ -228,11 +228,11 @@ void copyRaster(const Arguments& arguments) {
     check(saved->get_CompressionType(packed.out()), "reading the compression");
     if (options.has("compress") && choice(packings, "compress", options["compress"]) != "NONE" && packed.str().empty())
         std::fprintf(stderr, "The format of %s doesn't leave the compression to others.\n", target.c_str());
-    if (!arguments.json) return;
     Bstr name;  // with the extension that it got
     check(saved.query<IDataset>()->get_Name(name.out()), "reading the name");
-    std::printf("{\"target\": %s}\n",
-                host::quoted(std::filesystem::path(target).replace_filename(name.str()).string()).c_str());
+    const std::string written = std::filesystem::path(target).replace_filename(name.str());
+    if (arguments.json) std::printf("{\"target\": %s}\n", host::quoted(written).c_str());
+    else std::printf("%s is written\n", written.c_str());
 }
 
 }  // namespace host

@@ -29,6 +29,7 @@ void fillRaster(const Arguments& arguments) {
     Interrupt interrupt;
     check(helper->Generate(source.get(), nullptr, target.get(), &interrupt), "filling " + words[1]);
     if (arguments.json) std::printf("{\"target\": %s}\n", quoted(words[1]).c_str());
+    else std::printf("%s is filled\n", words[1].c_str());
 }
 
 }  // namespace host

@@ -14,7 +14,10 @@ namespace {
 
 const host::Command commands[] = {
     {"adjust", "CATALOG.qmd [--undo]", "put the images of a mosaic dataset where the ground is, or back",
-     &host::adjustMosaic, "It goes by the points that `vexa tiepoints` has found, and by control points among them.\n"},
+     &host::adjustMosaic,
+     "It goes by the points that `vexa tiepoints` has found, and by control points among them. Images that lie in a "
+     "map "
+     "already are moved until they meet.\n"},
     {"align", "IMAGE REFERENCE", "put an image that lies wrong, or nowhere, where another one shows the same ground",
      &host::alignImage, "Its pixels stay as they are; the place is kept beside the file.\n"},
     {"balance", "CATALOG.qmd [--method NAME] [--like IMAGE] [--mask RASTER] [--group FIELD] [--new] [--undo]",
@@ -88,8 +91,8 @@ const host::Command commands[] = {
      "  --heights RASTER              the ground below photos, whose hills show up beside their places; with points\n"
      "  --search                      look for each place in all photos, where the heights aren't known; with points\n"
      "  --new                         only images that have no correction yet get one, and come to the others\n"
-     "balance --undo shows their own colours again.\n"},
-    {"mosaic", "CATALOG.qmd IMAGE... [reference=...]",
+     "`vexa balance --undo` shows their own colours again.\n"},
+    {"mosaic", "CATALOG.qmd IMAGE... [reference=EPSG:CODE]",
      "add images to a mosaic dataset, which is made when there is none", &host::fillMosaic,
      "  reference=EPSG:CODE           of a new one; else that of the first image that has any\n"
      "Images that are there already are looked at anew. Photos without any other place lie where they say that they "
@@ -100,7 +103,7 @@ const host::Command commands[] = {
      "  OUT.html, .pdf or .json       how exact images and points are, with figures of the block\n"
      "  OUT.csv                       a table of orientations and cameras\n"
      "  OUT.txt                       camera matrices for other programs, and image_list.txt beside them\n"},
-    {"run", "OPERATION KEY=VALUE ...", "run an operation on whole rasters: run Fill Surface=dem.tif Fill=filled.tif",
+    {"run", "OPERATION KEY=VALUE ...", "run an operation on whole rasters, such as Fill or Distance",
      &host::runOperation, "", &host::helpOnOperations},
     {"scene", "CATALOG.qmd FOLDER STEP cellsize=SIZE [KEY=VALUE ...]",
      "let outside programs make clouds of points and scenes of stereo pairs, tile by tile", &host::runSurfaceTools,
@@ -133,13 +136,13 @@ const host::Command commands[] = {
      "  IPSLimit=36                   how many others an image is compared with, at most\n"
      "  GPSAccuracy=LOW               of the places where images were taken: MEDIUM, LOW or VERY_LOW\n"
      "include/vexa/image_registration.h tells more of them.\n"},
-    {"unregister", "", "take them out again", &host::unregisterLibrary},
+    {"unregister", "", "take the library's classes out of the user's settings", &host::unregisterLibrary},
 };
 
 int help(std::FILE* where) {
     std::fprintf(where, "usage: vexa COMMAND [ARGUMENTS] [--json]\n\n");
-    for (const host::Command& command : commands)
-        std::fprintf(where, "  %-34s %s\n", (std::string(command.name) + " " + command.usage).c_str(), command.purpose);
+    for (const host::Command& command : commands) std::fprintf(where, "  %-12s %s\n", command.name, command.purpose);
+    std::fprintf(where, "\nvexa COMMAND --help tells what it takes.\n");
     return where == stdout ? 0 : 2;
 }
 

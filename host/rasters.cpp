@@ -2,6 +2,8 @@
 #include "host/bands.h"
 #include "host/command.h"
 
+#include <vexa/mosaic.h>
+#include <vexa/table.h>
 #include <vexa/persist.h>
 #include <vexa/raster_dataset.h>
 #include <vexa/satellite.h>
@@ -146,6 +148,24 @@ std::string sensorIn(const Ref<IGeodataXform>& way) {
         return found;
     }
     return way.query<IRPCXform>() ? "rational polynomials (RPC)" : way.query<ISensorXform>() ? "a sensor's model" : "";
+}
+
+std::vector<std::string> itemsOf(const std::string& catalog) {
+    const auto mosaic = openRaster(catalog).query<IMosaicDataset>();
+    if (!mosaic) throw Usage(catalog + " is no mosaic dataset");
+    Ref<IFeatureClass> rows;
+    check(mosaic->get_Catalog(rows.out()), "opening the catalog");
+    const auto shown = create<IQueryFilter>(classes::QueryFilter);
+    Ref<ICursor> cursor;
+    std::vector<std::string> items;
+    check(shown->put_WhereClause(Bstr("Category = 1")), "reading the catalog");  // others were set aside
+    check(rows->Search(shown.get(), cursor.out()), "reading the catalog");
+    for (Ref<IRow> row; check(cursor->NextRow(row.out()), "reading the catalog") == S_OK; row = nullptr) {
+        int64_t id = 0;
+        check(row->get_OID(&id), "reading the catalog");
+        items.push_back(catalog + "/Raster.OBJECTID=" + std::to_string(id));
+    }
+    return items;
 }
 
 Ref<IRasterDataset> openRaster(const std::string& name) {

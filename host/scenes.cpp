@@ -23,6 +23,7 @@ void measureDepths(const Arguments& arguments) {
         points = tables.find(RegistrationTables::tiePoints);
         adjusted = tables.findInForce(RegistrationTables::solutionPoints);
         if (!points || !adjusted) throw std::runtime_error("there is no adjustment yet: `vexa adjust` computes it");
+        if (adjustmentOf(words[0]) != "Frame") throw std::runtime_error("only photos tell how far the ground was");
     }
     {
         Interrupt interrupt;
@@ -34,7 +35,7 @@ void measureDepths(const Arguments& arguments) {
     }
     std::printf(arguments.json ? "{\"undone\": %s}\n"
                 : undo         ? "no photo has depths any more\n"
-                               : "depths lie beside the photos, as PHOTO.dm\n",
+                               : "depths lie beside the adjusted photos, as PHOTO.dm\n",
                 undo ? "true" : "false");
 }
 

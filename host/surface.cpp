@@ -49,6 +49,8 @@ void makeSurface(const Arguments& arguments) {
     if (source.ends_with(".qmd")) {
         points = RegistrationTables(source).findInForce(RegistrationTables::solutionPoints);
         if (!points) throw std::runtime_error("there are no adjusted points yet: `vexa adjust` makes them");
+        if (adjustmentOf(source) == "POLYORD0")
+            throw std::runtime_error("images that lie in a map already tell no heights");
     } else {
         const auto place = create<IPropertySet>(classes::PropertySet);
         const Bstr text(source);
@@ -66,7 +68,8 @@ void makeSurface(const Arguments& arguments) {
                                options["ground"] == "yes" ? VARIANT_TRUE : VARIANT_FALSE, Bstr(method->second), 255,
                                &interrupt, surface.out()),
           "making " + target);
-    std::printf(arguments.json ? "{\"target\": %s}\n" : "%s\n", (arguments.json ? quoted(target) : target).c_str());
+    std::printf(arguments.json ? "{\"target\": %s}\n" : "%s is written\n",
+                (arguments.json ? quoted(target) : target).c_str());
 }
 
 }  // namespace host

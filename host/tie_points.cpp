@@ -101,7 +101,7 @@ void findTiePoints(const Arguments& arguments) {
     } else {
         for (const auto& [id, reason] : reasons)
             std::fprintf(stderr, "image %s is left out: %s\n", id.c_str(), reason.c_str());
-        std::printf("images see tie points in %lld places\n", found);
+        std::printf("the images have %lld measurements of tie points\n", found);
     }
 }
 

@@ -157,6 +157,9 @@ expect "images of one brightness" 0 '"balanced": 2' "$vexa" balance Pair.qmd --j
 expect "new images alone: there are none" 0 '"balanced": 2' "$vexa" balance Pair.qmd --new --json
 "$vexa" copy Pair.qmd even.tif && "$vexa" balance Pair.qmd --undo >/dev/null && "$vexa" copy Pair.qmd uneven.tif
 expect "and back" 1 'differ' cmp even.tif uneven.tif
+gdal_translate -q -a_ullr 700000 5500000 700400 5499700 light40.tif apart.tif
+"$vexa" stats apart.tif >/dev/null && "$vexa" mosaic Pair.qmd apart.tif >/dev/null
+expect "an image that lies apart isn't counted" 0 '^2 images have the same colours' "$vexa" match Pair.qmd --method points
 expect "colours of an image that isn't there" 1 'is none of the images' "$vexa" match after/Moved.qmd --like half.img
 expect "an image of another mosaic dataset, whose rows have other numbers" 1 'is none of the images' \
     "$vexa" match after/Moved.qmd --like City.qmd/Raster.OBJECTID=1
@@ -237,6 +240,7 @@ cat > chips.json <<'END'
 END
 expect "a photo in its own pixels" 0 'ExportTrainingData' "$vexa" batch chips.json
 expect "its labels" 0 '^  1 .* 10\.8[67] +8\.71 +29\.33 +22\.2[0-9] ' cat taken/labels/000000000000.txt
+expect "chips of half cells" 2 'size needs whole cells' "$vexa" chips ramp.tif fields.gpkg chips --size 2.5
 expect "labels of no known form" 1 'no labels of the format' "$vexa" chips ramp.tif fields.gpkg chips --format Nonsense
 expect "a tilted raster as it is" 0 '' "$vexa" copy tilted.vrt tilted.tif
 expect "its place" 0 '500000, 10, 2' bash -c 'gdalinfo tilted.tif | grep -A1 GeoTransform | tr -d "\n"'
@@ -266,7 +270,20 @@ expect "two searches for tie points at once" 1 'Another search for tie points of
 expect "one solution an image" 0 'Feature Count: 24' ogrinfo -so flight/City.qmd City_Solution
 expect "a report of it" 0 'is written' "$vexa" report flight/City.qmd flight.html
 expect "a report in no known form" 2 'flight.doc ends like no form' "$vexa" report flight/City.qmd flight.doc
-expect "depths below photos" 0 'lie beside the photos' "$vexa" depths flight/City.qmd
+"$vexa" copy flight/City.qmd ground.tif cellsize=0.5 >/dev/null
+gdal_translate -q -srcwin 100 100 300 400 ground.tif west.tif && gdal_translate -q -srcwin 200 100 300 400 ground.tif true.tif
+gdal_translate -q -a_ullr $(gdalinfo -json true.tif | python3 -c '
+import json, sys
+corners = json.load(sys.stdin)["cornerCoordinates"]
+for x, y in (corners["upperLeft"], corners["lowerRight"]): print(x + 3, y - 2)') true.tif east.tif
+"$vexa" mosaic Maps.qmd west.tif east.tif >/dev/null 2>&1 && "$vexa" tiepoints Maps.qmd >/dev/null
+expect "map tiles that don't meet" 0 '2 of 2 images lie' "$vexa" adjust Maps.qmd
+for i in 1 2; do "$vexa" info Maps.qmd/Raster.OBJECTID=$i --json; done | python3 -c '
+import json, sys
+west, east = (json.loads(line)["extent"] for line in sys.stdin)
+if abs(east[0] - west[0] - 50) > 0.1 or abs(east[1] - west[1]) > 0.1: sys.exit(f"map tiles still do not meet: {west} {east}")' || wrong=1
+expect "heights of a map" 1 'tell no heights' "$vexa" surface Maps.qmd x.tif cellsize=2
+expect "depths below photos" 0 'lie beside the adjusted photos' "$vexa" depths flight/City.qmd
 photo=$(ls flight/*.dm | head -1); photo=${photo%.dm}
 expect "a raster of them" 0 '512 x [0-9]+ cells, 2 bands of type f32' "$vexa" info "$photo.dm"
 expect "no depths any more" 2 'no photo has' bash -c '"$0" depths flight/City.qmd --undo && ls flight/*.dm' "$vexa"

@@ -432,9 +432,10 @@ private:
             maps.emplace(survey_->images[i].id, std::move(matched.maps[i]));
         stored_->match(std::move(maps));
         tellLeft(matched.unmatched);
-        message_ += std::string(message_.empty() ? "" : ". ") +
-                    "Images that were balanced by surfaces are matched as long as this correction is held; the table "
-                    "keeps their balance alone.";
+        message_ +=
+            std::string(message_.empty() ? "" : ". ") +
+            "Images are matched on top of their balance as long as this correction is held; the table keeps the "
+            "balance alone.";
     }
     void matchPoints() {
         const ColorMatchTerms terms = matchTerms(std::max(ColorSettingsPart::reference_, 0));
