@@ -10,10 +10,10 @@
 #include "platform/core/progress.h"
 #include "platform/core/trace.h"
 #include "platform/geometry/projection.h"
-#include "platform/geometry/utm.h"
 #include "platform/tables/objects.h"
 #include "registration/adjustment/rig.h"
 #include "registration/base/apply_adjustment.h"
+#include "registration/base/ground_units.h"
 #include "registration/base/orientation_table.h"
 #include "registration/base/point_table.h"
 #include "registration/base/stereo_angle.h"
@@ -268,20 +268,15 @@ private:
         check(model->get_SpatialReference(reference.out()));
         SpatialReference own = systemOf(reference.get());
         if (!own.isKnown()) own = member.view.map();
-        if (!made_.map.isKnown()) made_.map = member.camera ? metricMap(own, *member.image) : own;
+        if (!made_.map.isKnown())
+            made_.map = member.camera
+                            ? measuringMap({own, images_.reference()}, extentOf(member.image->footprint).centre())
+                            : own;
         if (!member.camera && !own.sameAs(made_.map, SpatialReference::exceptHeights))
             return "Mismatch spatial reference";
         member.view = SensorView(source.get(), made_.map);  // cameras come into one map, whatever theirs is
         member.pose = member.view.pose();
         return member.camera && !member.pose ? "Missing sensor model" : nullptr;
-    }
-
-    // Cameras are adjusted along rectangular axes.
-    SpatialReference metricMap(const SpatialReference& own, const CatalogImage& image) const {
-        if (own.isProjected()) return own;
-        const SpatialReference& map = images_.reference();
-        if (map.isProjected()) return map;
-        return map.isGeographic() && !image.footprint.isEmpty() ? utmAt(extentOf(image.footprint).centre()) : own;
     }
 
     // False when the image belongs to none, as images taken in a turn.

@@ -5,7 +5,7 @@
 #include "platform/core/collection.h"
 #include "platform/core/file.h"
 #include "platform/geometry/objects.h"
-#include "platform/geometry/projection.h"
+#include "registration/base/ground_units.h"
 #include "registration/base/point_table.h"
 
 #include <cfloat>
@@ -144,10 +144,12 @@ HRESULT GCPSets::save(ITable* table) {
         ground.place = placeOf(place.get(), map), ground.tag = tag.str();
         if (!ground.tag.empty() && !rows.has("Tag")) fail(E_INVALIDARG, rows.table().name() + " has no field Tag.");
 
+        const Coord unit = groundUnits(map, {ground.place.x, ground.place.y});
         const PointRow* nearest = nullptr;
         double least = 0.5;
         for (const PointRow& one : known) {
-            const double off = distanceIn(map, {one.place.x, one.place.y}, {ground.place.x, ground.place.y});
+            const double off =
+                std::hypot((one.place.x - ground.place.x) * unit.x, (one.place.y - ground.place.y) * unit.y);
             if (off < least || (off == least && !nearest)) nearest = &one, least = off;
         }
         int64_t id = base + ground.point;

@@ -5,6 +5,7 @@
 
 #include "platform/com/error.h"
 #include "platform/geometry/projection.h"
+#include "registration/base/ground_units.h"
 #include "xform/control_points.h"
 #include "xform/through.h"
 #include "xform/transform_chain.h"
@@ -132,11 +133,15 @@ std::optional<SensorView::Pose> SensorView::pose() const {
 
     // The centre and what lies around it, on its way to the map: how the axes turn can be seen there.
     constexpr double arm = 50;
+    const Coord unit = local ? Coord{1, 1} : groundUnits(own_, {centre.x, centre.y});
     std::vector<WKSPointZ> places(7, centre);
     for (size_t axis = 0; axis < 3; ++axis)
         for (const size_t side : {0, 1}) {
             WKSPointZ& p = places[1 + 2 * axis + side];
-            (axis == 0 ? p.x : axis == 1 ? p.y : p.z) += side ? arm : -arm;
+            const double step = side ? arm : -arm;
+            if (axis == 0) p.x += step / unit.x;
+            else if (axis == 1) p.y += step / unit.y;
+            else p.z += step;
         }
     const bool turns = local || !behindModel_.empty() || !(own_ == map_);
     if (const auto frame = local.query<IGeodataXform3D>())

@@ -125,16 +125,20 @@ inline std::vector<std::string> writeTestPhotos(const std::string& folder, int c
     return paths;
 }
 
-// A new catalog "City.qmd" in the folder; image i has the id i + 1 in it.
-inline Ref<IMosaicDataset> writeTestCatalog(const std::string& folder, int count = TestBlock::images,
-                                            CameraOfImage cameraOf = testCamera) {
+inline Ref<IMosaicDataset> catalogOfPhotos(const std::string& path, const std::vector<std::string>& photos,
+                                           const SpatialReference& map) {
     const auto city = create<IMosaicDataset>(classes::MosaicDataset);
     Ref<IStringArray> refused, reasons;
-    check(city.query<IMosaicDatasetEdit>()->CreateOf(Bstr(folder + "/City.qmd"), newReference(testMap()).get(),
-                                                     newStringArray(writeTestPhotos(folder, count, cameraOf)).get(),
+    check(city.query<IMosaicDatasetEdit>()->CreateOf(Bstr(path), newReference(map).get(), newStringArray(photos).get(),
                                                      nullptr, refused.out(), reasons.out()));
     for (const std::string& reason : valuesOf(reasons.get())) fail(E_FAIL, reason);
     return city;
+}
+// A new catalog "City.qmd" in the folder; image i has the id i + 1 in it.
+inline Ref<IMosaicDataset> writeTestCatalog(const std::string& folder, int count = TestBlock::images,
+                                            CameraOfImage cameraOf = testCamera,
+                                            const SpatialReference& map = testMap()) {
+    return catalogOfPhotos(folder + "/City.qmd", writeTestPhotos(folder, count, cameraOf), map);
 }
 
 // An empty table as registrations keep them: by itself, or in a workspace.

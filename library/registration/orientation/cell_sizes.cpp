@@ -4,6 +4,7 @@
 #include "platform/raster_store/raster_input.h"
 #include "registration/base/adjustment_options.h"
 #include "registration/base/catalog_images.h"
+#include "registration/base/ground_units.h"
 #include "registration/base/point_table.h"
 #include "registration/orientation/operations.h"
 
@@ -130,10 +131,12 @@ CellSize estimateCellSize(const Job& job, IUnknown* source, IQueryFilter* filter
             if (++others == 2) break;
             continue;
         }
+        const Coord unit = groundUnits(view.map(), {pose->centre[0], pose->centre[1]});
         std::vector<double> distances;
         for (const SolutionPointRow& row : points.all({.where = ofImage(image.id).where + " AND Status > 0"}))
             if (const auto found = ground.find(row.point); found != ground.end())
-                distances.push_back(std::hypot(found->second.x - pose->centre[0], found->second.y - pose->centre[1],
+                distances.push_back(std::hypot((found->second.x - pose->centre[0]) * unit.x,
+                                               (found->second.y - pose->centre[1]) * unit.y,
                                                found->second.z - pose->centre[2]));
         if (static_cast<double>(distances.size()) < least) continue;
         double focalLength = 0;

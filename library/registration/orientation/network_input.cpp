@@ -3,6 +3,7 @@
 #include "platform/com/text.h"
 #include "platform/core/progress.h"
 #include "registration/base/apply_adjustment.h"
+#include "registration/base/ground_units.h"
 #include "xform/through.h"
 
 #include <algorithm>
@@ -38,6 +39,14 @@ std::array<double, 6> lensTerms(IFrameXform5& frame) {
 
 }  // namespace
 
+SpatialReference mapOfCameras(const CatalogImages& images) {
+    for (const CatalogImage& image : images)
+        if (const auto dataset = image.dataset())
+            if (const SensorView view(dataset.get()); view.frame())
+                return measuringMap({view.map(), images.reference()}, extentOf(image.footprint).centre());
+    return images.reference();
+}
+
 NetworkInput::NetworkInput(const Job& job, IUnknown* source, IQueryFilter* filter, const PointTable& tiePoints,
                            const std::function<bool(const PointRow&)>& takes) {
     RasterStatusHelper status(job.cancel);
@@ -45,11 +54,12 @@ NetworkInput::NetworkInput(const Job& job, IUnknown* source, IQueryFilter* filte
     std::vector<Ref<IFrameXform5>> known;  // cameras without a name are told apart by what they are
     const CatalogImages catalog(source, filter, CatalogImages::byName);
     status.FireStart(static_cast<int64_t>(catalog.size()));
+    const SpatialReference map = mapOfCameras(catalog);
     for (const CatalogImage& image : catalog) {
         status.FireSteps();
         const auto dataset = image.dataset();
         if (!dataset) continue;
-        const SensorView view(dataset.get(), catalog.reference());
+        const SensorView view(dataset.get(), map);
         const auto frame = view.frame();
         const auto pose = view.pose();
         if (!frame || !pose) continue;

@@ -10,8 +10,11 @@
 
 namespace vexa {
 
+// Where all of them are measured, as in an adjustment: the first camera's own map, unless it doesn't measure as the ground does.
+SpatialReference mapOfCameras(const CatalogImages& images);
+
 struct NetworkInput {
-    // Images and points that have sights, by their ids. Cameras stand where their images say, in the catalog's reference.
+    // Images and points that have sights, by their ids. Cameras stand where their images say, in mapOfCameras.
     Block block;
     std::vector<int32_t> images, points;
     // Their places in the block; -1: none.

@@ -25,8 +25,15 @@ protected:
     Ref<ITable> tableOf(RegistrationTable kind, const char* name) { return newTestTable(kind, name, workspace); }
 };
 
+struct Arrow {
+    int32_t image = 0, strip = 0;
+    Shape shape;
+    void fields(auto& a) { a("ImageID", image), a("StripID", strip), a("Shape", shape); }
+};
+
 TEST_F(Orientation, ComesOfTiePointsAlone) {
-    const auto city = writeTestCatalog(path(""));
+    const std::vector<std::string> photos = writeTestPhotos(path(""));
+    const auto city = catalogOfPhotos(path("City.qmd"), photos, testMap());
     const auto points = tableOf(RegistrationTable::tiePoints, "Points"),
                orientations = tableOf(RegistrationTable::orientation, "Orientations");
     writeTestPoints(points.get(), 50);
@@ -51,12 +58,26 @@ TEST_F(Orientation, ComesOfTiePointsAlone) {
     }
     EXPECT_EQ(numberOf(CatalogImages(city.get()).find(9)->value("StripID")), 2);
 
-    for (const int32_t mode : {withPlaces, fittedToPlaces}) {
-        EXPECT_EQ(estimateOrientation(job, city.get(), mode, nullptr, points.get(), orientations.get()), S_OK);
+    for (const auto& [code, mode] : {std::pair(32633, withPlaces),
+                                     {32633, fittedToPlaces},
+                                     {3857, withPlaces},
+                                     {4326, withPlaces},
+                                     {4326, fittedToPlaces}}) {
+        SCOPED_TRACE(std::to_string(code) + " " + std::to_string(mode));
+        const auto same = catalogOfPhotos(path("In" + std::to_string(code) + "_" + std::to_string(mode) + ".qmd"),
+                                          photos, SpatialReference::fromCode(code));
+        findStripsAndKappa(job, same.get(), nullptr, points.get(), orientations.get());
+        for (const Arrow& arrow : Records<Arrow>(orientations.get()).all({.where = "ImageID > 0"})) {
+            EXPECT_EQ(arrow.strip, (arrow.image - 1) / TestBlock::frames + 1);
+            const Box2 box = extentOf(arrow.shape);
+            EXPECT_NEAR(std::hypot(box.width(), box.height()), 31, 10) << arrow.image;
+        }
+        EXPECT_EQ(estimateOrientation(job, same.get(), mode, nullptr, points.get(), orientations.get()), S_OK);
         rows = orientationsOf(orientations.get());
         for (int i = 0; i < TestBlock::images; ++i) {
             const TestBlock::Camera camera = TestBlock::cameraOf(i);
             const OrientationRow& found = rows[i + 1];
+            EXPECT_NEAR(found.centre.x, camera.centre[0], 0.2) << i;
             EXPECT_NEAR(found.omega, camera.omega, 0.1) << i;
             EXPECT_NEAR(found.phi, camera.phi, 0.1) << i;
             EXPECT_NEAR(std::remainder(found.kappa - camera.kappa, 360), 0, 0.1) << i;

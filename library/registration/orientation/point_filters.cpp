@@ -10,6 +10,7 @@
 #include "platform/geometry/projection.h"
 #include "platform/raster_store/raster_input.h"
 #include "registration/base/catalog_images.h"
+#include "registration/base/ground_units.h"
 #include "registration/base/point_table.h"
 #include "registration/orientation/operations.h"
 #include "xform/control_points.h"
@@ -167,10 +168,13 @@ void addElevationControl(const Job& job, IUnknown* source, IQueryFilter* filter,
         const auto pose = dataset ? SensorView(dataset.get(), own).pose() : std::nullopt;
         if (!pose) continue;
         hasFrames = true;
+        const Coord unit = groundUnits(own, {pose->centre[0], pose->centre[1]});
         double least = INFINITY;
         PointRow nearest;
         for (PointRow& row : table.all({.where = ofImage(image.id).where + " AND Type = 1 AND Status <> 0"}))
-            if (const double d = std::hypot(row.place.x - pose->centre[0], row.place.y - pose->centre[1]); d < least)
+            if (const double d =
+                    std::hypot((row.place.x - pose->centre[0]) * unit.x, (row.place.y - pose->centre[1]) * unit.y);
+                d < least)
                 least = d, nearest = std::move(row);
         if (std::isfinite(least))
             area.add(Coord{nearest.place.x, nearest.place.y}), chosen.emplace(nearest.point, nearest);

@@ -1,8 +1,10 @@
 #include "platform/core/messages.h"
 #include "platform/core/progress.h"
+#include "platform/geometry/projection.h"
 #include "registration/base/catalog_images.h"
 #include "registration/base/flight_strips.h"
 #include "registration/base/point_table.h"
+#include "registration/orientation/network_input.h"
 #include "registration/orientation/operations.h"
 
 #include <algorithm>
@@ -23,10 +25,10 @@ struct StripOf {
 };
 constexpr int32_t flightPath = -2;  // the strip of the row that shows the whole flight
 
-Shape lineOf(std::vector<Coord> points) {
+Shape lineOf(std::vector<Coord> points, const SpatialReference& map, const SpatialReference& own) {
     Shape line{.kind = ShapeKind::line};
     line.addPart(points);
-    return line;
+    return map.isKnown() && own.isKnown() ? projected(line, Projection(map, own)) : line;
 }
 
 struct Seen {
@@ -69,12 +71,14 @@ void findStripsAndKappa(const Job& job, IUnknown* source, IQueryFilter* filter, 
     if (catalog.size() < 3) fail(E_FAIL, "Strips are found among three images or more.");
     std::vector<Seen> images;
     std::vector<Coord> places;
+    const SpatialReference map = mapOfCameras(catalog);
     {
         RasterStatusHelper status(job.cancel);
         status.FireStart(static_cast<int64_t>(catalog.size()), messageText(1081));
         for (const CatalogImage& image : catalog) {
             status.FireSteps();
-            const SensorView view = image.view();
+            const auto dataset = image.dataset();
+            const SensorView view = dataset ? SensorView(dataset.get(), map) : SensorView();
             const auto pose = view.pose();
             if (!pose) continue;
             Ref<IGeodataXform> interior;
@@ -87,6 +91,7 @@ void findStripsAndKappa(const Job& job, IUnknown* source, IQueryFilter* filter, 
     const double turned =
         tiePoints ? quartersOf(images, PointTable(tiePoints, {"ImageID", "PointID"})) * std::numbers::pi / 2 : 0;
 
+    const SpatialReference& own = table.table().schema().reference;
     std::map<int32_t, Placed> found;
     for (size_t i = 0; i < images.size(); ++i) {
         const double heading = std::isnan(strips[i].heading) ? 0 : strips[i].heading, kappa = heading + turned;
@@ -94,7 +99,8 @@ void findStripsAndKappa(const Job& job, IUnknown* source, IQueryFilter* filter, 
         found[images[i].image] = {images[i].image, strips[i].strip, degreesOf(kappa),
                                   lineOf({{at.x + 30 * std::cos(heading), at.y + 30 * std::sin(heading)},
                                           at,
-                                          {at.x + 20 * std::cos(kappa), at.y + 20 * std::sin(kappa)}})};
+                                          {at.x + 20 * std::cos(kappa), at.y + 20 * std::sin(kappa)}},
+                                         map, own)};
     }
 
     TableChange all(table);
@@ -117,7 +123,7 @@ void findStripsAndKappa(const Job& job, IUnknown* source, IQueryFilter* filter, 
         for (const int64_t id : others) strip.update(id, {0});
     }
     for (const auto& [image, placed] : missing) table.insert(placed);
-    if (!hasPath) table.insert({0, flightPath, NAN, lineOf(places)});
+    if (!hasPath) table.insert({0, flightPath, NAN, lineOf(places, map, own)});
 
     if (!tiePoints) return all.commit();
     Table shown = catalog.table();

@@ -3,9 +3,9 @@
 #include "matching/correlation.h"
 #include "matching/least_squares_match.h"
 #include "platform/com/error.h"
-#include "platform/geometry/projection.h"
 #include "platform/raster_core/owned_plane.h"
 #include "registration/base/gray_band.h"
+#include "registration/base/ground_units.h"
 
 #include <Eigen/Dense>
 
@@ -16,13 +16,6 @@ namespace {
 
 constexpr int32_t searchSide = 511;
 constexpr double enough = 0.6, certain = 0.8;
-
-// How long a unit along each axis of the map is, in metres or in the map's own.
-Coord unitsAt(const SpatialReference& map, Coord place) {
-    constexpr double step = 1e-3;
-    return {distanceIn(map, place, {place.x + step, place.y}) / step,
-            distanceIn(map, place, {place.x, place.y + step}) / step};
-}
 
 // What an image shows of level ground. Its model is asked for some of the places; it is even enough between them.
 GrayImage levelView(const LocatingImage& image, const GridGeometry& grid, double height) {
@@ -97,7 +90,7 @@ void measureCells(const SensorView& view, const WKSPointZ& anchor, Pattern& patt
     std::array<WKSPointZ, 3> p{
         {{at[0].x, at[0].y, anchor.z}, {at[0].x + 1, at[0].y, anchor.z}, {at[0].x, at[0].y + 1, anchor.z}}};
     view.toMap(p);
-    const Coord unit = unitsAt(view.map(), {anchor.x, anchor.y});
+    const Coord unit = groundUnits(view.map(), {anchor.x, anchor.y});
     const double size = std::sqrt(
         std::fabs((p[1].x - p[0].x) * (p[2].y - p[0].y) - (p[1].y - p[0].y) * (p[2].x - p[0].x)) * unit.x * unit.y);
     if (!(size > 0 && std::isfinite(size))) fail(E_INVALIDARG, "The image doesn't show the point.");
@@ -118,7 +111,7 @@ Sight sightOf(const SensorView& view, Coord pixel, double height) {
 }
 
 WKSPointZ meetingOf(const Sight& a, const Sight& b, const SpatialReference& map) {
-    const Coord unit = unitsAt(map, {a[0].x, a[0].y});
+    const Coord unit = groundUnits(map, {a[0].x, a[0].y});
     const auto vector = [&](const WKSPointZ& from, const WKSPointZ& to) {
         return Eigen::Vector3d((to.x - from.x) * unit.x, (to.y - from.y) * unit.y, to.z - from.z);
     };

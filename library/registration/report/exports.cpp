@@ -11,6 +11,7 @@
 #include "platform/core/record.h"
 #include "registration/base/apply_adjustment.h"
 #include "registration/base/catalog_images.h"
+#include "registration/base/ground_units.h"
 #include "registration/report/digits.h"
 #include "registration/report/operations.h"
 #include "xform/through.h"
@@ -231,11 +232,12 @@ void exportOrientations(const Job& job, IUnknown* source, IQueryFilter* filter, 
         status.FireSteps();
         const auto dataset = image.dataset();
         if (!dataset) continue;
-        // In the map that the camera itself counts in, unless that has no plane.
+        // In the map that the camera itself counts in, unless that has no plane, or stretches it.
         SensorView view(dataset.get());
         if (!view.frame()) continue;
-        const bool isElsewhere = !view.map().isProjected();
-        if (isElsewhere) view = SensorView(dataset.get(), images.reference());
+        const SpatialReference map = measuringMap({view.map(), images.reference()}, extentOf(image.footprint).centre());
+        const bool isElsewhere = !(map == view.map());
+        if (isElsewhere) view = SensorView(dataset.get(), map);
         auto pose = view.pose();
         if (!pose) continue;
         Ref<IGeodataXform> local;

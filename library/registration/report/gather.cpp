@@ -9,6 +9,7 @@
 #include "platform/raster_store/raster_source.h"
 #include "registration/base/apply_adjustment.h"
 #include "registration/base/catalog_images.h"
+#include "registration/base/ground_units.h"
 #include "registration/base/point_table.h"
 #include "sensor/camera/camera_database.h"
 #include "xform/through.h"
@@ -80,7 +81,13 @@ private:
         for (const char* field : {"Raster", "LowPS", "Category"})
             if (catalog.table().schema().find(field) < 0)
                 fail(E_INVALIDARG, std::string("The catalog has no field ") + field + ".");
-        data_.map = catalog.reference();
+        Box2 extent;
+        for (const CatalogImage& image : catalog) extent.add(extentOf(image.footprint));
+        constexpr double wide = 1e6;  // metres, over which no map measures alike
+        const bool isWide =
+            metresBetween(catalog.reference(), {extent.xMin, extent.yMin}, {extent.xMax, extent.yMax}) > wide;
+        data_.map = isWide ? catalog.reference() : measuringMap({catalog.reference()}, extent.centre());
+        const Projection way(catalog.reference(), data_.map);
         status_.FireStart(static_cast<int64_t>(catalog.size()));
         std::vector<double> sizes;
         std::vector<Vector3> moves;
@@ -90,7 +97,8 @@ private:
             if (const Value size = image.value("LowPS"); !isNull(size)) sizes.push_back(numberOf(size));
             places_[image.id] = data_.images.size();
             ReportedImage& reported = data_.images.emplace_back();
-            reported.id = image.id, reported.name = image.name, reported.footprint = image.footprint;
+            reported.id = image.id, reported.name = image.name;
+            reported.footprint = projected(image.footprint, way);
             try {
                 readCamera(image, reported);
             } catch (const Failure& failure) {
@@ -99,7 +107,9 @@ private:
             }
             if (isPlace(reported.before) && isPlace(reported.after)) moves.push_back(reported.after - reported.before);
         }
-        data_.resolution = ErrorSpread::of(std::move(sizes)).mean;
+        // Sizes are means of both axes.
+        const Coord unit = isWide ? Coord{1, 1} : groundUnits(catalog.reference(), extent.centre());
+        data_.resolution = ErrorSpread::of(std::move(sizes)).mean * 2 / (1 / unit.x + 1 / unit.y);
         data_.moves = spreadOf(moves);
     }
 

@@ -75,8 +75,8 @@ enum class CheckResult : int32_t { notUsed = -1, pass = 0, warning = 1, error = 
 
 struct AdjustmentReportData {
     std::string project, scratchFolder, outputFolder;
-    bool isFrame = false;  // taken by frame cameras; all else by satellites
-    SpatialReference map;
+    bool isFrame = false;     // taken by frame cameras; all else by satellites
+    SpatialReference map;     // the catalog's, or where that doesn't measure as the ground does another one
     double resolution = NAN;  // mean cell size
 
     std::vector<ReportedImage> images;  // by id

@@ -43,8 +43,8 @@ protected:
     };
 
     // Cameras move from where instruments had them to where they were; rows of the solution come in falling order.
-    void adjust() {
-        city_ = writeTestCatalog(path(""), images, displacedCamera);
+    void adjust(int code = 32633) {
+        city_ = writeTestCatalog(path(""), images, displacedCamera, SpatialReference::fromCode(code));
         const CatalogImages catalog(city_.get());
         for (const CatalogImage& image : catalog) {
             const auto dataset = image.dataset();
@@ -145,8 +145,11 @@ std::vector<std::vector<std::string>> rowsOf(const std::string& page) {
     return rows;
 }
 
-TEST_F(ReportTest, TellsWhatTheTablesSay) {
-    adjust();
+class ReportInAnyMap : public ReportTest, public testing::WithParamInterface<int> {};
+INSTANTIATE_TEST_SUITE_P(Maps, ReportInAnyMap, testing::Values(32633, 3857, 4326));
+
+TEST_P(ReportInAnyMap, TellsWhatTheTablesSay) {
+    adjust(GetParam());
     std::filesystem::create_directories(path("scratch"));
     replaceFile(path("index.html"), "mine");
     const Json json = parseJson(written("a.json", "scratch"));
@@ -172,6 +175,9 @@ TEST_F(ReportTest, TellsWhatTheTablesSay) {
     EXPECT_EQ(json["nTiePoints"], ties);
     EXPECT_EQ(json["nSolutionPoints"], seenTwice);
     EXPECT_EQ(json["nControlPoints"], controls);
+    EXPECT_NEAR(json["dResolution"], 0.2, 0.01);  // lengths are metres on the ground
+    EXPECT_EQ(json["m_dMettersPerUnit_SRS"], 1);
+    for (const Json& point : json["ControlID_Flags"]) EXPECT_EQ(point["Flag"], false) << point;
     EXPECT_NEAR(json["dOverallRMS"], std::sqrt(squares / ties / 2), 1e-12);
     EXPECT_NEAR(json["dSigmaNaught"], std::sqrt(squares / (2 * ties - 3 * (points - folds[0] + 2 * (images - 1)))),
                 1e-12);

@@ -6,6 +6,7 @@
 #include "platform/com/text.h"
 #include "platform/core/progress.h"
 #include "platform/geometry/projection.h"
+#include "registration/base/ground_units.h"
 #include "registration/base/overlaps.h"
 #include "registration/base/registration_tables.h"
 #include "registration/base/stereo_angle.h"
@@ -66,8 +67,9 @@ double ratio(double a, double b) {
 }
 
 // Names the western or southern one first, whichever way the two lie apart.
-bool isTurnedRound(const SensorView::Pose& a, const SensorView::Pose& b) {
-    const double x = a.centre[0] - b.centre[0], y = a.centre[1] - b.centre[1];
+bool isTurnedRound(const SensorView::Pose& a, const SensorView::Pose& b, const SpatialReference& map) {
+    const Coord unit = groundUnits(map, {a.centre[0], a.centre[1]});
+    const double x = (a.centre[0] - b.centre[0]) * unit.x, y = (a.centre[1] - b.centre[1]) * unit.y;
     return std::fabs(x) > std::fabs(y) ? x > 0 : y > 0;
 }
 
@@ -151,7 +153,7 @@ void computeStereoPairs(const Job& job, IUnknown* mosaic, IQueryFilter* filter, 
             auto pair = pairOf(a, b, terms, common.shape);
             if (!pair) continue;
             const CatalogImage *first = order[i], *second = &other;
-            if (a.pose && isTurnedRound(*a.pose, *b.pose)) std::swap(first, second);
+            if (a.pose && isTurnedRound(*a.pose, *b.pose, a.view.map())) std::swap(first, second);
             pair->first = first->id, pair->second = second->id;
             pair->firstName = shortName(*first), pair->secondName = shortName(*second);
             pair->overlap = overlap;

@@ -10,21 +10,18 @@
 #include "platform/core/progress.h"
 #include "platform/geometry/projection.h"
 #include "platform/geometry/shape_algebra.h"
-#include "platform/geometry/utm.h"
 #include "registration/base/apply_adjustment.h"
+#include "registration/base/ground_units.h"
 #include "registration/tie_points/known_photos.h"
 #include "xform/through.h"
 
 namespace vexa {
 namespace {
 
-// Places in it are metres.
-SpatialReference metricMap(const CatalogImages& catalog) {
-    const SpatialReference& map = catalog.reference();
-    if (!map.isGeographic() || catalog.size() == 0) return map;
+SpatialReference mapOf(const CatalogImages& catalog) {
     Box2 extent;
     for (const CatalogImage& image : catalog) extent.add(extentOf(image.footprint));
-    return utmAt(extent.centre());
+    return measuringMap({catalog.reference()}, extent.centre());
 }
 
 void surveyFrame(const SensorView& view, double unit, PlannedImage& image) {
@@ -53,7 +50,7 @@ void surveyFrame(const SensorView& view, double unit, PlannedImage& image) {
 }  // namespace
 
 CatalogSurvey CatalogSurvey::of(const CatalogImages& catalog, ITrackCancel* cancel) {
-    const SpatialReference map = metricMap(catalog);
+    const SpatialReference map = mapOf(catalog);
     CatalogSurvey survey;
     KnownPhotos photos;
     RasterStatusHelper status(cancel);

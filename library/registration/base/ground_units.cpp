@@ -1,0 +1,33 @@
+#include "registration/base/ground_units.h"
+
+#include "platform/geometry/projection.h"
+#include "platform/geometry/utm.h"
+
+#include <cmath>
+
+namespace vexa {
+
+Coord groundUnits(const SpatialReference& map, Coord place) {
+    constexpr double trifle = 0.01;
+    if (!map.isProjected() && !map.isGeographic()) return {1, 1};
+    const double metres = map.isProjected() ? map.unitFactor() : 1,
+                 step = map.isProjected() ? 100 / metres : 0.001 / map.degreesPerUnit();
+    const Coord unit{metresBetween(map, place, {place.x + step, place.y}) / (step * metres),
+                     metresBetween(map, place, {place.x, place.y + step}) / (step * metres)};
+    const bool isStretched = std::fabs(unit.x - 1) > trifle || std::fabs(unit.y - 1) > trifle;
+    return map.isProjected() && !isStretched ? Coord{1, 1} : unit;
+}
+
+SpatialReference measuringMap(std::initializer_list<SpatialReference> maps, Coord place) {
+    const SpatialReference &first = *maps.begin(), &last = *(maps.end() - 1);
+    const bool isPlace = last.isKnown() && std::isfinite(place.x + place.y);
+    const auto placeIn = [&](const SpatialReference& map) {
+        return Projection(last.withVertical(0), map.withVertical(0)).apply(place);
+    };
+    for (const SpatialReference& map : maps)
+        if (map.isProjected() && (!isPlace || groundUnits(map, placeIn(map)) == Coord{1, 1})) return map;
+    if (!isPlace || !(last.isProjected() || last.isGeographic())) return first;
+    return utmAt(placeIn(SpatialReference::fromCode(4326))).withVertical(first.verticalCode());
+}
+
+}  // namespace vexa
