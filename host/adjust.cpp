@@ -25,13 +25,14 @@ VARIANT flag() {
 }  // namespace
 
 std::string adjustmentOf(const std::string& catalog) {
-    const std::vector<std::string> images = itemsOf(catalog);
-    if (images.empty()) throw std::runtime_error("there are no images in " + catalog);
-    Ref<IGeodataXform> way;
-    if (const auto placed = openRaster(images[0]).query<IGeoDataset2>())
-        check(placed->get_GeodataXform(way.out()), "reading the way to the map");
-    const std::string sensor = way ? sensorIn(way) : "";
-    return sensor.empty() ? "POLYORD0" : sensor.starts_with("rational") ? "RPC" : "Frame";
+    for (const std::string& image : itemsOf(catalog)) {
+        Ref<IGeodataXform> way;
+        if (const auto placed = openRaster(image).query<IGeoDataset2>())
+            check(placed->get_GeodataXform(way.out()), "reading the way to the map");
+        if (const std::string sensor = way ? sensorIn(way) : ""; !sensor.empty())
+            return sensor.starts_with("rational") ? "RPC" : "Frame";
+    }
+    return "POLYORD0";
 }
 
 void adjustMosaic(const Arguments& arguments) {

@@ -93,8 +93,8 @@ private:
     std::string name_;
 };
 
-// By what the images of a mosaic dataset are adjusted, as the first one has it: "Frame" for photos, "RPC", and "POLYORD0" for those
-// that lie in a map already, which are moved alone and tell no heights.
+// By what the images of a mosaic dataset are adjusted: "Frame" or "RPC", as the first of them that a sensor's model places; "POLYORD0"
+// where all lie in a map already. These are moved alone, and tell no heights.
 std::string adjustmentOf(const std::string& catalog);
 
 }  // namespace host
