@@ -14,7 +14,9 @@ struct Axis : SampleAxis {
     bool isCellForCell(bool nearest) const {
         return std::abs(width() - 1) < 1e-9 && (nearest || std::abs(at(0) - std::round(at(0))) < 1e-3);
     }
-    int64_t first() const { return std::clamp<int64_t>(std::llround(std::floor(at(0.5) + 1e-9)), 0, size - 1); }
+    int64_t first(int32_t cells) const {
+        return std::clamp<int64_t>(std::llround(std::floor(at(0.5) + 1e-9)), 0, std::max<int64_t>(size - cells, 0));
+    }
     // The pixels that take part in some of the cells.
     std::pair<int64_t, int64_t> touched(int32_t from, int32_t count, int64_t margin) const {
         const int64_t begin =
@@ -35,7 +37,8 @@ void sampleCells(int64_t sourceColumns, int64_t sourceRows, const CellArea& area
     const Axis x{{area.column, area.columns / width, cell.x}, sourceColumns},
         y{{area.row, area.rows / height, cell.y}, sourceRows};
     const bool picks = resampling == Resampling::nearest || resampling == Resampling::majority;
-    if (x.isCellForCell(picks) && y.isCellForCell(picks)) return read({x.first(), y.first(), width, height}, planes);
+    if (x.isCellForCell(picks) && y.isCellForCell(picks))
+        return read({x.first(width), y.first(height), width, height}, planes);
 
     // Much coarser cells take in many pixels each: a few of them at a time.
     const int64_t margin = picks ? 0 : static_cast<int64_t>(std::ceil(2 * std::max({x.width(), y.width(), 1.0})));

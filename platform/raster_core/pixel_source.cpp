@@ -10,7 +10,8 @@
 namespace vexa {
 namespace {
 
-// Of the cells into which a length is divided, those whose centres lie in the raster.
+// Of the cells into which a length is divided, those whose centres lie in the raster. A centre on the edge of two pixels, but for what
+// sums of places lose, shows the later one, here as where pixels are picked (cell_source.cpp): behind the last there is none.
 struct Inside {
     int32_t first, count;
     double start, length;  // of these alone
@@ -19,7 +20,7 @@ struct Inside {
         const double step = whole / cells;
         const auto cellAt = [&](double place) {
             return static_cast<int32_t>(
-                std::clamp(std::ceil((place - from) / step - 0.5 - 1e-10), 0.0, static_cast<double>(cells)));
+                std::clamp(std::ceil((place - from) / step - 0.5 - 1e-9), 0.0, static_cast<double>(cells)));
         };
         first = cellAt(0);
         count = cellAt(size) - first;

@@ -29,8 +29,9 @@ TEST_F(PixelSourceTest, readsAlikeFromMemoryAndFromFiles) {
     int differences = 0;
     for (const Resampling how : {Resampling::nearest, Resampling::bilinear, Resampling::cubic, Resampling::majority})
         for (const rstPixelType type : {PT_S16, PT_F64})
-            for (const CellArea& area : {CellArea{0, 0, 30, 20}, CellArea{-5.3, 30.1, 30, 41}, CellArea{3.4, 2, 60, 47},
-                                         CellArea{10, 10, 7, 5}, CellArea{500, 0, 30, 20}}) {
+            for (const CellArea& area :
+                 {CellArea{0, 0, 30, 20}, CellArea{-5.3, 30.1, 30, 41}, CellArea{3.4, 2, 60, 47},
+                  CellArea{10, 10, 7, 5}, CellArea{500, 0, 30, 20}, CellArea{10, 30.5 - 5e-10, 30, 20}}) {
                 const OwnedPlane a(30, 20, type), b(30, 20, type), c(30, 20, type), d(30, 20, type);
                 memory->read(1, area, std::vector{a.plane(), b.plane()}, how);
                 file->read(1, area, std::vector{c.plane(), d.plane()}, how);
