@@ -10,6 +10,7 @@
 #include "platform/geometry/objects.h"
 #include "platform/geometry/projection.h"
 #include "registration/base/catalog_images.h"
+#include "registration/base/ground_units.h"
 #include "registration/base/point_table.h"
 #include "registration/pairs/located_points.h"
 #include "registration/pairs/measured_points.h"
@@ -344,14 +345,15 @@ void locateAllTiePoints(const Job& job, IUnknown* catalog, IQueryFilter* filter,
         first.view.toMap(anchor);
 
         // Those that look at it from above show it best.
-        const Coord there = toCatalog.apply(Coord{anchor[0].x, anchor[0].y});
+        const Coord there = toCatalog.apply(Coord{anchor[0].x, anchor[0].y}),
+                    unit = groundUnits(images.reference(), there);
         std::vector<std::pair<double, const CatalogImage*>> others;
         for (const CatalogImage& image : images) {
             if (std::ranges::find(point.photos, &image, &MeasuredPoint::Photo::image) != point.photos.end() ||
                 !containsPoint(image.footprint, there))
                 continue;
             const Coord middle = centroidOf(image.footprint);
-            others.emplace_back(std::hypot(middle.x - there.x, middle.y - there.y), &image);
+            others.emplace_back(std::hypot((middle.x - there.x) * unit.x, (middle.y - there.y) * unit.y), &image);
         }
         std::ranges::stable_sort(others, {}, &std::pair<double, const CatalogImage*>::first);
         if (limit > 0 && others.size() > limit + limit / 3) others.resize(limit + limit / 3);
