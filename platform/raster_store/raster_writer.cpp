@@ -38,7 +38,7 @@ struct RasterWriter::State {
     }
 
     void begin();
-    void write(int32_t column, int32_t row, std::span<const Plane> planes);
+    void write(int32_t column, int32_t row, std::span<const Plane> planes, std::optional<double> inHoles = {});
     void tellByMask();
     void noteHoles(std::span<const Plane> planes) {
         for (size_t i = 0; i < planes.size(); ++i) hasHoles[i] = hasHoles[i] || !planes[i].valid.allValid();
@@ -226,15 +226,16 @@ RasterWriter::~RasterWriter() {
 
 rstPixelType RasterWriter::type() const { return state_->type; }
 
-void RasterWriter::write(int32_t column, int32_t row, std::span<const Plane> planes) {
+void RasterWriter::write(int32_t column, int32_t row, std::span<const Plane> planes, std::optional<double> inHoles) {
     State& s = *state_;
     if (!s.dataset) fail(E_UNEXPECTED, s.save.target() + " is finished.");
     if (planes.size() != static_cast<size_t>(s.dataset->GetRasterCount()))
         fail(E_INVALIDARG, "Each band needs its plane.");
-    s.write(column, row, planes);
+    s.write(column, row, planes, inHoles);
 }
 
-void RasterWriter::State::write(int32_t column, int32_t row, std::span<const Plane> planes) {
+void RasterWriter::State::write(int32_t column, int32_t row, std::span<const Plane> planes,
+                                std::optional<double> inHoles) {
     const bool byValues = shape.noDataMayGo && mayTellByMask &&
                           std::ranges::any_of(tells, [](const auto& value) { return value.has_value(); });
     // A value tells nothing any more once a valid pixel has it, and a mask for the holes of one band counts for all.
@@ -245,7 +246,8 @@ void RasterWriter::State::write(int32_t column, int32_t row, std::span<const Pla
     noteHoles(planes);
     const GdalErrors errors(save.target());
     writePlanes(*dataset, 1, column, row, planes, errors,
-                laterNoData ? std::span<const std::optional<double>>(tells) : std::span<const std::optional<double>>());
+                laterNoData ? std::span<const std::optional<double>>(tells) : std::span<const std::optional<double>>(),
+                inHoles);
     if (byValues && !isAmbiguous) written.push_back({column, row, planes[0].width, planes[0].height});
     if (keepsHoles) holes.keep(column, row, planes, tells);
 }

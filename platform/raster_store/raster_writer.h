@@ -35,8 +35,9 @@ public:
     RasterWriter(const RasterWriter&) = delete;
 
     rstPixelType type() const;  // as stored
-    // A plane for each band, with the upper left cell at (column, row).
-    void write(int32_t column, int32_t row, std::span<const Plane> planes);
+    // A plane for each band, with the upper left cell at (column, row). Whoever has put a value into all invalid pixels says
+    // so: they are copied otherwise, to put the file's own there.
+    void write(int32_t column, int32_t row, std::span<const Plane> planes, std::optional<double> inHoles = {});
     // `complete` adds what belongs to the raster before anybody sees it, such as its statistics.
     std::shared_ptr<RasterSource> finish(const std::function<void(RasterSource& made)>& complete = {});
 

@@ -281,7 +281,8 @@ void writeMask(GDALDataset& dataset, int32_t column, int32_t row, std::span<cons
 }
 
 bool writePlanes(GDALDataset& dataset, int32_t first, int32_t column, int32_t row, std::span<const Plane> planes,
-                 const GdalErrors& errors, std::span<const std::optional<double>> noDataOfBands) {
+                 const GdalErrors& errors, std::span<const std::optional<double>> noDataOfBands,
+                 std::optional<double> inHoles) {
     const auto put = [&](GDALRasterBand& to, const Plane& size, void* data, GDALDataType type) {
         if (to.RasterIO(GF_Write, column, row, size.width, size.height, data, size.width, size.height, type, 0, 0,
                         nullptr) != CE_None)
@@ -305,16 +306,18 @@ bool writePlanes(GDALDataset& dataset, int32_t first, int32_t column, int32_t ro
         double noData = band.GetNoDataValue(&hasNoData);
         const bool laterNoData = i < noDataOfBands.size() && noDataOfBands[i];
         if (laterNoData) hasNoData = TRUE, noData = *noDataOfBands[i];
-        const bool allValid = source.valid.allValid();
+        const bool allValid = source.valid.allValid(),
+                   isFilled =
+                       allValid || (inHoles && source.type == type && !isAlpha && hasNoData && noData == *inHoles);
 
         Plane pixels = source;
         std::optional<OwnedPlane> own;
-        if (source.type != type || !allValid || type < PT_U8) {
+        if (source.type != type || !isFilled || type < PT_U8) {
             own.emplace(source.width, source.height, type);
             pixels = own->plane();
             convertPlane(source, pixels);
         }
-        if (!allValid && (isAlpha || !(hasNoData && fillInvalid(pixels, noData)))) fillInvalid(pixels, 0);
+        if (!isFilled && (isAlpha || !(hasNoData && fillInvalid(pixels, noData)))) fillInvalid(pixels, 0);
         put(band, pixels, pixels.pixels, gdalTypeOf(type));
 
         if (isAlpha || laterNoData) continue;

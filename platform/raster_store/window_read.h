@@ -16,9 +16,10 @@ void readWindow(GDALDataset& dataset, const RasterInfo& info, int32_t first, con
 // Planes for the bands from `first` on. Invalid pixels become the band's NoData value; without one, its mask tells of
 // them. Where the bands of a file share one mask, it holds the pixels that are valid in any of these planes.
 // True when the file had no mask and got one.
-// `noDataOfBands`: values that the file will get when it is finished.
+// `noDataOfBands`: values that the file will get when it is finished. `inHoles`: what invalid pixels hold already.
 bool writePlanes(GDALDataset& dataset, int32_t first, int32_t column, int32_t row, std::span<const Plane> planes,
-                 const GdalErrors& errors, std::span<const std::optional<double>> noDataOfBands = {});
+                 const GdalErrors& errors, std::span<const std::optional<double>> noDataOfBands = {},
+                 std::optional<double> inHoles = {});
 
 // Which pixels are valid alone, of all bands.
 void writeMask(GDALDataset& dataset, int32_t column, int32_t row, std::span<const Plane> planes,

@@ -305,13 +305,17 @@ void Operation::write(const std::string& name, const Box& part, const Box& box, 
         const Plane whole = std::exchange(band, cut.emplace_back(part.width, part.height, band.type).plane());
         copyPart(whole, part.column - box.column, part.row - box.row, band, 0, 0, part.width, part.height);
     }
+    // Here, where other blocks needn't wait for it.
+    std::optional<double> inHoles = cut.empty() ? std::nullopt : output.what.noData;
+    for (const OwnedPlane& own : cut)
+        if (inHoles && !fillInvalid(own.plane(), *inHoles)) inHoles.reset();
     BandStatistics values;
     if (const auto& whole = output.what.histogram) values.defineHistogram(whole->count, 1, whole->first, whole->first);
     accumulate(planes[0], values);
     const std::lock_guard lock(output.mutex);
     output.moments[static_cast<size_t>(blocks_.blockOf(part.column, part.row))].merge(values.running);
     output.statistics.merge(values);
-    output.writer->write(part.column, part.row, planes);
+    output.writer->write(part.column, part.row, planes, inHoles);
 }
 
 OperationBlock StateOperation::blockOf(int32_t index) const {
