@@ -9,6 +9,8 @@
 #include "host/features.h"
 #include "host/interrupt.h"
 
+#include <strings.h>
+
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
@@ -109,6 +111,11 @@ void exportChips(const Arguments& arguments) {
     const std::string format = taken(words, "--format"), field = taken(words, "--class"),
                       single = taken(words, "--instances");
     const double size = cellsOf("--size", 256), stride = cellsOf("--stride", size), turn = numberOf("--turn", 360);
+    for (const char* named : {"RCNN_Masks", "Imagenet", "Panoptic_Segmentation"})
+        if (strcasecmp(named, format.c_str()) == 0 && field.empty())
+            throw Usage(format + " needs classes: --class FIELD");
+    if (strcasecmp(format.c_str(), "Panoptic_Segmentation") == 0 && single.empty())
+        throw Usage(format + " needs the single things: --instances FEATURES");
     const auto items = std::find(words.begin(), words.end(), "--items");
     const bool areItems = items != words.end();
     if (areItems) words.erase(items);

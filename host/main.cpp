@@ -48,7 +48,8 @@ const host::Command commands[] = {
      "Export_Tiles or\n"
      "                                Panoptic_Segmentation, where the single things are --instances;\n"
      "                                with a chip for each feature: Labeled_Tiles, MultiLabeled_Tiles or Imagenet\n"
-     "  --class FIELD                 a field of whole numbers\n"
+     "  --class FIELD                 a field of whole numbers; RCNN_Masks, Imagenet and Panoptic_Segmentation need "
+     "one\n"
      "  --size, --stride              of a chip, and from one to the next: 256 unless told\n"
      "  --turn DEGREES                further chips of each place, turned by so much more each time\n"},
     {"classes", "", "list the classes that can be created", &host::listClasses},

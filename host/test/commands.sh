@@ -241,6 +241,7 @@ END
 expect "a photo in its own pixels" 0 'ExportTrainingData' "$vexa" batch chips.json
 expect "its labels" 0 '^  1 .* 10\.8[67] +8\.71 +29\.33 +22\.2[0-9] ' cat taken/labels/000000000000.txt
 expect "chips of half cells" 2 'size needs whole cells' "$vexa" chips ramp.tif fields.gpkg chips --size 2.5
+expect "labels without their classes" 2 'needs classes: --class FIELD' "$vexa" chips ramp.tif fields.gpkg chips --format rcnn_masks
 expect "labels of no known form" 1 'no labels of the format' "$vexa" chips ramp.tif fields.gpkg chips --format Nonsense
 expect "a tilted raster as it is" 0 '' "$vexa" copy tilted.vrt tilted.tif
 expect "its place" 0 '500000, 10, 2' bash -c 'gdalinfo tilted.tif | grep -A1 GeoTransform | tr -d "\n"'
