@@ -160,6 +160,7 @@ expect "and back" 1 'differ' cmp even.tif uneven.tif
 gdal_translate -q -a_ullr 700000 5500000 700400 5499700 light40.tif apart.tif
 "$vexa" stats apart.tif >/dev/null && "$vexa" mosaic Pair.qmd apart.tif >/dev/null
 expect "an image that lies apart isn't counted" 0 '^2 images have the same colours' "$vexa" match Pair.qmd --method points
+expect "nor has it a correction" 0 '^2 images have the same colours' "$vexa" match Pair.qmd --method points --new
 expect "colours of an image that isn't there" 1 'is none of the images' "$vexa" match after/Moved.qmd --like half.img
 expect "an image of another mosaic dataset, whose rows have other numbers" 1 'is none of the images' \
     "$vexa" match after/Moved.qmd --like City.qmd/Raster.OBJECTID=1

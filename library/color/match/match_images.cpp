@@ -163,7 +163,10 @@ std::vector<int64_t> matchImages(const Table& catalog, const SurveyedColors& sur
     stored.balance = BalanceDeviations;
     std::vector<CorrectionRow> rows;
     for (size_t i = 0; i < images.size(); ++i) {
-        if (terms.isSettled(images[i].id)) continue;
+        // Unmatched ones stay new: images that come later may lead to them.
+        if (terms.isSettled(images[i].id) ||
+            (settings.balance == NoBalance && std::ranges::binary_search(matched.unmatched, images[i].id)))
+            continue;
         CorrectionRow& row = rows.emplace_back();
         row.image = images[i].id, row.name = "colorMap_OID" + std::to_string(images[i].id);
         row.record = CorrectionRecord::of(matched.maps[i], stored.preStretch, bandRanges(mosaic));

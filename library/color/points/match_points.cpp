@@ -208,6 +208,8 @@ std::vector<int64_t> matchAtPoints(const Table& catalog, const SurveyedColors& s
     }
     std::vector<int64_t> left = places.leaveOut();
     std::vector<CorrectionRow> rows = PointModels(survey, places, choice.surface, terms).solve(goesOn);
+    // These stay new: images that come later may lead to them.
+    std::erase_if(rows, [&](const CorrectionRow& row) { return std::ranges::binary_search(left, row.image); });
     ColorSettings stored;
     stored.balance = BalanceAtPoints;
     storeCorrections(catalog, settingsRow(CorrectionRecord::parameters, survey.mosaic, stored), std::move(rows), terms);

@@ -123,7 +123,8 @@ std::vector<int64_t> PlaceColors::leaveOut() {
     for (size_t image = 0; image < images_.size(); ++image)
         if (terms_.isSettled(images_[image].id)) ++settled;
         else if (isOut[image]) left.push_back(images_[image].id);
-    if (2 * left.size() >= images_.size() - settled) throw NotCorrected(751);
+    if (settled == 0 && 2 * left.size() >= images_.size()) throw NotCorrected(751);
+    std::ranges::sort(left);
     return left;
 }
 
