@@ -51,7 +51,7 @@ HandlePool::~HandlePool() {
     idle_.clear();
 }
 
-HandlePool::Use HandlePool::take(const std::atomic<bool>& closed) {
+HandlePool::Use HandlePool::take(const std::atomic<bool>& closed, bool isStraight) {
     uint64_t generation;
     bool alone;
     {
@@ -59,19 +59,22 @@ HandlePool::Use HandlePool::take(const std::atomic<bool>& closed) {
         lastUse_ = ++clock_;
         generation = generation_;
         alone = ++inUse_ == 1;  // many who read at once are threads enough
-        if (closed) return {*this, {}, generation};
-        while (!idle_.empty()) {
-            DatasetHandle handle = std::move(idle_.back());
-            idle_.pop_back();
+        if (closed) return {*this, {}, generation, isStraight};
+        for (size_t i = idle_.size(); i-- > 0;) {
+            if (idle_[i].isStraight != isStraight) continue;
+            DatasetHandle handle = std::move(idle_[i].handle);
+            idle_.erase(idle_.begin() + static_cast<ptrdiff_t>(i));
             --idleCount;
-            if (handle.get_deleter().process == processNumber()) return {*this, std::move(handle), generation};
+            if (handle.get_deleter().process == processNumber())
+                return {*this, std::move(handle), generation, isStraight};
         }
     }
     try {
         awaitWriter(path_);
-        return {*this, openRasterFile(path_, false, alone), generation};
+        const ThreadOption option("GTIFF_DIRECT_IO", isStraight ? "YES" : nullptr);
+        return {*this, openRasterFile(path_, false, alone), generation, isStraight};
     } catch (...) {
-        giveBack({}, generation);
+        giveBack({{}, isStraight}, generation);
         throw;
     }
 }
@@ -81,24 +84,24 @@ void HandlePool::Use::drop() {
     handle_.reset();
 }
 
-void HandlePool::giveBack(DatasetHandle handle, uint64_t generation) {
+void HandlePool::giveBack(Idle idle, uint64_t generation) {
     {
         const std::lock_guard lock(mutex_);
         if (--inUse_ == 0) resting_.notify_all();
-        if (handle && generation == generation_) {
-            idle_.push_back(std::move(handle));
+        if (idle.handle && generation == generation_) {
+            idle_.push_back(std::move(idle));
             ++idleCount;
         }
     }
-    if (handle) {
+    if (idle.handle) {
         const GdalErrors errors(path_);
-        handle.reset();
+        idle.handle.reset();
     }
     if (idleCount > idleLimit()) closeOldest();
 }
 
 void HandlePool::forget() {
-    std::vector<DatasetHandle> old;
+    std::vector<Idle> old;
     {
         const std::lock_guard lock(mutex_);
         ++generation_;
@@ -133,8 +136,8 @@ void HandlePool::waitForReaders() {
     resting_.wait_for(lock, std::chrono::seconds(5), [this] { return inUse_ == 0; });
 }
 
-std::vector<DatasetHandle> HandlePool::takeIdle(uint64_t olderThan) {
-    std::vector<DatasetHandle> taken;
+std::vector<HandlePool::Idle> HandlePool::takeIdle(uint64_t olderThan) {
+    std::vector<Idle> taken;
     const std::lock_guard lock(mutex_);
     if (lastUse_ > olderThan) return taken;
     taken.swap(idle_);
@@ -144,7 +147,7 @@ std::vector<DatasetHandle> HandlePool::takeIdle(uint64_t olderThan) {
 
 // Half of the pools, those that rested longest, so that this happens seldom.
 void HandlePool::closeOldest() {
-    std::vector<DatasetHandle> old;
+    std::vector<Idle> old;
     {
         const std::lock_guard lock(poolsMutex);
         if (idleCount <= idleLimit()) return;
@@ -157,7 +160,7 @@ void HandlePool::closeOldest() {
         const auto middle = uses.begin() + static_cast<ptrdiff_t>(uses.size() / 2);
         std::nth_element(uses.begin(), middle, uses.end());
         for (HandlePool* pool : pools)
-            for (DatasetHandle& handle : pool->takeIdle(*middle)) old.push_back(std::move(handle));
+            for (Idle& idle : pool->takeIdle(*middle)) old.push_back(std::move(idle));
     }
     const GdalErrors errors("");
     old.clear();

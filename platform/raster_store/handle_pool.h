@@ -24,9 +24,9 @@ public:
 
     class Use {
     public:
-        Use(HandlePool& pool, DatasetHandle handle, uint64_t generation)
-            : pool_(pool), handle_(std::move(handle)), generation_(generation) {}
-        ~Use() { pool_.giveBack(std::move(handle_), generation_); }
+        Use(HandlePool& pool, DatasetHandle handle, uint64_t generation, bool isStraight)
+            : pool_(pool), handle_(std::move(handle)), generation_(generation), isStraight_(isStraight) {}
+        ~Use() { pool_.giveBack({std::move(handle_), isStraight_}, generation_); }
         Use(const Use&) = delete;
         GDALDataset& operator*() const { return *handle_; }
         GDALDataset* operator->() const { return handle_.get(); }
@@ -37,9 +37,12 @@ public:
         HandlePool& pool_;
         DatasetHandle handle_;
         uint64_t generation_;
+        bool isStraight_;
     };
+    // `isStraight`: one that gets what isn't packed right from the file, and keeps no blocks. Large parts come three times as
+    // fast, small ones a third.
     // Nothing while `closed` is set: who sets it and then waits for readers has nobody come in behind his back.
-    Use take(const std::atomic<bool>& closed);
+    Use take(const std::atomic<bool>& closed, bool isStraight = false);
     Use take() { return take(false); }
     void forget();            // the file has changed: handles from before aren't used again
     bool isOutdated() const;  // it has, and nobody told
@@ -50,14 +53,18 @@ public:
     const std::string& path() const { return path_; }
 
 private:
-    void giveBack(DatasetHandle handle, uint64_t generation);
-    std::vector<DatasetHandle> takeIdle(uint64_t olderThan);
+    struct Idle {
+        DatasetHandle handle;
+        bool isStraight;
+    };
+    void giveBack(Idle idle, uint64_t generation);
+    std::vector<Idle> takeIdle(uint64_t olderThan);
     static void closeOldest();
 
     const std::string path_;
     mutable std::mutex mutex_;
     std::condition_variable resting_;
-    std::vector<DatasetHandle> idle_;
+    std::vector<Idle> idle_;
     uint64_t generation_ = 0;
     uint64_t lastUse_ = 0;
     size_t inUse_ = 0;

@@ -282,7 +282,7 @@ std::shared_ptr<const SourceShape> RasterSource::shape() const {
     return state_->shape;
 }
 
-void RasterSource::use(const std::function<void(GDALDataset&)>& work) const {
+void RasterSource::use(const std::function<void(GDALDataset&)>& work, bool isStraight) const {
     State& state = *state_;
     for (;;) {
         if (state.isWriting) {
@@ -295,7 +295,7 @@ void RasterSource::use(const std::function<void(GDALDataset&)>& work) const {
                 fail(STG_E_FILENOTFOUND, path() + " has been removed or replaced since it was opened.");
             continue;
         }
-        if (HandlePool::Use handle = state.handles.take(state.isWriting)) {
+        if (HandlePool::Use handle = state.handles.take(state.isWriting, isStraight)) {
             try {
                 return work(*handle);
             } catch (...) {
@@ -345,6 +345,8 @@ void RasterSource::readInside(int32_t first, const CellArea& area, std::span<con
     if (const auto computed = state_->computedPixels()) return computed->read(first, area, planes, resampling);
     const std::shared_ptr<const RasterInfo> info = this->info();
     state_->checkIsThere(first + static_cast<int32_t>(planes.size()) - 1, area);
+    const bool isOnce = !planes.empty() && isReadOnce(*info, area, planes[0]);
+    const bool isStraight = isOnce && info->driver == "GTiff" && info->compression.empty() && !isWholeName(path());
     const uint64_t revision = state_->revision;  // asked before the handle: no later one may get these pixels
     bool mayShare = true, shares = false;
     const auto read = [&](GDALDataset& dataset) {
@@ -357,7 +359,7 @@ void RasterSource::readInside(int32_t first, const CellArea& area, std::span<con
                 dataset.GetRasterBand(first + static_cast<int32_t>(i))->FlushCache(false);
         };
         const bool lasts = !planes.empty() && dataset.GetAccess() == GA_ReadOnly;
-        if (lasts && isReadOnce(*info, area, planes[0])) return readBands(area, planes), forget();
+        if (lasts && isOnce) return readBands(area, planes), forget();
         const auto tile = mayShare && lasts && state_->handles.hasSeveralReaders() ? sharedTile(*info, area, planes[0])
                                                                                    : std::nullopt;
         shares = tile.has_value();
@@ -374,7 +376,7 @@ void RasterSource::readInside(int32_t first, const CellArea& area, std::span<con
             planes, info->grid(), tile->first, tile->second, readTile);
     };
     try {
-        use(read);
+        use(read, isStraight);
     } catch (const Failure&) {
         if (!shares) throw;
         mayShare = false;  // the damage may lie beside these pixels

@@ -89,7 +89,7 @@ public:
     bool isCostly() const override;
 
     // For this folder: work on a handle of its own.
-    void use(const std::function<void(GDALDataset&)>& work) const;
+    void use(const std::function<void(GDALDataset&)>& work, bool isStraight = false) const;
 
 private:
     void readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
