@@ -85,8 +85,11 @@ Solution adjustMaps(const BlockDescription& asked) {
     double usual = 0;
     for (int round = 0; round < 12; ++round) {
         std::vector<Eigen::Triplet<double>> entries;
-        Eigen::MatrixXd values = Eigen::MatrixXd::Zero(size, 2);
-        for (Eigen::Index i = 0; i < size; ++i) entries.emplace_back(i, i, 1e-4);  // what nothing moves stays
+        // What nothing moves stays where it is by now. Held at its first place, all would lie a trifle beside the control points,
+        // and where tiles of one picture meet exactly, a trifle counts as a blunder.
+        constexpr double hold = 1e-4;
+        Eigen::MatrixXd values = hold * shifts;
+        for (Eigen::Index i = 0; i < size; ++i) entries.emplace_back(i, i, hold);
         for (size_t from = 0, to; from < sights.size(); from = to) {
             for (to = from; to < sights.size() && sights[to].point == sights[from].point;) ++to;
             const Known& control = known[static_cast<size_t>(sights[from].point)];

@@ -41,6 +41,7 @@ public:
     }
     EarlierRows(const EarlierRows&) = delete;
     ITable* table() const { return table_.get(); }
+    int64_t countNew(const std::string& condition) const;
     void remove(const std::string& condition = {}) {  // all of it, or what fits
         removeWhere(" <= ", condition.empty() ? condition : " AND " + condition);
         isReplaced_ = true;
@@ -98,6 +99,10 @@ inline int64_t countOf(ITable* table, const char* where) {
     check(filter->put_WhereClause(Bstr(where)), "counting");
     check(table->RowCount(filter.get(), &count), "counting");
     return count;
+}
+
+inline int64_t EarlierRows::countNew(const std::string& condition) const {
+    return countOf(table_.get(), (id_ + " > " + std::to_string(last_) + " AND " + condition).c_str());
 }
 
 }  // namespace host

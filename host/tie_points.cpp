@@ -1,4 +1,6 @@
 // Finds points that several images of a mosaic dataset see.
+#include <vexa/image_points.h>
+
 #include "host/bar.h"
 #include "host/interrupt.h"
 #include "host/registration_tables.h"
@@ -12,6 +14,8 @@
 
 namespace host {
 namespace {
+
+using namespace vexa;
 
 // What the search for tie points goes by; the library keeps any other name without a word.
 constexpr const char* known[] = {"BidirectionalMatching",
@@ -59,9 +63,26 @@ void checkName(const std::string& name) {
     throw Usage("\"" + name + "\" is none of the options. Known are " + all);
 }
 
-}  // namespace
+// The ids of all control and check points. What images see of them is of the same type as what they see of tie points.
+std::string surveyedIn(ITable* points) {
+    const auto ground = create<IQueryFilter>(classes::QueryFilter);
+    check(ground->put_WhereClause(Bstr("ImageID = 0")), "reading the control points");
+    const auto surveyed = create<IGCPSets>(classes::GCPSets);
+    check(surveyed->LoadFromTable(points, ground.get()), "reading the control points");
+    int32_t count = 0;
+    check(surveyed->get_Count(&count), "reading the control points");
+    std::string ids = "0";
+    for (int32_t i = 0; i < count; ++i) {
+        Ref<IGCPSet> point;
+        int32_t id = 0;
+        check(surveyed->get_Element(i, point.out()), "reading the control points");
+        check(point->get_PointID(&id), "reading the control points");
+        ids += ", " + std::to_string(id);
+    }
+    return ids;
+}
 
-using namespace vexa;
+}  // namespace
 
 void findTiePoints(const Arguments& arguments) {
     if (arguments.words.empty()) throw Usage("which mosaic dataset?");
@@ -92,9 +113,9 @@ void findTiePoints(const Arguments& arguments) {
                                                 points.table(), &interrupt),
               "finding tie points");
     }
-    points.remove("Type = 1");
-    const auto found = static_cast<long long>(countOf(points.table(), "Type = 1 AND Status = 1"));
+    const auto found = static_cast<long long>(points.countNew("Type = 1 AND Status = 1"));
     if (found == 0) throw std::runtime_error("the images have nothing in common");
+    points.remove("Type = 1 AND PointID NOT IN (" + surveyedIn(points.table()) + ")");
     const auto reasons = leftOutOf(registration.get());
     if (arguments.json) {
         std::printf("{\"observations\": %lld, \"unreadable\": %s}\n", found, asJson(reasons).c_str());

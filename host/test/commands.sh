@@ -278,12 +278,22 @@ gdal_translate -q -a_ullr $(gdalinfo -json true.tif | python3 -c '
 import json, sys
 corners = json.load(sys.stdin)["cornerCoordinates"]
 for x, y in (corners["upperLeft"], corners["lowerRight"]): print(x + 3, y - 2)') true.tif east.tif
-"$vexa" mosaic Maps.qmd west.tif east.tif >/dev/null 2>&1 && "$vexa" tiepoints Maps.qmd >/dev/null
+"$vexa" mosaic Maps.qmd west.tif east.tif >/dev/null 2>&1
+gdalinfo -json west.tif | python3 -c '
+import json, sys
+x, y = json.load(sys.stdin)["cornerCoordinates"]["upperLeft"]
+print(json.dumps([{"pointID": 1, "x": x + 24, "y": y - 99, "z": 100, "spatialReference": {"code": 32633},
+                   "imagePoints": [{"imageID": 1, "u": x + 20, "v": y - 100}]}]))' > marked.json
+expect "a control point in a map tile" 0 '^point 1: in 1 image' "$vexa" control Maps.qmd marked.json
+expect "tie points beside it" 0 'measurements of tie points' "$vexa" tiepoints Maps.qmd
 expect "map tiles that don't meet" 0 '2 of 2 images lie' "$vexa" adjust Maps.qmd
 for i in 1 2; do "$vexa" info Maps.qmd/Raster.OBJECTID=$i --json; done | python3 -c '
 import json, sys
 west, east = (json.loads(line)["extent"] for line in sys.stdin)
-if abs(east[0] - west[0] - 50) > 0.1 or abs(east[1] - west[1]) > 0.1: sys.exit(f"map tiles still do not meet: {west} {east}")' || wrong=1
+x, y = json.loads(sys.argv[1])["cornerCoordinates"]["upperLeft"]
+if abs(east[0] - west[0] - 50) > 0.1 or abs(east[1] - west[1]) > 0.1: sys.exit(f"map tiles still do not meet: {west} {east}")
+if abs(west[0] - x - 4) > 0.1 or abs(west[3] - y - 1) > 0.1: sys.exit(f"map tiles lie beside their control point: {west}")' \
+  "$(gdalinfo -json west.tif)" || wrong=1
 expect "heights of a map" 1 'tell no heights' "$vexa" surface Maps.qmd x.tif cellsize=2
 expect "depths below photos" 0 'lie beside the adjusted photos' "$vexa" depths flight/City.qmd
 photo=$(ls flight/*.dm | head -1); photo=${photo%.dm}
