@@ -24,14 +24,21 @@ using OpenPixels = std::shared_ptr<const OpenSource>;
 // One that is made of another one's pixels, with the same bands in the same place.
 class OpenOver : public OpenSource {
 public:
-    explicit OpenOver(OpenPixels source) : source_(std::move(source)) {}
-    std::shared_ptr<const SourceShape> shape() const override { return source_->shape(); }
+    explicit OpenOver(OpenPixels source) : source_(std::move(source)) {
+        SourceShape shape = *source_->shape();
+        shape.levels.clear();  // filters work on whole cells, so that all are read whatever is shown
+        whole_ = std::make_shared<const SourceShape>(std::move(shape));
+    }
+    std::shared_ptr<const SourceShape> shape() const override { return whole_; }
     uint64_t revision() const override { return source_->revision(); }
     bool isSerial() const override { return source_->isSerial(); }
     bool isCostly() const override { return true; }
 
 protected:
     const OpenPixels source_;
+
+private:
+    std::shared_ptr<const SourceShape> whole_;
 };
 
 }  // namespace vexa

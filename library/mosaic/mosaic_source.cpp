@@ -30,6 +30,15 @@ private:
     std::vector<Plane> views_;
 };
 
+// Each image is read as coarse as the mosaic, from its pyramids if it has some. Who shows the mosaic much smaller, in
+// another reference say, needn't ask for all of its cells.
+std::shared_ptr<const SourceShape> withLevels(SourceShape shape) {
+    shape.levels.clear();
+    for (double level = 2; level <= std::max(shape.grid.columns, shape.grid.rows); level *= 2)
+        shape.levels.push_back(level);
+    return std::make_shared<const SourceShape>(std::move(shape));
+}
+
 }  // namespace
 
 // Columns and rows of a plane within which an image lies; its outermost cells may be empty.
@@ -89,7 +98,7 @@ SourceShape shapeOfAll(std::span<const SourceBands> images) {
 }
 
 MosaicSource::MosaicSource(SourceShape shape, std::vector<SourceBands> images, MosaicRule rule)
-    : shape_(std::make_shared<const SourceShape>(std::move(shape))),
+    : shape_(withLevels(std::move(shape))),
       overlap_(rule.overlap),
       blendWidth_(rule.blendWidth),
       custom_(std::move(rule.custom)),

@@ -2,6 +2,7 @@
 
 #include "platform/raster_core/memory_source.h"
 #include "platform/raster_core/read_tiles.h"
+#include "raster/raster_view.h"
 
 #include <gtest/gtest.h>
 
@@ -195,6 +196,49 @@ TEST(MosaicSource, BlendsAlongFootprintsAlikeInWindowsOfCoarseCells) {
                 ASSERT_EQ(part.plane().as<double>().at(x, 0), whole.plane().as<double>().at(column + x, row))
                     << column + x << " " << row;
         }
+}
+
+// A web map of a mosaic, or of a raster that shows one, asks its images for cells as coarse as its own.
+TEST(MosaicSource, ServesSmallViewsInOtherReferences) {
+    class Ramp final : public PixelSource {
+    public:
+        explicit Ramp(double left)
+            : shape_(std::make_shared<const SourceShape>(SourceShape{
+                  {left, 5000000, 10, 10, 1024, 1024}, SpatialReference::fromCode(32633), {{PT_F64}}, {}})) {}
+        std::shared_ptr<const SourceShape> shape() const override { return shape_; }
+        mutable double finest = 1e9;  // cell that was asked for
+
+    private:
+        void readInside(int32_t, const CellArea& area, std::span<const Plane> planes, Resampling) const override {
+            const PlaneView<double> plane = planes[0].as<double>();
+            const double step = area.columns / plane.width;
+            finest = std::min(finest, step);
+            for (int32_t y = 0; y < plane.height; ++y)
+                for (int32_t x = 0; x < plane.width; ++x)
+                    plane.at(x, y) = shape_->grid.left + 10 * (area.column + (x + 0.5) * step);
+            plane.valid.fill(0, planes[0].size(), true);
+        }
+        const std::shared_ptr<const SourceShape> shape_;
+    };
+    const auto west = std::make_shared<Ramp>(500000), east = std::make_shared<Ramp>(510240);
+    const std::vector<SourceBands> images{{west, 1, 1}, {east, 1, 1}};
+    const auto mosaic = std::make_shared<MosaicSource>(shapeOfAll(images), images, MosaicRule{});
+    const SourceShape all = *mosaic->shape();
+    const auto shown = std::make_shared<RasterView>(View{all.grid, all.reference},
+                                                    std::vector<BandOfRaster>{{{mosaic, 1, 1}, {}, {}}}, PT_F64);
+    const SpatialReference web = SpatialReference::fromCode(3857);
+    const MapWay way(all.reference, nullptr, web);
+    const Box2 box = way.toMap(all.grid.extent());
+    const GridGeometry grid{box.xMin, box.yMax, box.width() / 64, box.height() / 32, 64, 32};
+    for (const std::shared_ptr<const PixelSource>& source : {std::shared_ptr<const PixelSource>(mosaic), {shown}}) {
+        west->finest = east->finest = 1e9;
+        const RasterView view({grid, web}, {{{source, 1, 1}, {}, {}}}, PT_F64);
+        const OwnedPlane read(64, 32, PT_F64);
+        view.readFrom(1, 0, 0, {&read.plane(), 1});
+        EXPECT_GT(std::min(west->finest, east->finest), 15);
+        for (int32_t x = 2; x < 62; ++x)
+            EXPECT_NEAR(read.plane().as<double>().at(x, 16), 500000 + (x + 0.5) * 320, 320) << x;
+    }
 }
 
 }  // namespace vexa

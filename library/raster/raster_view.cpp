@@ -5,6 +5,21 @@
 #include <algorithm>
 
 namespace vexa {
+namespace {
+
+// What serves the bands coarser serves a view of them, too, as long as nothing is projected.
+std::vector<double> levelsOf(const ViewedBands& part, const View& view) {
+    if (view.ignoresPyramids || !part.isStraight()) return {};
+    const auto shape = part.bands().source->shape();
+    const double cells =
+        std::min(view.grid.cellWidth / shape->grid.cellWidth, view.grid.cellHeight / shape->grid.cellHeight);
+    std::vector<double> levels;
+    for (const double level : shape->levels)
+        if (level / cells > 1.5) levels.push_back(level / cells);
+    return levels;
+}
+
+}  // namespace
 
 RasterView::RasterView(const View& view, std::vector<BandOfRaster> bands, rstPixelType type) {
     SourceShape shape{
@@ -29,6 +44,8 @@ RasterView::RasterView(const View& view, std::vector<BandOfRaster> bands, rstPix
         View own = view;
         if (bands[from].xform) own.xform = bands[from].xform;
         parts_.push_back(std::make_unique<const ViewedBands>(std::move(group), own));
+        std::vector<double> levels = levelsOf(*parts_.back(), own);
+        if (from == 0 || levels.size() < shape.levels.size()) shape.levels = std::move(levels);
     }
     shape_ = std::make_shared<const SourceShape>(std::move(shape));
 }
