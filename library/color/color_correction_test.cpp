@@ -276,6 +276,13 @@ TEST_F(ColorCorrectionTest, TellsWhyNothingIsCorrected) {
     EXPECT_EQ(message(), std::string(messageText(656)) + "1. " + messageText(626));
     EXPECT_EQ(correction->PrepareMosaicDataset(nullptr, newQueryFilter("Name = 'none'").get(), city.get()), S_FALSE);
     EXPECT_EQ(message(), messageText(674));
+    const Ref<ITable> settings = newTable(MosaicStore::open(path("City.qmd")).database().table("QMD_City_DEF"));
+    for (const VARIANT_BOOL adds : {VARIANT_FALSE, VARIANT_TRUE}) {
+        check(correction->put_Incremental(adds));
+        EXPECT_EQ(correction->PrepareCatalog(nullptr, nullptr, settings.get()), S_FALSE) << adds;
+        EXPECT_EQ(message(), messageText(651)) << adds;
+    }
+    check(correction->put_Incremental(VARIANT_FALSE));
     VARIANT_BOOL exists = VARIANT_TRUE;
     EXPECT_EQ(correction->AuxiliaryTableExists(city.get(), &exists), S_FALSE) << "a question made the table";
     measure();

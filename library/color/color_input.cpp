@@ -89,14 +89,16 @@ Query ColorInput::chosen() const {
     Ref<IFIDSet> ids;
     check(selection_->get_IDs(ids.out()));
     std::vector<int64_t> chosen = idsOf(ids.get());
-    if (query.ids)
-        std::erase_if(chosen, [&](int64_t id) { return std::ranges::find(*query.ids, id) == query.ids->end(); });
+    if (query.ids) std::erase_if(chosen, [&](int64_t id) { return !std::ranges::binary_search(*query.ids, id); });
     query.ids = std::move(chosen);
     return query;
 }
 
 Table ColorInput::home() {
-    if (isCatalog_ && !own_) own_ = std::make_shared<OwnCatalog>(table());
+    if (isCatalog_ && !own_) {
+        if (table().schema().findRaster() < 0) throw NotCorrected(651);
+        own_ = std::make_shared<OwnCatalog>(table());
+    }
     return own_ ? own_->table() : table();
 }
 

@@ -44,8 +44,8 @@ class Residuals {
 public:
     Residuals(const ColorModel& model, int32_t band, const double* c, const std::vector<double>& x)
         : spacing_(std::max(std::round(c[ColorModel::spacing]), 1.0)),
-          columns_(static_cast<size_t>(std::clamp(std::round(c[ColorModel::residualColumns]), 0.0, 1e6))),
-          rows_(static_cast<size_t>(std::clamp(std::round(c[ColorModel::residualRows]), 0.0, 1e6))) {
+          columns_(countIn(c[ColorModel::residualColumns])),
+          rows_(countIn(c[ColorModel::residualRows])) {
         const size_t first = static_cast<size_t>(band) * columns_ * rows_;
         if (columns_ * rows_ == 0 || first + columns_ * rows_ > model.residuals.size()) return;
         values_ = model.residuals.data() + first;
@@ -76,6 +76,9 @@ private:
         size_t node;
         double share;  // of the next one
     };
+    static size_t countIn(double stored) {  // which may be damaged, and no number at all
+        return static_cast<size_t>(std::min(std::max(0.0, std::round(stored)), 1e6));
+    }
     Place placeOf(double at, size_t count) const {
         const double inside = std::min(std::max(0.0, (at - std::floor(spacing_ / 2)) / spacing_),  // never not-a-number
                                        static_cast<double>(count) - 1);

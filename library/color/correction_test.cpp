@@ -191,6 +191,11 @@ TEST(Correction, FollowsAModel) {
     for (int32_t first = 1; first < 100; ++first)
         for (int32_t x = 0; x < 100 - first; ++x)
             ASSERT_EQ(at(shownFrom(first).plane(), x, 0), at(all.plane(), first + x, 0)) << first << " " << x;
+
+    // Stored numbers may be damaged: such a grid counts as none.
+    c[10] = NAN, c[11] = 1;
+    correction.model->coefficients.insert(correction.model->coefficients.end(), c.begin(), c.end());
+    EXPECT_EQ(at(corrected(correction, 2, {80, 0, 60, 10}, 1, 50).plane(), 20, 2), at(made.plane(), 20, 2) + 3);
 }
 
 }  // namespace vexa
