@@ -9,18 +9,13 @@
 #include "platform/geometry/objects.h"
 #include "platform/geometry/reference_questions.h"
 #include "platform/raster_core/raster_grid.h"
+#include "platform/tables/connection.h"
 #include "platform/tables/objects.h"
 
 #include <algorithm>
 
 namespace vexa {
 namespace {
-
-std::string quoted(const std::string& name) {
-    std::string text = "\"";
-    for (const char c : name) text.append(c == '"' ? 2 : 1, c);
-    return text + '"';
-}
 
 // Each outer ring is looked at by itself.
 size_t chipsOf(const Ref<IRow>& row) {
@@ -178,7 +173,7 @@ void TableCommands::choose(const PreparedFunction& finder, ISpatialReference* pl
         if (image.isFeature && id != image.id) continue;
         const bool isFull = chips >= most;
         if (isFull) chosen_.emplace_back(), chips = 0;
-        chosen_.back() += (isFull ? quoted(idName.str()) + " IN (" : ", ") + std::to_string(id);
+        chosen_.back() += (isFull ? quotedName(idName.str()) + " IN (" : ", ") + std::to_string(id);
         chips += chipsOf(row);
     }
     for (std::string& clause : chosen_) clause += ")";
