@@ -264,6 +264,33 @@ TEST_F(ColorCorrectionTest, DrawsWithContrastAndSigmoid) {
     EXPECT_EQ(steep, drawn([](IRasterColorCorrection& of) { check(of.put_SigmoidStrength(6)); }));
 }
 
+// Pixels are corrected by any thread, while the host goes on with the table of the catalog.
+TEST_F(ColorCorrectionTest, FindsImagesBesideTheOwnerOfTheCatalog) {
+    measure();
+    check(create<IRasterColorCorrection>(classes::RasterColorCorrection)
+              ->PrepareMosaicDataset(nullptr, nullptr, city.get()));
+    Ref<IFeatureClass> catalog;
+    check(city->get_Catalog(catalog.out()));
+    std::vector<Ref<IRasterColorCorrection>> fresh;
+    for (int i = 0; i < 100; ++i) {
+        fresh.push_back(create<IRasterColorCorrection>(classes::RasterColorCorrection));
+        check(fresh.back()->putref_Catalog(nullptr, catalog.get()));
+    }
+    const Ref<IRaster> second = full(open("i1.tif"));
+    const Ref<IPixelBlock> block = newPixelBlock({1, 20, 30, PT_U8});
+    auto found = std::async(std::launch::async, [&] {
+        return std::ranges::count_if(fresh, [&](const auto& one) {
+            return one->CorrectNamedRasterBlock(second.get(), newPnt(0, 0).get(), block.get()) == S_OK;
+        });
+    });
+    while (found.wait_for(std::chrono::seconds(0)) != std::future_status::ready) {
+        int64_t count = 0;
+        ASSERT_EQ(catalog->RowCount(newQueryFilter("Name <> 'none'").get(), &count), S_OK);
+        ASSERT_EQ(count, 3);
+    }
+    EXPECT_EQ(found.get(), 100);
+}
+
 // What can't be corrected is told, and the table stays as it is.
 TEST_F(ColorCorrectionTest, TellsWhyNothingIsCorrected) {
     const auto correction = create<IRasterColorCorrection>(classes::RasterColorCorrection);

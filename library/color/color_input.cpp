@@ -4,6 +4,7 @@
 #include <vexa/raster_dataset.h>
 
 #include "color/survey.h"
+#include "platform/core/file.h"
 #include "platform/mosaic/item_place.h"
 #include "platform/raster_store/path_tests.h"
 #include "platform/tables/objects.h"
@@ -112,7 +113,9 @@ int64_t ColorInput::rowOf(const std::string& path) const {
         return ItemPlace::find(item->catalog, item->condition).id;
     }
     if (rows.empty() && table_) {
-        const Table images = table();
+        Table images = table();  // whose connection belongs to the host's thread
+        if (const std::string home = images.database().path(); fileExists(home))
+            images = Database::open(home, Database::read).table(images.name());
         const auto raster = static_cast<size_t>(images.schema().findRaster());
         Cursor all = images.search();
         for (Row row; all.next(row);)
