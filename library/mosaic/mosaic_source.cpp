@@ -3,6 +3,7 @@
 #include "mosaic/operated_pixels.h"
 #include "mosaic/overlap.h"
 #include "mosaic/seams.h"
+#include "platform/core/in_order.h"
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_core/convert.h"
 #include "platform/raster_core/nodata.h"
@@ -185,16 +186,47 @@ void MosaicSource::readOnTop(int32_t first, const CellArea& area, std::span<cons
         parts[0].read(first, area, width, height, planes, resampling), parts.erase(parts.begin());
     else
         for (const Plane& plane : planes) clearPlane(plane);
-    for (const Part& part : parts) {
-        if (std::all_of(planes.begin(), planes.end(), [&](const Plane& plane) { return part.isFilledIn(plane); }))
-            continue;
-        const Planes own(planes, part.width, part.height);
-        part.read(first, area, width, height, own.all(), resampling);
+    const auto pixelsIn = [&](const Part& part) {
+        auto own = std::make_unique<const Planes>(planes, part.width, part.height);
+        part.read(first, area, width, height, own->all(), resampling);
+        return own;
+    };
+    const auto lay = [&](const Part& part, const Planes& own) {
         for (size_t i = 0; i < planes.size(); ++i)
             visitPlane(planes[i], [&]<class T>(const PlaneView<T>& whole) {
                 mergePlane(own.all()[i].as<T>(), whole, part.x, part.y, [](size_t, T*, const T*, size_t) {});
             });
-    }
+    };
+    const auto isHidden = [&](const Part& part) {
+        return std::ranges::all_of(planes, [&](const Plane& plane) { return part.isFilledIn(plane); });
+    };
+    if (isSharedWork(parts, planes))
+        return inOrder(
+            parts.size(), std::thread::hardware_concurrency(),
+            [&](size_t i) -> std::unique_ptr<const Planes> {
+                try {
+                    return pixelsIn(parts[i]);
+                } catch (const Failure&) {  // which counts only if the image shows: then it's told below
+                    return nullptr;
+                }
+            },
+            [&](size_t i, const std::unique_ptr<const Planes>& own) {
+                if (!isHidden(parts[i])) lay(parts[i], own ? *own : *pixelsIn(parts[i]));
+            });
+    for (const Part& part : parts)
+        if (!isHidden(part)) lay(part, *pixelsIn(part));
+}
+
+// Images whose pixels are computed, as corrected colours are, take all processors for one large read. Tiles of servers
+// and of passes over a raster are smaller, and have threads of their own. Where images hide each other, most needn't be
+// read.
+bool MosaicSource::isSharedWork(std::span<const Part> parts, std::span<const Plane> planes) const {
+    constexpr size_t fewest = size_t{8} << 20;  // values
+    if (planes.size() * planes[0].size() < fewest || parts.size() < 2 || isSerial()) return false;
+    size_t cells = 0;
+    for (const Part& part : parts) cells += static_cast<size_t>(part.width) * static_cast<size_t>(part.height);
+    return cells < planes[0].size() / 4 * 5 &&
+           std::ranges::any_of(parts, [](const Part& part) { return part.image->pixels.source->isCostly(); });
 }
 
 void MosaicSource::readMerged(int32_t first, const CellArea& area, std::span<const Plane> planes,

@@ -71,6 +71,7 @@ private:
     void readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
                     Resampling resampling) const override;
     std::vector<Part> partsIn(const CellArea& area, int32_t width, int32_t height) const;
+    bool isSharedWork(std::span<const Part> parts, std::span<const Plane> planes) const;
     void readOnTop(int32_t first, const CellArea& area, std::span<const Plane> planes, Resampling resampling) const;
     void readBlended(int32_t first, const CellArea& area, std::span<const Plane> planes, Resampling resampling) const;
     void readByOperator(int32_t first, const CellArea& area, std::span<const Plane> planes,

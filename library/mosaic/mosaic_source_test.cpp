@@ -241,4 +241,42 @@ TEST(MosaicSource, ServesSmallViewsInOtherReferences) {
     }
 }
 
+// Large reads of computed images are shared among threads, and small ones are not.
+TEST(MosaicSource, ReadsTheSameOnAllThreads) {
+    class Computed final : public PixelSource {
+    public:
+        Computed(const GridGeometry& grid, bool isBroken)
+            : shape_(std::make_shared<const SourceShape>(SourceShape{grid, {}, {{PT_U8}}, {}})), isBroken_(isBroken) {}
+        std::shared_ptr<const SourceShape> shape() const override { return shape_; }
+        bool isCostly() const override { return true; }
+
+    private:
+        void readInside(int32_t, const CellArea& area, std::span<const Plane> planes, Resampling) const override {
+            if (isBroken_) fail(E_FAIL, "This image is broken.");
+            const PlaneView<uint8_t> plane = planes[0].as<uint8_t>();
+            const auto from = static_cast<int32_t>(area.column + shape_->grid.left),
+                       top = static_cast<int32_t>(area.row);
+            for (int32_t y = 0; y < plane.height; ++y)
+                for (int32_t x = 0; x < plane.width; ++x)
+                    plane.at(x, y) = static_cast<uint8_t>((from + x) * 7 + (top + y) * 3);
+            plane.valid.fill(0, planes[0].size(), true);
+        }
+        const std::shared_ptr<const SourceShape> shape_;
+        const bool isBroken_;
+    };
+    const auto image = [](double left, int32_t columns, bool isBroken = false) {
+        return SourceBands{std::make_shared<Computed>(GridGeometry{left, 0, 1, 1, columns, 3000}, isBroken), 1, 1};
+    };
+    std::vector images{image(0, 1600), image(1500, 1500), image(1400, 300, true)};  // the last one is hidden
+    const OwnedPlane whole(3000, 3000, PT_U8);
+    MosaicSource(shapeOfAll(images), images, {}).read(1, {0, 0, 3000, 3000}, whole.plane());
+    const PlaneView<uint8_t> pixels = whole.plane().as<uint8_t>();
+    size_t wrong = 0;
+    for (int32_t y = 0; y < 3000; ++y)
+        for (int32_t x = 0; x < 3000; ++x) wrong += pixels.at(x, y) != static_cast<uint8_t>(x * 7 + y * 3);
+    EXPECT_EQ(wrong, 0U);
+    std::swap(images[0], images[2]);
+    EXPECT_THROW(MosaicSource(shapeOfAll(images), images, {}).read(1, {0, 0, 3000, 3000}, whole.plane()), Failure);
+}
+
 }  // namespace vexa
