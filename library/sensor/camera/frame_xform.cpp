@@ -246,6 +246,9 @@ public:
         });
     }
     HRESULT Finish() override { return depths_.store(nullptr), SensorXform::Finish(); }
+    HRESULT putref_SpatialReference(ISpatialReference* reference) override {
+        return prepared_.store(nullptr), SensorXform::putref_SpatialReference(reference);
+    }
     HRESULT Resect(IPointCollection* image, IPointCollection* map) override {
         if (!image || !map) return E_POINTER;
         return guarded([&] {
@@ -259,9 +262,10 @@ public:
             freshen();
             PreparedCamera camera = *prepared();
             camera.resect(places, pixels);
-            const auto& [x, y, z] = camera.camera.position;
+            const FrameCamera::Pose found = camera.pose();
+            const auto& [x, y, z] = found.position;
             state.position = newPoint({x, y}, z);
-            state.rotation = camera.camera.rotation;
+            state.rotation = found.rotation;
             stateChanged();
         });
     }

@@ -6,6 +6,7 @@
 #include "platform/core/containers.h"
 #include "platform/core/test_persisted.h"
 #include "platform/geometry/objects.h"
+#include "platform/geometry/projection.h"
 #include "xform/control_points.h"
 
 #include <gtest/gtest.h>
@@ -170,6 +171,41 @@ TEST(FrameXform, isPlacedByControlPoints) {
     EXPECT_NEAR(z, 1000, 1e-3);
     EXPECT_EQ(camera.query<ISensorXform2>()->Resect(listed({image[0], image[1]}).get(), listed({map[0], map[1]}).get()),
               E_INVALIDARG);
+}
+
+// One camera over the middle of a zone, where both norths are one, told in metres and in degrees.
+TEST(FrameXform, reckonsInMetresWhereItsPlaceIsInDegrees) {
+    const SpatialReference zone = SpatialReference::fromCode(32633), degrees = SpatialReference::fromCode(4326);
+    const Projection way(degrees, zone);
+    const Ref<IFrameXform5> camera = vertical(), same = vertical();
+    ASSERT_EQ(camera->putref_SensorPosition(newPoint(way.apply(Coord{15, 50}), 1000).get()), S_OK);
+    ASSERT_EQ(same->putref_SensorPosition(newPoint({15, 50}, 1000).get()), S_OK);
+    ASSERT_EQ(same->putref_SpatialReference(newReference(degrees).get()), S_OK);
+    std::vector<WKSPointZ> image, map;
+    for (int i = 0; i < 12; ++i) image.push_back({100.0 * (i % 4) - 150, 90.0 * (i / 4) - 80, 10.0 * (i * 5 % 7)});
+    map = image;
+    ASSERT_EQ(same.query<IGeodataXform2>()->Transform3D(TransformForward, 12, map.data()), S_OK);
+    std::vector<WKSPointZ> back = map;
+    ASSERT_EQ(same.query<IGeodataXform2>()->Transform3D(TransformReverse, 12, back.data()), S_OK);
+    for (size_t i = 0; i < image.size(); ++i) {
+        WKSPointZ ground = image[i];
+        ASSERT_EQ(camera.query<IGeodataXform2>()->Transform3D(TransformForward, 1, &ground), S_OK);
+        const Coord at = way.apply(Coord{map[i].x, map[i].y});
+        EXPECT_NEAR(std::hypot(at.x - ground.x, at.y - ground.y), 0, 0.1);  // the zone shrinks by 0.4 m in a kilometre
+        EXPECT_NEAR(std::hypot(back[i].x - image[i].x, back[i].y - image[i].y), 0, 1e-4);
+    }
+
+    // Found again from some hundred metres away.
+    const auto listed = [](const std::vector<WKSPointZ>& points) {
+        const auto list = create<IPointCollectionZ>(classes::Multipoint);
+        EXPECT_EQ(list->SetPoints(static_cast<int32_t>(points.size()), points.data()), S_OK);
+        return list.query<IPointCollection>();
+    };
+    ASSERT_EQ(same->putref_SensorPosition(newPoint({15.003, 50.001}, 950).get()), S_OK);
+    ASSERT_EQ(same.query<ISensorXform2>()->Resect(listed(image).get(), listed(map).get()), S_OK);
+    ASSERT_EQ(same.query<IGeodataXform2>()->Transform3D(TransformReverse, 12, map.data()), S_OK);
+    for (size_t i = 0; i < image.size(); ++i)
+        EXPECT_NEAR(std::hypot(map[i].x - image[i].x, map[i].y - image[i].y), 0, 1e-3);
 }
 
 TEST(FrameXform, takesDistancesFromItsDepths) {

@@ -1,11 +1,14 @@
 #include "sensor/camera/prepared_camera.h"
 
+#include "platform/com/activation.h"
 #include "platform/com/error.h"
 #include "platform/com/variant.h"
 #include "platform/core/least_squares.h"
+#include "platform/geometry/objects.h"
 #include "xform/control_points.h"
 
 #include <cmath>
+#include <numbers>
 
 namespace vexa {
 namespace {
@@ -22,6 +25,15 @@ bool coefficientsOf(IGeodataXform* xform, vexaTransformDirection direction, std:
     std::copy_n(columns[0].data(), 3, six.data());
     std::copy_n(columns[1].data(), 3, six.data() + 3);
     return true;
+}
+
+// East, north and up of a place that is told in degrees, in metres: there rays can be followed.
+Ref<IGeodataXform3D> frameAt(const Vector3& place, const SpatialReference& map) {
+    const auto frame = create<ILSRXform>(classes::LSRXform);
+    check(frame->put_EquatorialRadius(map.ellipsoid().semiMajorAxis));
+    check(frame->put_Flattening(map.ellipsoid().flattening));
+    check(frame->putref_PerspectiveCenter(newPoint({place[0], place[1]}, 0.0, newReference(map).get()).get()));
+    return frame.query<IGeodataXform3D>();
 }
 
 }  // namespace
@@ -81,6 +93,12 @@ PreparedCamera PreparedCamera::of(IFrameXform5& xform) {
                         .frame = frame.query<IGeodataXform3D>()};
     FrameCamera& camera = made.camera;
     camera.position = placeOf(position.get());
+    Ref<ISpatialReference> reference;
+    check(xform.get_SpatialReference(reference.out()));
+    if (const SpatialReference map = systemOf(reference.get()); !frame && map.isGeographic()) {
+        made.isInDegrees = true, made.frame = frameAt(camera.position, map);
+        camera.position = {0, 0, camera.position[2]};
+    }
     camera.principalPoint = planeOf(principal.get());
     check(xform.QueryExteriorOrientation(camera.rotation.data()));
     check(xform.get_FocalLength(&camera.focalLength));
@@ -222,6 +240,25 @@ void PreparedCamera::toDistance(std::span<WKSPointZ> points, std::span<const dou
                         ? WKSPointZ{from[0] + scale * way[0], from[1] + scale * way[1], from[2] + scale * way[2]}
                         : WKSPointZ{NAN, NAN, NAN};
     }
+    if (isInDegrees) check(frame->Transform3D(TransformForward, static_cast<int32_t>(points.size()), points.data()));
+}
+
+FrameCamera::Pose PreparedCamera::pose() const {
+    if (!isInDegrees) return {camera.position, camera.rotation};
+    std::array<WKSPointZ, 2> places{{{}, {camera.position[0], camera.position[1], camera.position[2]}}};
+    check(frame->Transform3D(TransformForward, 2, places.data()));
+    // East and north of where the camera is now aren't those of the frame's origin.
+    const auto axesAt = [](const WKSPointZ& place) {
+        const double x = place.x * std::numbers::pi / 180, y = place.y * std::numbers::pi / 180;
+        return Eigen::Matrix3d{{-std::sin(x), std::cos(x), 0},
+                               {-std::sin(y) * std::cos(x), -std::sin(y) * std::sin(x), std::cos(y)},
+                               {std::cos(y) * std::cos(x), std::cos(y) * std::sin(x), std::sin(y)}};
+    };
+    using Matrix = Eigen::Matrix<double, 3, 3, Eigen::RowMajor>;
+    FrameCamera::Pose told{{places[1].x, places[1].y, places[1].z}, {}};
+    Eigen::Map<Matrix>(told.rotation.data()) =
+        Eigen::Map<const Matrix>(camera.rotation.data()) * axesAt(places[0]) * axesAt(places[1]).transpose();
+    return told;
 }
 
 void PreparedCamera::resect(std::span<const WKSPointZ> map, std::span<const Coord> image) {

@@ -40,6 +40,7 @@ struct PreparedCamera {
     PlaneXform interior;  // pixels to film
     PlaneXform correction;
     Ref<IGeodataXform3D> frame;  // from the object space to the map
+    bool isInDegrees = false;    // the transform tells the camera's place so; the frame is one in metres around it
 
     // As the transform has it now. Raises E_FAIL when it has no interior orientation or no position.
     static PreparedCamera of(IFrameXform5& xform);
@@ -55,6 +56,7 @@ struct PreparedCamera {
     // Takes on the position and the angles that bring its picture of the map points closest to the image points. Raises
     // E_FAIL, and stays as it is, when there is nothing better near them.
     void resect(std::span<const WKSPointZ> map, std::span<const Coord> image);
+    FrameCamera::Pose pose() const;  // as the transform tells it
 
 private:
     struct Ray {
