@@ -158,6 +158,14 @@ TEST_F(ColorCorrectionTest, ShowsWhereverTheMosaicIsRead) {
         CorrectionRecord::of(darker, 3, std::vector<ValueRange>{{0, 255}}).pack();
     rows.update(row, {levels});
     EXPECT_EQ(read(shown, {0, 0, step, side}, step, side)[5], 7);
+    row.values.at(static_cast<size_t>(levels)) = Blob(20, 0xEE);
+    rows.update(row, {levels});
+    try {
+        read(shown, {0, 0, step, side}, step, side);
+        ADD_FAILURE() << "a damaged correction shows something";
+    } catch (const Failure& failure) {
+        EXPECT_NE(failure.text().find("image 1 (i0"), std::string::npos) << failure.text();
+    }
     rows.update(before, {levels});
 
     // Many threads at once see what one does.

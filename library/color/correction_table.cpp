@@ -304,8 +304,20 @@ std::shared_ptr<const Correction> StoredCorrections::of(int64_t image) {
         return now(image);
     } catch (const Failure&) {  // the table may just have gone; what is damaged is told again
         forget();
-        return now(image);
     }
+    try {
+        return now(image);
+    } catch (const Failure& failure) {  // among thousands of images, which one is to be corrected anew?
+        fail(failure.code(), "The colour correction of " + nameOf(image) + " can't be used. " + failure.text());
+    }
+}
+
+std::string StoredCorrections::nameOf(int64_t image) const {
+    const std::string number = "image " + std::to_string(image);
+    const int field = catalog_ ? catalog_->schema().find("Name") : -1;
+    Row row;
+    if (field < 0 || !catalog_->rows({image}, "Name").next(row)) return number;
+    return number + " (" + textOf(row.values.at(static_cast<size_t>(field))) + ")";
 }
 
 std::shared_ptr<const Correction> StoredCorrections::now(int64_t image) {

@@ -94,6 +94,7 @@ public:
 
 private:
     std::shared_ptr<const Correction> now(int64_t image);
+    std::string nameOf(int64_t image) const;
     void openRows();
     std::shared_ptr<const Correction> load(int64_t image);
     void notice();
