@@ -58,6 +58,7 @@ SurveyedColors surveyCatalog(const Table& catalog, Query chosen, const SurveyTer
         survey.add(image.row.id, std::move(*image.record), finest < 0 ? 0 : numberOf(valueAt(finest)),
                    isAdding && !isCorrected(ids[i]));
         if (const std::string name = group < 0 ? "" : textOf(valueAt(group)); !name.empty()) survey.putIntoGroup(name);
+        const std::lock_guard lock(reading);  // who is told may read the table, too
         status.FireSteps();
     });
     return survey.finish();

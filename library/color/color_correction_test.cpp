@@ -1,7 +1,9 @@
 // A mosaic dataset whose stored corrections show, whoever reads it.
+#include "color/catalog_survey.h"
 #include "color/color_settings.h"
 #include "color/correction_table.h"
 
+#include <vexa/events.h>
 #include <vexa/mosaic.h>
 #include <vexa/statistics.h>
 
@@ -297,6 +299,36 @@ TEST_F(ColorCorrectionTest, FindsImagesBesideTheOwnerOfTheCatalog) {
         ASSERT_EQ(count, 3);
     }
     EXPECT_EQ(found.get(), 100);
+}
+
+// Whoever is told of progress may read the catalog, too: on the thread that has it open.
+struct ReadsWhenTold final : Object<ReadsWhenTold, IRasterStatusEvent> {
+    HRESULT Start(int32_t, int32_t) override { return S_OK; }
+    HRESULT Step(int32_t) override {
+        for (int i = 0; i < 5; ++i) read();
+        return ++told, S_OK;
+    }
+    HRESULT Stop() override { return S_OK; }
+    std::function<void()> read;
+    int told = 0;
+};
+TEST_F(ColorCorrectionTest, LetsItsListenersReadTheCatalog) {
+    measure();
+    Table images = MosaicStore::open(path("City.qmd")).catalog();
+    for (int i = 0; i < 300; ++i) {
+        Row copy = images.get(1 + i % 3).value();
+        copy.id = 0, images.insert(copy);
+    }
+    const auto listener = vexa::make<ReadsWhenTold>();
+    listener->read = [&] { EXPECT_EQ(images.count({.where = "Category = 1"}), 303); };
+    Ref<IConnectionPoint> point;
+    const auto status = create<IRasterStatus>(classes::RasterStatus);
+    check(status.query<IConnectionPointContainer>()->FindConnectionPoint(IRasterStatusEvent::iid, point.out()));
+    uint32_t cookie = 0;
+    check(point->Advise(Ref<IRasterStatusEvent>(listener).get(), &cookie));
+    EXPECT_EQ(surveyCatalog(images, {}, {.threads = 4}).images.size(), 303);
+    check(point->Unadvise(cookie));
+    EXPECT_GT(listener->told, 0);
 }
 
 // What can't be corrected is told, and the table stays as it is.
