@@ -2,6 +2,7 @@
 #include <vexa/color_correction.h>
 #include <vexa/commands.h>
 #include <vexa/mosaic.h>
+#include <vexa/statistics.h>
 
 #include "host/bands.h"
 #include "host/bar.h"
@@ -101,12 +102,17 @@ template<class Run> int64_t correctColors(const std::string& path, IMosaicDatase
     check(mosaic->get_Definition(definition.out()), "opening the mosaic dataset");
     Interrupt interrupt;
     const Bar bar;
-    computeMissingStatistics(path, catalog.get(), interrupt);
     const auto correction = create<IRasterColorCorrection>(classes::RasterColorCorrection);
     check(correction->put_ThreadCount(static_cast<int32_t>(std::max(1U, std::thread::hardware_concurrency()))),
           "setting the number of threads");
     check(correction->put_ShowProgress(VARIANT_TRUE), "setting up");
-    const HRESULT done = check(run(correction.get()), "correcting colours");
+    HRESULT done = check(run(correction.get()), "correcting colours");
+    // To look for missing statistics takes longer than to find that an image has none, so that nothing was surveyed.
+    Ref<IRasterStatistics> surveyed;
+    if (done != S_OK && check(correction->GetMosaicStatistics(surveyed.out()), "correcting colours") != S_OK) {
+        computeMissingStatistics(path, catalog.get(), interrupt);
+        done = check(run(correction.get()), "correcting colours");
+    }
     Bstr message;
     check(correction->get_Message(message.out()), "correcting colours");
     if (done != S_OK) throw std::runtime_error(message.str());

@@ -15,7 +15,7 @@ struct Around {
 };
 
 // Carries the local mean onto the wished one by a power, so that black stays black and the brightest value bright. Means
-// near these would ask for powers without end: clouds and snow.
+// near these would ask for powers without end: clouds and snow. Dark pixels don't become black.
 template<class T>
 void byPower(const T* pixels, size_t count, const float* local, const float* target, float highest, float* made) {
     vectorized([=] {
@@ -25,7 +25,7 @@ void byPower(const T* pixels, size_t count, const float* local, const float* tar
                         t = log2Of(std::min(std::max(target[i], least), most)) - whole;
             const float power = std::min(std::max(t / s, 0.2F), 5.0F);
             const float share = std::max(static_cast<float>(pixels[i]) * by, 1e-30F);
-            made[i] = highest * exp2Of(power * log2Of(share));
+            made[i] = highest * std::max(exp2Of(power * log2Of(share)), std::min(0.2F * share, 0.01F));
         }
     });
 }

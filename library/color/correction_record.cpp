@@ -32,6 +32,7 @@ std::string textOf(const CorrectionRecord& record) {
     if (record.version >= 5)
         text += ", floatScale=" + decimal(s.scale) + ", flooatMin=" + decimal(s.lowShift) +
                 ", floatMax=" + decimal(s.highShift);
+    if (s.isMatched) text += ", Matched=1";  // last, where other readers have all that they look for
     return text + "};";
 }
 
@@ -47,7 +48,7 @@ void readText(std::string_view text, CorrectionRecord& record) {
     };
     CorrectionSettings& s = record.settings;
     number("PreStretch", s.preStretch), number("PreStretchGamma", s.gamma);
-    number("BalanceMethod", s.balanceMethod), number("SurfaceType", s.surfaceType);
+    number("BalanceMethod", s.balanceMethod), number("SurfaceType", s.surfaceType), number("Matched", s.isMatched);
     if (s.preStretch < 0 || s.preStretch > 3) s.preStretch = 3;
     if (record.version < 5) return;
     number("floatScale", s.scale), number("flooatMin", s.lowShift), number("floatMax", s.highShift);

@@ -13,6 +13,7 @@ namespace vexa {
 struct CorrectionSettings {
     int32_t preStretch = 3, balanceMethod = 4, surfaceType = 1;  // as their enumerations in color_correction.h
     double gamma = 1;
+    bool isMatched = false;  // what looks balanced to older readers
     // How values of all bands became the whole numbers of a record.
     float scale = 1, lowShift = 0, highShift = 0;
 };

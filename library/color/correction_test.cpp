@@ -154,12 +154,13 @@ TEST(Correction, KeepsToItsRange) {
                 Correction correction = alongSurface(isLinear);
                 correction.noData = {noData, noData};
                 correction.local->means.assign(120, 254.9);
-                for (const double value : {0, 60, 127}) {
+                for (const double value : {0, 11, 60, 127}) {
                     const OwnedPlane made = corrected(correction, 1, {0, 0, 200, 120}, 4, value, type);
                     for (int32_t x = 0; x < 50; ++x) {
                         const double now = at(made.plane(), x, 3);
                         EXPECT_TRUE(now >= 0 && now <= 255) << type << " " << now;
                         if (noData) ASSERT_NE(now, *noData) << type;
+                        EXPECT_TRUE(isLinear || value < 11 || now > 1) << type << ": " << value << " became black";
                     }
                 }
             }

@@ -201,6 +201,10 @@ TEST_F(RasterCommands, StatisticsOfASampleAreKeptAsSuch) {
     EXPECT_TRUE(found.hasHistogram);
     compute({});
     EXPECT_EQ(source->info()->bands[0].statistics->minimum, 1);
+    const std::string other = ramp("other.tif", 250, 1);  // of which a program told statistics without a histogram
+    ASSERT_EQ(shell("gdalinfo -stats " + other), 0);
+    ASSERT_EQ(run("CalculateStatistics", {{"Raster", other}, {"SkipExisting", true}}), S_OK);
+    EXPECT_TRUE(RasterSource::open(other)->info()->bands[0].hasHistogram);
 
     // Workers that want different samples of one file don't disturb each other: one of them comes last.
     const auto arguments = newArray();

@@ -3,6 +3,7 @@
 #include <vexa/statistics.h>
 
 #include "platform/com/activation.h"
+#include "platform/core/progress.h"
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_core/read_tiles.h"
 #include "raster/raster_band.h"
@@ -67,7 +68,8 @@ public:
             isAnyLeft |= median.isOpen;
         }
         if (!isAnyLeft) return;
-        for (const CellWindow& tile : tilesOf(shape->grid, 4096, 256)) look(bands, *shape, tile);
+        RasterStatusHelper status;
+        for (const CellWindow& tile : tilesOf(shape->grid, 4096, 256)) look(bands, *shape, tile), status.FireSteps(0);
         for (Median& median : all_) median.finish();
     }
     std::optional<double> of(size_t band) const { return all_.at(band).value; }

@@ -87,8 +87,10 @@ std::unordered_set<int64_t> correctedAlike(const std::string& home, const ColorS
     if (!all || !all->record) return {};
     const CorrectionSettings& before = all->record->settings;
     std::unordered_set<int64_t> images = correctedIn(*stored);
-    if (before.balanceMethod == settings.balance && before.preStretch == settings.preStretch) return images;
     const bool looksAtThem = settings.matching != NoMatching || settings.balance == BalanceAtPoints;
+    if (before.balanceMethod == settings.balance && before.preStretch == settings.preStretch &&
+        (looksAtThem || !before.isMatched))
+        return images;
     if (!looksAtThem && !images.empty())
         throw NotCorrected(
             "The images were corrected in another way, to which no others can be balanced: match the new "

@@ -109,6 +109,18 @@ TEST_F(BalanceTest, NewImagesJoinThoseThatAreCorrected) {
     check(correction->put_BalanceMethod(BalanceHistograms));
     EXPECT_EQ(correction->PrepareMosaicDataset(nullptr, nullptr, city.get()), S_FALSE);
     EXPECT_TRUE(stored() == first) << "others were corrected anew";
+
+    // Matched ones are stored as if each had its whole range.
+    check(correction->put_Incremental(VARIANT_FALSE));
+    check(correction->put_BalanceMethod(NoBalance));
+    check(correction->put_ColorMatchingMethod(MatchDeviations));
+    ASSERT_EQ(correction->Reprepare(), S_OK);
+    const auto matched = stored();
+    check(correction->put_Incremental(VARIANT_TRUE));
+    check(correction->put_BalanceMethod(BalanceDeviations));
+    check(correction->put_ColorMatchingMethod(NoMatching));
+    EXPECT_EQ(correction->Reprepare(), S_FALSE);
+    EXPECT_TRUE(stored() == matched);
 }
 
 // It shows half of the images, by a camera with more levels and less colours.

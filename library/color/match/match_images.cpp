@@ -171,7 +171,9 @@ std::vector<int64_t> matchImages(const Table& catalog, const SurveyedColors& sur
         row.image = images[i].id, row.name = "colorMap_OID" + std::to_string(images[i].id);
         row.record = CorrectionRecord::of(matched.maps[i], stored.preStretch, bandRanges(mosaic));
     }
-    storeCorrections(catalog, settingsRow(CorrectionRecord::parameters, mosaic, stored), std::move(rows), terms);
+    CorrectionRow all = settingsRow(CorrectionRecord::parameters, mosaic, stored);
+    all.record->settings.isMatched = true;
+    storeCorrections(catalog, all, std::move(rows), terms);
     return matched.unmatched;
 }
 
