@@ -78,7 +78,8 @@ private:
             &IImageOperation::CreatePairQualityTable};
         const auto registration = create<IImageOperation>(classes::ImageRegistration);
         Ref<ITable> table;
-        check((registration.get()->*makers[kind])(workspace_.get(), Bstr(name), reference_.get(), nullptr, table.out()),
+        const auto maker = makers[kind];  // looked up within the call, GCC's sanitizer takes the first one for each
+        check((registration.get()->*maker)(workspace_.get(), Bstr(name), reference_.get(), nullptr, table.out()),
               "making " + name);
         return table;
     }
