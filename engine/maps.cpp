@@ -7,6 +7,7 @@
 
 #include <Eigen/SparseCholesky>
 
+#include <cmath>
 #include <algorithm>
 #include <unordered_map>
 
@@ -59,7 +60,8 @@ Solution adjustMaps(const BlockDescription& asked) {
     std::vector<Known> known(solution.points.size());
     std::vector<double> heights(solution.points.size());
     for (const BlockDescription::ControlPoint& point : asked.controlPoints)
-        if (const auto found = places.find(point.id); found != places.end()) {
+        if (const auto found = places.find(point.id);
+            found != places.end() && std::isfinite(point.place[0] + point.place[1])) {
             const auto at = static_cast<size_t>(found->second);
             solution.points[at].type = point.type;
             heights[at] = point.place[2];

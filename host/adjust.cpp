@@ -79,7 +79,7 @@ void adjustMosaic(const Arguments& arguments) {
     apply(byTransform, solution.table());
     for (EarlierRows* rows : {&solution, &solutionPoints, &pairs}) rows->remove();
 
-    const int64_t moved = countOf(tables.catalog().get(), "Alignment = 2"),
+    const int64_t moved = countOf(tables.catalog().get(), "Alignment = 2 AND Category = 1"),
                   all = countOf(tables.catalog().get(), shown);
     const auto told = textsIn(messages.get()), leftOut = leftOutOf(registration.get());
     if (arguments.json) {

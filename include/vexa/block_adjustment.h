@@ -32,7 +32,9 @@ struct IAdjustmentReport : IUnknown {
 };
 
 namespace classes {
+// Answers IBlockAdjustmentEngineManager.
 inline constexpr Guid BlockAdjustmentEngineManager{"B717DBAB-742B-40BB-BE94-ABE4241F021C"};
+// Answers IAdjustmentReport.
 inline constexpr Guid AdjustmentReport{"D45E5C2F-FAB6-42FE-8A47-E7A74844B200"};
 }  // namespace classes
 

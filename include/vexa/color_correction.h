@@ -304,10 +304,15 @@ struct IColorBMCommands : IRasterCommands {
 };
 
 namespace classes {
+// Answers IRasterColorCorrection, IRasterCommandResults.
 inline constexpr Guid RasterColorCorrection{"4EEFF6D2-EF24-43CC-97A4-5190D531C944"};
+// Answers IColorCorrectionFilter, IPixelFilter, IPixelFilter2.
 inline constexpr Guid ColorCorrectionFilter{"E89FF3D1-CB4E-4C5A-A5FD-9864B7524FC0"};
+// Answers IColorCorrectionParameters.
 inline constexpr Guid ColorCorrectionParameters{"EB33D794-0408-43A4-B501-23666E7920EF"};
+// Answers IColorCorrectionCommands.
 inline constexpr Guid ColorCorrectionCommands{"0CC27BFC-CA5F-483C-9405-45CC90CB702E"};
+// Answers IColorBMCommands.
 inline constexpr Guid ColorBMCommands{"184A87A1-5593-4B93-B1C8-FC62CCE7622E"};
 }  // namespace classes
 

@@ -98,8 +98,11 @@ struct IObjectClassifierHelper : IUnknown {
 };
 
 namespace classes {
+// Answers IGenerateRasterHelper, ILogSupport.
 inline constexpr Guid GenerateRasterHelper{"13766AF3-9D7A-4240-A373-CAF5B77881C0"};
+// Answers IGenerateTableHelper, ILogSupport.
 inline constexpr Guid GenerateTableHelper{"9E557AAC-3E04-4F44-90DF-4F491BED6DA4"};
+// Answers IObjectClassifierHelper.
 inline constexpr Guid ObjectClassifierHelper{"783E5CD2-91E0-4695-8313-45EDB8B06445"};
 }  // namespace classes
 

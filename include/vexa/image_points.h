@@ -273,11 +273,15 @@ inline constexpr Guid ImageMatchPoint{"0E2AB92A-B323-4B92-AA1E-7C2BA1C81CEE"};
 inline constexpr Guid ImageMatchPoints{"F4565965-EE18-46DD-A622-4CFBAF10D010"};
 // Answers ITiePoint3.
 inline constexpr Guid TiePoint{"B7BAD47D-91E4-4228-9457-E8D8EC47A283"};
+// Answers ITiePointCollection, ITiePointOperation4.
 inline constexpr Guid TiePointCollection{"A76F5CE9-6E37-4B4F-AE17-789EC6499C81"};
+// Answers ITiePointCommands.
 inline constexpr Guid TiePointCommands{"AE960876-A1EF-481A-B456-5E6246E72440"};
+// Answers IControlPointCommands.
 inline constexpr Guid ControlPointCommands{"C6618AF5-947B-477D-85D6-6F9CD7EA4D39"};
 // Answers IGCPSet.
 inline constexpr Guid GCPSet{"C5862DE0-B2DD-4071-8102-2D68CE66D6EF"};
+// Answers IGCPSets.
 inline constexpr Guid GCPSets{"7C429CF9-BEE4-4262-BB71-F6C52745ECCA"};
 }  // namespace classes
 

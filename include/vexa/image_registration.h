@@ -302,7 +302,9 @@ struct IDeepLearningEnvironment : IUnknown {
 namespace classes {
 // Answers IImageRegistration3, IImageOperation, IRasterCommandResults3.
 inline constexpr Guid ImageRegistration{"3688D80C-3154-4719-958C-68C7FD9D976D"};
+// Answers IStereoPairCommands.
 inline constexpr Guid StereoPairCommands{"F19458C2-AA7C-4504-9CE8-BF660DA57BD1"};
+// Answers IStereoPairTileCommands.
 inline constexpr Guid StereoPairTileCommands{"3A26DD0B-7259-465F-9BB7-3F48CFFF3B39"};
 }  // namespace classes
 

@@ -79,10 +79,10 @@ public:
     }
     HRESULT Reprepare() override {
         if (!input_.isGiven()) return S_FALSE;
-        return run([&] { before_.reset(); });
+        return run([&] { input_.forgetPaths(); });
     }
     HRESULT putref_SpatialReference(ISpatialReference* reference) override {
-        return guarded([&] { reference_ = systemOf(reference), before_.reset(); });
+        return guarded([&] { reference_ = systemOf(reference); });
     }
 
     // The stored corrections
@@ -264,8 +264,7 @@ public:
 
     HRESULT get_Message(BSTR* text) override { return give(text, message_); }
     HRESULT get_MessageWithConclusion(BSTR* text) override {
-        if (!message_.empty()) message_ += " " + std::string(messageText(645));
-        return give(text, message_);
+        return give(text, message_.empty() ? message_ : message_ + " " + std::string(messageText(645)));
     }
 
     // IRasterCommandResults: of a run that waits for its workers; none does.
@@ -303,7 +302,7 @@ private:
 
     void bind(ColorInput input, IUnknown* target, IQueryFilter* filter = nullptr) {
         input_ = std::move(input), input_.target = Ref(target), input_.filter = Ref(filter);
-        survey_.reset(), before_.reset(), hasCorrected_ = false;
+        survey_.reset(), hasCorrected_ = false;
         openStoredOf(input_.table());
     }
     // The images, with a place for their corrections beside them.
@@ -378,17 +377,15 @@ private:
     HRESULT correctAll() {
         if (settings.balance == NoBalance && settings.matching == NoMatching) settings.balance = BalanceLocally;
         if (!isThreadCountTold_) threads_ = static_cast<int32_t>(std::max(1U, std::thread::hardware_concurrency()));
-        const ColorSteps steps = whatToDo(settings, before_);
-        if (steps.survey || !survey_) surveyAll();
+        surveyAll();
         const bool isMatched = settings.matching != NoMatching;
         if (settings.balance == BalanceAtPoints && settings.preStretch != NoPreStretch)
             throw NotCorrected("Images are matched at places on the ground as they are: no stretch comes before that.");
         if (settings.balance == BalanceLocally || settings.balance == BalanceAtPoints) {
-            if (steps.balance) settings.balance == BalanceLocally ? balanceAll() : matchPoints();
+            settings.balance == BalanceLocally ? balanceAll() : matchPoints();
             if (isMatched) matchOnTop();
-        } else if (steps.match || (isMatched && steps.balance)) matchAll();
-        else if (steps.balance) balanceAll();
-        before_ = settings;
+        } else if (isMatched) matchAll();
+        else balanceAll();
         return S_OK;
     }
     void balanceAll() {
@@ -497,8 +494,7 @@ private:
     ColorInput input_;
     SpatialReference reference_;  // in place of the catalog's
     std::optional<SurveyedColors> survey_;
-    std::optional<ColorSettings> before_;  // of the last run
-    bool hasCorrected_ = false;            // images of this input
+    bool hasCorrected_ = false;  // images of this input
     std::shared_ptr<StoredCorrections> stored_;
     std::string message_;
     std::optional<ColorWorker> worker_;

@@ -390,25 +390,4 @@ TEST_F(ColorCorrectionTest, RowsTellWhenTheirImagesWereCorrected) {
     EXPECT_EQ(catalog.count({.where = "ItemTS >= " + std::to_string(before - 1e-5)}), 3);
 }
 
-TEST(ColorSettings, TellWhatToDoAnew) {
-    const ColorSettings balanced{.balance = BalanceHistograms},
-        both{.matching = MatchLevels, .balance = BalanceHistograms};
-    const auto with = [](ColorSettings settings, auto change) { return change(settings), settings; };
-    const struct {
-        ColorSettings now;
-        std::optional<ColorSettings> before;
-        ColorSteps expected;
-    } cases[] = {{balanced, {}, {true, true, false}},
-                 {balanced, balanced, {}},
-                 {both, balanced, {false, false, true}},
-                 {both, both, {}},
-                 {with(both, [](ColorSettings& s) { s.matching = MatchHistograms; }), both, {false, false, true}},
-                 {with(both, [](ColorSettings& s) { s.gamma = 2; }), both, {false, true, true}},
-                 {with(both, [](ColorSettings& s) { s.sigmoid = 3; }), both, {}},
-                 {with(both, [](ColorSettings& s) { s.grouping = "Year"; }), both, {true, true, true}},
-                 {{.matching = MatchLevels}, {}, {true, false, true}}};
-    for (const auto& [now, before, expected] : cases)
-        EXPECT_EQ(whatToDo(now, before), expected) << &now - &cases[0].now;
-}
-
 }  // namespace vexa

@@ -1,4 +1,4 @@
-// The settings of a colour correction, as hosts say them, and what a run has to do anew after some have changed.
+// The settings of a colour correction, as hosts say them.
 #pragma once
 
 #include <vexa/color_correction.h>
@@ -23,13 +23,6 @@ struct ColorSettings {
     std::string grouping;
     bool operator==(const ColorSettings&) const = default;
 };
-
-struct ColorSteps {
-    bool survey = false, balance = false, match = false;
-    bool operator==(const ColorSteps&) const = default;
-};
-// `before`: those of the last run that came to its end, over the same images.
-ColorSteps whatToDo(const ColorSettings& now, const std::optional<ColorSettings>& before);
 
 struct ColorSettingsPart : IRasterColorCorrection {
     OBJECT_PART(IRasterColorCorrection);

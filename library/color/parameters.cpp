@@ -35,7 +35,7 @@ struct StoredLevels {
 };
 void storeValue(StreamWriter& out, StoredLevels& levels) {
     const auto type = static_cast<VARTYPE>(levels.table.type() & ~VT_ARRAY);
-    if (!levels.table.isArray() || countOf(levels.table) != levels.count())
+    if (!levels.table.isArray() || StoredLevels::bytesOf(type) == 0 || countOf(levels.table) != levels.count())
         fail(E_FAIL, "The table of levels has another size than is said.");
     out.put(static_cast<int32_t>(type));
     out.bytes(levels.table.get().array->data, levels.count() * StoredLevels::bytesOf(type));

@@ -2,7 +2,7 @@
 // of one raster in three.
 //
 //     const TileGrid tiles{grid, 1024, 1024};
-//     for (const TilePlace& at : tiles.touched(tiles.window(area))) read(tiles.cellsOf(at));
+//     for (const TilePlace& at : TileGrid::listed(tiles.window(area))) read(tiles.cellsOf(at));
 #pragma once
 
 #include "platform/raster_core/grid_geometry.h"

@@ -13,7 +13,6 @@ namespace vexa {
 struct ColorMatchTerms {
     int32_t threads = 1;
     bool showsProgress = false;
-    bool isKept = true;                        // false: it is only tried whether it works
     int64_t first = 0;                         // the image that keeps its colours; 0: the one with the most neighbours
     StoredCorrections* corrections = nullptr;  // images that have one are looked at as it shows them
     std::vector<int64_t> settled;              // in rising order: these keep what they have, and others come to them

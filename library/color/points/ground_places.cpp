@@ -27,7 +27,6 @@ void GroundPlaces::takeTiePoints(ITable* table, const SpatialReference& map) {
     const SolutionPointTable rows(table, {"ImageID", "PointID", "Type", "Status"});
     struct Sights {
         int32_t images = 0;
-        bool isGround = false;
         WKSPointZ at{NAN, NAN, NAN};
     };
     std::map<int32_t, Sights> points;

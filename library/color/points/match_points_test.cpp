@@ -170,7 +170,9 @@ TEST_F(MatchPointsTest, WorkersFindPlacesOfHills) {
     put("SpatialReference", Variant(newReference(testMap())));
     const auto commands = create<IColorBMCommands>(classes::ColorBMCommands);
     ASSERT_EQ(commands->Init(Bstr("ParaMatchPointColor"), job.get(), sets.get()), S_OK);
+    int answers = 0;
     runCommands(commands.get(), {.workers = 2}, [&](CommandResult& result) {
+        ++answers;
         const auto items =
             property(result.value.object<IPropertySet>().get(), "GitOneNeighbReturn").object<IUnknownArray>();
         std::vector<std::vector<int32_t>> points, values;
@@ -192,6 +194,7 @@ TEST_F(MatchPointsTest, WorkersFindPlacesOfHills) {
         EXPECT_GT(moved / found, 3);  // pixels
         EXPECT_LT(off / found, 6);    // levels
     });
+    EXPECT_EQ(answers, 1);
 }
 
 // What lies around the picture on a film belongs to no ground.

@@ -1,6 +1,6 @@
 // The features that chips show, and the texts that tell of them.
 //
-//     const LabelledFeatures features(args, area, chipCells, image);
+//     const LabelledFeatures features(args, cells, area, terms, image);
 //     const std::vector<ChipLabel> labels = features.on(chip);
 #pragma once
 

@@ -1,6 +1,6 @@
 // The features of an export, on the map of the image that is cut into chips:
 //
-//     const FeatureSource features(args, args.object<IFeatureClass>("FeatureClass"), {image, reference});
+//     const FeatureSource features(args, args.object<IFeatureClass>("FeatureClass"), ImagePlace(raster, false));
 //     features.each(area, [&](IRow* row, int32_t value, const Shape& shape) { ... });
 //
 // Those of an image of a sequence may be chosen by its name, and drawn in its pixels: JSON in a field of bytes.

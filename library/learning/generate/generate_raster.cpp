@@ -121,7 +121,7 @@ private:
         if (!dataset) return false;
         check(raster->get_GeodataXform(xform.out()));
         if (isPlain(xform)) return true;
-        check(dataset.query<IGeoDataset2>()->get_GeodataXform(own.out()));
+        if (const auto placed = dataset.query<IGeoDataset2>()) check(placed->get_GeodataXform(own.out()));
         const auto clone = xform.query<IClone>();
         VARIANT_BOOL same = VARIANT_FALSE;
         if (own && clone) check(clone->IsEqual(own.query<IClone>().get(), &same));

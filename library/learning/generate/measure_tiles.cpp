@@ -27,7 +27,9 @@ void TileStatistics::add(const CommandResult& result, size_t firstBand) const {
     if (!found) return;
     const auto all = objectsOf<IUnknown>(all_.get());
     const Ref<IArray> own = newArray();
-    for (size_t i = 0; i < objectsOf<IUnknown>(found.get()).size(); ++i) check(own->Add(all.at(firstBand + i).get()));
+    int32_t count = 0;
+    check(found->get_Count(&count));
+    for (int32_t i = 0; i < count; ++i) check(own->Add(all.at(firstBand + static_cast<size_t>(i)).get()));
     check(merger_->MergeStatsHistograms(found.get(), own.get()));
 }
 

@@ -71,7 +71,7 @@ CommandTerms Workers::terms(const Variant& raster, bool stays, ITrackCancel* can
     terms.executor = executor;
     if (executor || !options || count < 1) return terms;
     const auto own = create<ICommandExecutor>(classes::CommandExecutor);
-    check(own->put_InstanceCount(count));
+    check(own->put_InstanceCount(terms.workers));
     check(own->putref_Options(options.get()));
     terms.executor = own;
     return terms;

@@ -111,7 +111,7 @@ public:
     static bool in(IUnknown* dataset, int32_t inputs, Work work, bool ofEach = false) {
         FirstPlace walk(std::move(work), inputs, ofEach);
         const HRESULT result = ForeachDataset(dataset, walk);
-        if (!walk.done_) check(result);
+        if (!walk.done_ || ofEach) check(result);
         return walk.done_;
     }
     HRESULT BeforeOperate(IUnknown* node) override {

@@ -180,7 +180,6 @@ public:
     HRESULT RegisterRaster(IRaster* raster, IRaster* reference, BSTR mode, int32_t order, BSTR linkSource,
                            BSTR residualFile) override {
         if (!raster || !mode) return E_INVALIDARG;
-        const auto text = [](BSTR given) { return given ? bstrToUtf8(given) : std::string(); };
         return guarded([&] {
             registerRaster(job(), Ref(raster), Ref(reference),
                            {text(mode), order, text(linkSource), text(residualFile)});
@@ -484,7 +483,7 @@ public:
 
 private:
     Job job(ITrackCancel* cancel = nullptr) const { return {settings_, parameters_, cancel}; }
-    static std::string text(BSTR value) { return value ? bstrToUtf8(value) : ""; }
+    static std::string text(BSTR value) { return bstrToUtf8(value); }
     static std::optional<std::string> optional(BSTR value) { return value ? std::optional(text(value)) : std::nullopt; }
     HRESULT surfaceStage(const char* stage, ITrackCancel* cancel, const SurfaceTerms& terms) {
         return guarded([&] { return runSurfaceStage(job(cancel), stage, terms); });

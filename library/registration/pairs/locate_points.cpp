@@ -313,6 +313,7 @@ void locateAllTiePoints(const Job& job, IUnknown* catalog, IQueryFilter* filter,
     if (!points) fail(E_INVALIDARG, "There are no control points.");
     const CatalogImages images(catalog, filter);
     const auto table = queryAs<ITable>(tiePoints);
+    if (tiePoints && !table) fail(E_INVALIDARG, "The tie points need a table.");
     SpatialReference map = images.reference();
     if (const TableSchema schema = table ? tableBehind(table.get()).schema() : TableSchema();
         schema.shape != ShapeKind::none)

@@ -45,7 +45,7 @@ struct ReportedPoint {
     int32_t id = 0;
     std::string label;
     Vector3 surveyed = nowhere, adjusted = nowhere;
-    static constexpr double unknown = -1, unused = -2;  // accuracies
+    static constexpr double unused = -2;  // an accuracy; others below 0 are unknown
     double accuracy = NAN, heightAccuracy = NAN;
     int32_t measurements = 0;
     struct Observation {

@@ -304,7 +304,8 @@ TEST_F(ReportTest, ExportsCameras) {
     std::istringstream text(readFile(path("a.txt")));
     for (std::string line; std::getline(text, line) && !line.empty();) {}
     std::string name;
-    for (int image = 0, columns = 0, rows = 0; text >> name >> columns >> rows; ++image) {
+    int image = 0;
+    for (int columns = 0, rows = 0; text >> name >> columns >> rows; ++image) {
         std::array<double, 9> k{}, m{};
         std::array<double, 3> radial{}, centre{};
         std::array<double, 2> p{};
@@ -329,6 +330,7 @@ TEST_F(ReportTest, ExportsCameras) {
                 EXPECT_NEAR(k[3] * u + k[4] * v + k[5], row, 0.05) << image;
             }
     }
+    EXPECT_EQ(image, 4);
 
     exportOrientations(job, city_.get(), newQueryFilter("OBJECTID = 2").get(), path("a.csv"), {}, true);
     const std::string table = readFile(path("a.csv"));

@@ -79,8 +79,11 @@ LasFile::LasFile(const std::string& path) : path_(path) {
         rest.remove_prefix(recordHeader);
         const std::string_view content = rest.substr(0, length);
         rest.remove_prefix(content.size());
-        if (isPlace && id == textRecord)
-            reference_ = readable([&] { return SpatialReference::fromText(content.substr(0, content.find('\0'))); });
+        if (isPlace && id == textRecord) {
+            const auto told =
+                readable([&] { return SpatialReference::fromText(content.substr(0, content.find('\0'))); });
+            if (told.isKnown()) reference_ = told;
+        }
         if (isPlace && id == keyRecord && !reference_.isKnown()) reference_ = referenceOfKeys(content);
     }
 }

@@ -26,8 +26,7 @@ public:
     explicit LasFile(const std::string& path);
 
     const Box2& extent() const { return extent_; }
-    const SpatialReference& reference() const { return reference_; }  // unknown when the file doesn't tell
-    uint64_t size() const { return count_; }
+    const SpatialReference& reference() const { return reference_; }          // unknown when the file doesn't tell
     void read(const std::function<void(const LasPoint& point)>& take) const;  // all that weren't withdrawn
 
 private:

@@ -159,8 +159,13 @@ TEST_F(SurfaceTest, PointsOfAPlaneGiveItBack) {
     terms.name = path("zones.tif");
     const Read zones = read(interpolateSurface(job, terms));
     ASSERT_EQ(zones.grid.columns, 100);
-    for (size_t i = 0; i < zones.heights.size(); ++i)
-        if (!std::isnan(laser.heights[i] + zones.heights[i])) ASSERT_NEAR(zones.heights[i], laser.heights[i], 0.01);
+    int common = 0;
+    for (size_t i = 0; i < zones.heights.size(); ++i) {
+        if (std::isnan(laser.heights[i] + zones.heights[i])) continue;
+        ASSERT_NEAR(zones.heights[i], laser.heights[i], 0.01);
+        ++common;
+    }
+    EXPECT_GT(common, 4500);
 
     replaceFile(path("points.las"), readFile(path("points.las")).substr(0, 5000));
     EXPECT_THROW(interpolateSurface(job, terms), Failure);
