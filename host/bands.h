@@ -46,6 +46,14 @@ vexa::Ref<vexa::IWorkspace> workspaceOf(const std::string& folder);
 // What brings an image into the map that doesn't lie there: "rational polynomials (RPC)"; empty without a sensor's model.
 std::string sensorIn(const vexa::Ref<vexa::IGeodataXform>& way);
 
+// From where a photo was taken, as it tells itself, or why that isn't known.
+struct PhotoPlace {
+    vexa::Ref<vexa::ISpatialReference> reference;
+    std::array<double, 3> at{};
+    std::string problem;
+};
+std::optional<PhotoPlace> photoPlaceOf(const std::string& path);  // none: it is no photo
+
 extern const std::map<std::string, vexa::rstPixelType> pixelTypes;  // by the names that people use
 
 // A code with its authority, or of EPSG alone; a text that names a reference; a .prj file.

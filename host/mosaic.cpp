@@ -70,6 +70,30 @@ Ref<ISpatialReference> referenceFor(const std::vector<std::string>& images, std:
     return nullptr;
 }
 
+using Problems = std::vector<std::pair<std::string, std::string>>;  // images, and what is wrong with them
+
+std::string json(const Problems& problems) {
+    std::string text;
+    for (const auto& [image, reason] : problems)
+        text += (text.empty() ? "{\"image\": " : ", {\"image\": ") + host::quoted(image) +
+                ", \"reason\": " + host::quoted(reason) + "}";
+    return "[" + text + "]";
+}
+
+// Photos that a catalog without a map has taken, though they belong into one.
+Problems lostPhotos(const std::string& path, const std::vector<std::string>& images,
+                    const std::vector<std::string>& refused) {
+    Problems lost;
+    Ref<ISpatialReference> reference;
+    check(openRaster(path).query<IGeoDataset>()->get_SpatialReference(reference.out()), "reading a reference");
+    if (!referenceText(reference.get()).empty()) return lost;
+    for (const std::string& image : images)
+        if (std::ranges::find(refused, image) == refused.end())
+            if (const auto photo = photoPlaceOf(image); photo && !photo->problem.empty())
+                lost.emplace_back(image, photo->problem);
+    return lost;
+}
+
 }  // namespace
 
 void fillMosaic(const Arguments& arguments) {
@@ -108,17 +132,19 @@ void fillMosaic(const Arguments& arguments) {
     const auto taken = static_cast<int64_t>(images.size() - which.size());
     // Others may add theirs meanwhile.
     const int64_t added = std::clamp<int64_t>(imagesIn(path) - before, 0, taken), known = taken - added;
+    Problems refusals, lost = lostPhotos(path, images, which);
+    for (size_t i = 0; i < which.size(); ++i) refusals.emplace_back(which[i], why[i]);
     if (arguments.json) {
-        std::printf("{\"added\": %lld, \"refused\": [", static_cast<long long>(added));
-        for (size_t i = 0; i < which.size(); ++i)
-            std::printf("%s{\"image\": %s, \"reason\": %s}", i > 0 ? ", " : "", host::quoted(which[i]).c_str(),
-                        host::quoted(why[i]).c_str());
-        std::printf("], \"known\": %lld}\n", static_cast<long long>(known));
+        std::printf("{\"added\": %lld, \"refused\": %s, \"known\": %lld, \"withoutPlace\": %s}\n",
+                    static_cast<long long>(added), json(refusals).c_str(), static_cast<long long>(known),
+                    json(lost).c_str());
     } else {
-        for (size_t i = 0; i < which.size(); ++i)
-            std::fprintf(stderr, "%s: %s%s\n", which[i].c_str(), why[i].c_str(), hintOn(which[i]).c_str());
+        for (const auto& [image, reason] : refusals)
+            std::fprintf(stderr, "%s: %s%s\n", image.c_str(), reason.c_str(), hintOn(image).c_str());
+        for (const auto& [image, reason] : lost) std::fprintf(stderr, "%s: %s\n", image.c_str(), reason.c_str());
         std::printf("%lld added", static_cast<long long>(added));
         if (known > 0) std::printf(", %lld were there already", static_cast<long long>(known));
+        if (!lost.empty()) std::printf("; %zu photos have no place and lie on one another, in pixels", lost.size());
         std::printf("\n");
     }
     if (!which.empty())

@@ -2,6 +2,7 @@
 #include "host/bands.h"
 #include "host/command.h"
 
+#include <vexa/camera.h>
 #include <vexa/mosaic.h>
 #include <vexa/table.h>
 #include <vexa/persist.h>
@@ -32,6 +33,7 @@ struct Facts {
     rstPixelType type = 0;
     std::string format, compression, reference;
     std::string placedBy;  // empty: its cells lie in the map
+    std::optional<PhotoPlace> photo;
     double extent[4] = {}, cell[2] = {};
     std::vector<std::optional<double>> noData;  // one for each band
     std::vector<bool> masked;
@@ -40,7 +42,8 @@ struct Facts {
     std::vector<std::vector<std::string>> tableFields;
 };
 
-Facts factsOf(const Ref<IRasterDataset>& dataset) {
+Facts factsOf(const std::string& name) {
+    const Ref<IRasterDataset> dataset = openRaster(name);
     Facts facts;
     Bstr text;
     check(dataset->get_Format(text.out()), "reading the format");
@@ -88,7 +91,15 @@ Facts factsOf(const Ref<IRasterDataset>& dataset) {
     if (const auto placed = dataset.query<IGeoDataset2>())
         check(placed->get_GeodataXform(way.out()), "reading the way to the map");
     if (way) facts.placedBy = sensorIn(way).empty() ? "a transform" : sensorIn(way);
+    else if (facts.reference.empty()) facts.photo = photoPlaceOf(name);
     return facts;
+}
+
+std::string json(const std::optional<PhotoPlace>& photo) {
+    if (!photo) return "null";
+    if (!photo->problem.empty()) return "{\"problem\": " + host::quoted(photo->problem) + "}";
+    return "{\"position\": " + list(photo->at) +
+           ", \"reference\": " + host::quoted(referenceText(photo->reference.get())) + "}";
 }
 
 std::string nameOf(rstPixelType type) {
@@ -150,6 +161,32 @@ std::string sensorIn(const Ref<IGeodataXform>& way) {
     return way.query<IRPCXform>() ? "rational polynomials (RPC)" : way.query<ISensorXform>() ? "a sensor's model" : "";
 }
 
+std::optional<PhotoPlace> photoPlaceOf(const std::string& path) {
+    const auto properties = openRaster(path).query<IRasterKeyProperties>();
+    const auto tells = [&](const char* name) {
+        VARIANT value{};
+        const bool found = properties && properties->GetProperty(Bstr(name), &value) == S_OK;
+        VariantClear(&value);
+        return found;
+    };
+    if (!tells("EXIF_Make") && !tells("EXIF_GPSLatitude")) return std::nullopt;
+    PhotoPlace place;
+    const auto camera = create<IFrameXform>(classes::FrameXform);
+    if (failed(camera.query<ICustomXform>()->Initialize(Bstr(path), nullptr))) {
+        Ref<IErrorInfo> info;
+        Bstr text;
+        if (GetErrorInfo(0, info.out()) == S_OK) info->GetDescription(text.out());
+        place.problem = text.str().empty() ? "The photo can't be read." : text.str();
+        return place;
+    }
+    Ref<IPoint> at;
+    check(camera->get_SensorPosition(at.out()), "reading the photo's place");
+    check(at->QueryCoords(&place.at[0], &place.at[1]), "reading the photo's place");
+    check(at->get_Z(&place.at[2]), "reading the photo's place");
+    check(camera->get_SpatialReference(place.reference.out()), "reading the photo's place");
+    return place;
+}
+
 std::vector<std::string> itemsOf(const std::string& catalog) {
     const auto mosaic = openRaster(catalog).query<IMosaicDataset>();
     if (!mosaic) throw Usage(catalog + " is no mosaic dataset");
@@ -180,21 +217,21 @@ Ref<IRasterDataset> openRaster(const std::string& name) {
 
 void rasterInfo(const Arguments& arguments) {
     if (arguments.words.size() != 1) throw Usage("one raster is needed");
-    const Facts facts = factsOf(openRaster(arguments.words[0]));
+    const Facts facts = factsOf(arguments.words[0]);
     if (arguments.json) {
         const bool noData =
             std::any_of(facts.noData.begin(), facts.noData.end(), [](const auto& value) { return value.has_value(); });
         std::printf(
             "{\"columns\": %d, \"rows\": %d, \"bands\": %d, \"pixelType\": %s, \"noData\": %s, \"extent\": %s, "
-            "\"cellSize\": %s, \"reference\": %s, \"placedBy\": %s, "
+            "\"cellSize\": %s, \"reference\": %s, \"placedBy\": %s, \"photo\": %s, "
             "\"pyramids\": %d, \"format\": %s, \"compression\": %s, \"statistics\": [",
             facts.columns, facts.rows, facts.bands, host::quoted(nameOf(facts.type)).c_str(),
             !noData                    ? "null"
             : facts.noData.size() == 1 ? holeOf(facts.noData[0]).c_str()
                                        : holesOf(facts.noData).c_str(),
             list(facts.extent).c_str(), list(facts.cell).c_str(), host::quoted(facts.reference).c_str(),
-            facts.placedBy.empty() ? "null" : host::quoted(facts.placedBy).c_str(), facts.pyramids,
-            host::quoted(facts.format).c_str(), host::quoted(facts.compression).c_str());
+            facts.placedBy.empty() ? "null" : host::quoted(facts.placedBy).c_str(), json(facts.photo).c_str(),
+            facts.pyramids, host::quoted(facts.format).c_str(), host::quoted(facts.compression).c_str());
         for (size_t i = 0; i < facts.statistics.size(); ++i)
             std::printf("%s%s", i > 0 ? ", " : "", json(facts.statistics[i]).c_str());
         std::printf("], \"masks\": [");
@@ -228,6 +265,11 @@ void rasterInfo(const Arguments& arguments) {
     std::printf("  cell size   %s x %s\n", number(facts.cell[0]).c_str(), number(facts.cell[1]).c_str());
     std::printf("  reference   %s\n", facts.reference.empty() ? "unknown" : facts.reference.c_str());
     if (!facts.placedBy.empty()) std::printf("  placed by   %s\n", facts.placedBy.c_str());
+    if (facts.photo && facts.photo->problem.empty())
+        std::printf("  taken at    x %s, y %s, %s above the sea, in %s\n", number(facts.photo->at[0]).c_str(),
+                    number(facts.photo->at[1]).c_str(), number(facts.photo->at[2]).c_str(),
+                    referenceText(facts.photo->reference.get()).c_str());
+    else if (facts.photo) std::printf("  taken at    unknown: %s\n", facts.photo->problem.c_str());
     std::printf("  pyramids    %d %s\n", facts.pyramids, facts.pyramids == 1 ? "level" : "levels");
     for (size_t i = 0; i < facts.statistics.size(); ++i) {
         std::printf("  band %-6zu ", i + 1);

@@ -2,6 +2,7 @@
 
 #include <vexa/camera.h>
 
+#include "platform/com/activation.h"
 #include "platform/com/error.h"
 #include "platform/com/text.h"
 #include "platform/core/draft.h"
@@ -80,8 +81,12 @@ SpatialReference move(Place& place, double& width, double& height, const ItemRec
 
 Place placeOf(const ItemRecord& item, const SpatialReference& catalog) {
     const RasterInfo& raster = item.raster;
-    if (item.xform.empty() && !raster.transform && catalog.isKnown())
+    if (item.xform.empty() && !raster.transform && catalog.isKnown()) {
+        const auto told = item.properties.lower_bound("EXIF_");
+        if (told != item.properties.end() && told->first.starts_with("EXIF_"))  // a photo, which lacks something
+            check(create<ICustomXform>(classes::FrameXform)->Initialize(Bstr(raster.path), nullptr));
         fail(E_FAIL, "The image has no place in the map.");
+    }
     const GridGeometry grid = raster.grid();
     Place place{.footprint = polygonOf(grid.extent())};
     double width = grid.cellWidth, height = grid.cellHeight;

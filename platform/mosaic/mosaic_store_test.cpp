@@ -115,6 +115,11 @@ TEST_F(MosaicStoreTest, PutsPhotosWhereTheyWereTaken) {
                                       {"EXIF_FocalLengthIn35mmFilm", "36"}})
         RasterSource::open(path("photo.tif"))->setMetadata(name, value);
     MosaicStore city = newCity();
+    RasterSource::open(path("photo.tif"))->setMetadata("EXIF_FocalLengthIn35mmFilm", "0");
+    const auto refused = city.add({path("photo.tif")}).refused;
+    ASSERT_EQ(refused.size(), 1u);
+    EXPECT_NE(refused[0].reason.find("lens"), std::string::npos) << "it says what the photo lacks";
+    RasterSource::open(path("photo.tif"))->setMetadata("EXIF_FocalLengthIn35mmFilm", "36");
     const auto added = city.add({path("photo.tif")});
     ASSERT_EQ(added.ids.size(), 1u);
     const Table catalog = city.catalog();

@@ -274,10 +274,9 @@ public:
     HRESULT Initialize(BSTR path, BSTR) override {
         if (!path) return E_INVALIDARG;
         return guarded([&] {
-            const auto photo = PhotoCamera::of(bstrToUtf8(path));
-            if (!photo) fail(E_FAIL, "The photo doesn't tell where and through which lens it was taken.");
+            const PhotoCamera photo = PhotoCamera::of(bstrToUtf8(path));
             state = {};
-            photo->define(*this);
+            photo.define(*this);
         });
     }
     HRESULT get_Approximation(VARIANT_BOOL* approximation) override { return give(approximation, false); }

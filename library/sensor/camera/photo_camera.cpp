@@ -1,7 +1,9 @@
 #include "sensor/camera/photo_camera.h"
 
+#include "platform/com/activation.h"
 #include "platform/com/numbers.h"
 #include "platform/com/variant.h"
+#include "platform/core/containers.h"
 #include "platform/core/path.h"
 #include "platform/geometry/objects.h"
 #include "platform/geometry/projection.h"
@@ -39,10 +41,39 @@ double numberIn(std::string_view xmp, const std::string& name) {
     return readNumber(xmp.substr(from, xmp.find_first_not_of("0123456789-.", from) - from), number) ? number : NAN;
 }
 
+struct Lens {
+    double focalLength = 0;  // in millimetres
+    double film = 0;         // in micrometres, along the photo's longer side: its pixels may have been made fewer since
+
+    explicit operator bool() const { return focalLength > 0 && film > 0 && std::isfinite(focalLength + film); }
+};
+
+// Where the photo says how much it shows, by the lens that would show as much on film of 36 mm, or by the pixels that the camera has
+// on an inch or so. Others leave it to who knows the camera. `number` is not-a-number where the photo doesn't tell.
+Lens lensOf(auto&& number, const std::string& make, const std::string& model) {
+    const double length = number("FocalLength"), onFilm = number("FocalLengthIn35mmFilm");
+    if (onFilm > 0) {
+        const double usable = length > 0 ? length : onFilm;
+        return {usable, 36000 * usable / onFilm};
+    }
+    const double unit = number("FocalPlaneResolutionUnit"), micrometres = unit == 3   ? 10000
+                                                                          : unit == 4 ? 1000
+                                                                          : unit == 5 ? 1
+                                                                                      : 25400;
+    if (const Lens lens{length, std::max(number("PixelXDimension"), number("PixelYDimension")) * micrometres /
+                                    number("FocalPlaneXResolution")})
+        return lens;
+    Ref<IPropertySet> camera;
+    if (create<ICameraManager>(classes::CameraManager)->FindCamera(Bstr(make), Bstr(model), camera.out()) != S_OK)
+        return {};
+    const auto told = [&](const char* name) { return property(camera.get(), name, 0.0); };
+    return {length > 0 ? length : told("focallength"), told("pixelsize") * std::max(told("columns"), told("rows"))};
+}
+
 }  // namespace
 
-std::optional<PhotoCamera> PhotoCamera::read(const std::map<std::string, std::string>& exif, std::string_view xmp,
-                                             int32_t columns, int32_t rows) {
+PhotoCamera PhotoCamera::read(const std::map<std::string, std::string>& exif, std::string_view xmp, int32_t columns,
+                              int32_t rows) {
     const auto text = [&](const char* name) {
         const auto found = exif.find(std::string("EXIF_") + name);
         return found == exif.end() ? std::string() : found->second;
@@ -53,11 +84,16 @@ std::optional<PhotoCamera> PhotoCamera::read(const std::map<std::string, std::st
     PhotoCamera camera{.columns = columns, .rows = rows, .name = cameraName(text("Make"), text("Model"))};
     camera.place = {number("GPSLongitude") * (text("GPSLongitudeRef").starts_with('W') ? -1 : 1),
                     number("GPSLatitude") * (text("GPSLatitudeRef").starts_with('S') ? -1 : 1)};
-    // The width of the film that would show as much through the lens that is told.
-    const double onFilm = number("FocalLengthIn35mmFilm"), length = known(number("FocalLength"), onFilm);
-    if (!std::isfinite(camera.place.x + camera.place.y) || !(onFilm > 0 && length > 0)) return std::nullopt;
-    camera.focalLength = 1000 * length, camera.pixel = 36 * camera.focalLength / onFilm / std::max(columns, rows);
+    // Receivers that haven't found themselves yet say 0.
+    if (!(std::fabs(camera.place.x) <= 180 && std::fabs(camera.place.y) <= 90) || camera.place == Coord{})
+        fail(E_FAIL, "The photo doesn't tell where it was taken (by GPS).");
 
+    const Lens lens = lensOf(number, text("Make"), text("Model"));
+    if (!lens)
+        fail(E_FAIL,
+             "The photo tells where it was taken, but not how much its lens shows: it has neither a focal length "
+             "as on 35 mm film nor the resolution of the focal plane.");
+    camera.focalLength = 1000 * lens.focalLength, camera.pixel = lens.film / std::max(columns, rows);
     const double above = known(numberIn(xmp, "RelativeAltitude"), usualHeight);
     const bool isBelowSea = text("GPSAltitudeRef").ends_with('1');
     camera.altitude = known(number("GPSAltitude") * (isBelowSea ? -1 : 1), above),
@@ -68,7 +104,7 @@ std::optional<PhotoCamera> PhotoCamera::read(const std::map<std::string, std::st
     return camera;
 }
 
-std::optional<PhotoCamera> PhotoCamera::of(const std::string& path) {
+PhotoCamera PhotoCamera::of(const std::string& path) {
     const auto file = RasterSource::open(path);
     std::string xmp;
     for (const auto& [name, value] : file->metadata("xml:XMP")) xmp += value;
@@ -85,7 +121,12 @@ void PhotoCamera::define(IFrameXform5& xform) const {
     check(xform.DefineInteriorOrientation(TransformForward, Variant(interior).get()));
     check(xform.put_FocalLength(focalLength));
     check(xform.putref_SensorPosition(newPoint(at, altitude).get()));
-    check(xform.PutViewAngles(roll, pitch, heading + turn, VARIANT_TRUE));
+    if (std::isnan(heading)) {
+        check(xform.PutOrientationAngles(0, 0, 0, VARIANT_TRUE));
+        check(xform.put_APrioriAccuracyKappa(180));
+    } else {
+        check(xform.PutViewAngles(roll, pitch, heading + turn, VARIANT_TRUE));
+    }
     check(xform.put_AverageZ(ground));
     check(xform.put_ImageWidth(columns));
     check(xform.put_ImageHeight(rows));

@@ -6,26 +6,28 @@
 
 #include "platform/geometry/shape.h"
 
+#include <cmath>
 #include <map>
-#include <optional>
 #include <string>
 
 namespace vexa {
 
 struct PhotoCamera {
-    Coord place{};                              // longitude and latitude
-    double altitude = 0, ground = 0;            // above the sea
-    double roll = 0, pitch = -90, heading = 0;  // degrees; straight down unless the photo says more
-    double focalLength = 0, pixel = 0;          // in micrometres
+    Coord place{};                      // longitude and latitude
+    double altitude = 0, ground = 0;    // above the sea
+    double roll = 0, pitch = -90;       // degrees; straight down unless the photo says more
+    double heading = NAN;               // not-a-number when the photo doesn't tell
+    double focalLength = 0, pixel = 0;  // in micrometres
     int32_t columns = 0, rows = 0;
     std::string name;
 
-    // From EXIF texts, as files publish them, and those of XMP. None when they tell of no place or no lens.
-    static std::optional<PhotoCamera> read(const std::map<std::string, std::string>& exif, std::string_view xmp,
-                                           int32_t columns, int32_t rows);
-    static std::optional<PhotoCamera> of(const std::string& path);
+    // From EXIF texts, as files publish them, and those of XMP. Raises what is missing when they tell of no place or no lens.
+    static PhotoCamera read(const std::map<std::string, std::string>& exif, std::string_view xmp, int32_t columns,
+                            int32_t rows);
+    static PhotoCamera of(const std::string& path);
 
-    void define(IFrameXform5& xform) const;  // in metres of the zone where it was taken
+    // In metres of the zone where it was taken. Angles are all 0 where the heading isn't known, which says that nobody knows any.
+    void define(IFrameXform5& xform) const;
 };
 
 }  // namespace vexa

@@ -28,13 +28,12 @@ TEST(PhotoCamera, standsWhereThePhotoSays) {
          "<a:RelativeAltitude>+50.0</a:RelativeAltitude>",
          90, 50, 200.5},
         {"<D b:RelativeAltitude=\"+50.0\" b:GimbalYawDegree=\"-90\" b:GimbalPitchDegree=\"-90\">", -90, 50, 200.5},
-        {"", 0, 300, -49.5},
+        {"", 0.7, 300, -49.5},  // by the map's north
     };
     for (const Case& one : cases) {
         const auto camera = PhotoCamera::read(exif, one.xmp, 1000, 500);
-        ASSERT_TRUE(camera);
         const auto xform = create<IFrameXform5>(classes::FrameXform);
-        camera->define(*xform);
+        camera.define(*xform);
         double ground = 0;
         ASSERT_EQ(xform->get_AverageZ(&ground), S_OK);
         EXPECT_NEAR(ground, one.ground, 1e-9);
@@ -49,7 +48,52 @@ TEST(PhotoCamera, standsWhereThePhotoSays) {
         EXPECT_NEAR(std::atan2(east, north) * 180 / M_PI, one.heading, 0.3) << "from true north";
         EXPECT_NEAR(std::hypot(points[3].x - points[2].x, points[3].y - points[2].y), one.width, 1e-6);
     }
-    EXPECT_FALSE(PhotoCamera::read({{"EXIF_FocalLength", "(4)"}}, "", 1000, 500)) << "no place";
+}
+
+TEST(PhotoCamera, knowsNoAngleWithoutAHeading) {
+    std::map<std::string, std::string> exif{{"EXIF_GPSLatitude", "(46) (30) (36)"},
+                                            {"EXIF_GPSLongitude", "(92) (0) (0)"},
+                                            {"EXIF_FocalLengthIn35mmFilm", "36"}};
+    for (const bool told : {false, true}) {
+        if (told) exif["EXIF_GPSImgDirection"] = "(0)";
+        const auto xform = create<IFrameXform5>(classes::FrameXform);
+        PhotoCamera::read(exif, "", 1000, 500).define(*xform);
+        double omega = 1, phi = 1, kappa = 1, deviation = 0;
+        ASSERT_EQ(xform->QueryOrientationAngles(&omega, &phi, &kappa, nullptr), S_OK);
+        ASSERT_EQ(xform->get_APrioriAccuracyKappa(&deviation), S_OK);
+        EXPECT_EQ(omega == 0 && phi == 0 && kappa == 0, !told);
+        EXPECT_EQ(deviation, told ? -1 : 180);
+    }
+}
+
+TEST(PhotoCamera, findsItsLensInWhateverThePhotoTells) {
+    const std::map<std::string, std::string> place{{"EXIF_GPSLatitude", "(46)"}, {"EXIF_GPSLongitude", "(92)"}};
+    struct Case {
+        std::map<std::string, std::string> lens;
+        double pixels;  // of the focal length, in a photo of 1000 x 500; 0: nobody knows
+    } cases[] = {
+        {{{"EXIF_FocalLength", "(5)"}, {"EXIF_FocalLengthIn35mmFilm", "36"}}, 1000},
+        // Four times as wide in the camera as it is now: 400 pixels a millimetre there.
+        {{{"EXIF_FocalLength", "(5)"},
+          {"EXIF_FocalPlaneXResolution", "(4000)"},
+          {"EXIF_FocalPlaneResolutionUnit", "3"},
+          {"EXIF_PixelXDimension", "2000"},
+          {"EXIF_PixelYDimension", "4000"}},
+         500},
+        {{{"EXIF_FocalLength", "(8.8)"}, {"EXIF_Make", "DJI"}, {"EXIF_Model", "FC6310"}}, 8.8 / 2.4e-3 / 5.472},
+        {{{"EXIF_FocalLength", "(5)"}, {"EXIF_Make", "Lumo"}, {"EXIF_Model", "300"}}, 0},
+    };
+    for (const Case& one : cases) {
+        auto exif = place;
+        exif.insert(one.lens.begin(), one.lens.end());
+        if (one.pixels == 0) {
+            EXPECT_THROW(PhotoCamera::read(exif, "", 1000, 500), Failure);
+            continue;
+        }
+        const PhotoCamera camera = PhotoCamera::read(exif, "", 1000, 500);
+        EXPECT_NEAR(camera.focalLength / camera.pixel, one.pixels, 1e-6);
+    }
+    EXPECT_THROW(PhotoCamera::read(cases[0].lens, "", 1000, 500), Failure) << "no place";
 }
 
 }  // namespace
