@@ -1,5 +1,7 @@
 #include "engine/description.h"
 
+#include "adjustment_engine/documents.h"
+
 #include <vexa/json_stream.h>
 #include <vexa/persist.h>
 
@@ -44,30 +46,32 @@ double deviationIn(const Json& object, std::initializer_list<const char*> member
 
 BlockDescription::Image imageOf(const Json& json) {
     BlockDescription::Image image;
-    image.id = integerIn(json, "imageId", -1);
-    image.name = textIn(json, "name");
-    const Json& model = objectIn(json, "XF");
-    if (model.is_object() && textIn(model, "type") == "Frame") {
-        image.camera = textIn(model, "cameraId");
-        numbersIn(model, "perspectiveCenter", image.centre);
-        numbersIn(model, "affine", image.film);
-        image.angles = {numberIn(model, "omega", NAN), numberIn(model, "phi", NAN), numberIn(model, "kappa", NAN)};
-        image.clockwise = numberIn(model, "rotation", 1) > 0;
-        image.polarity = integerIn(model, "polarity", -1) > 0 ? 1 : -1;
-        image.rollingShutter = numberIn(model, "RollingShutter", 0) == 1;
-        image.centreDeviations = {deviationIn(model, {"APrioriAccuracyX", "APrioriAccuracyXY", "APrioriAccuracyXYZ"}),
-                                  deviationIn(model, {"APrioriAccuracyY", "APrioriAccuracyXY", "APrioriAccuracyXYZ"}),
-                                  deviationIn(model, {"APrioriAccuracyZ", "APrioriAccuracyXYZ"})};
-        image.angleDeviations = {deviationIn(model, {"APrioriAccuracyOmega", "APrioriAccuracyOmegaPhi"}),
-                                 deviationIn(model, {"APrioriAccuracyPhi", "APrioriAccuracyOmegaPhi"}),
-                                 deviationIn(model, {"APrioriAccuracyKappa"})};
+    image.id = integerIn(json, names::imageId, -1);
+    image.name = textIn(json, names::name);
+    const Json& model = objectIn(json, names::model);
+    if (model.is_object() && textIn(model, names::type) == names::frame) {
+        image.camera = textIn(model, names::cameraId);
+        numbersIn(model, names::perspectiveCenter, image.centre);
+        numbersIn(model, names::affine, image.film);
+        image.angles = {numberIn(model, names::omega, NAN), numberIn(model, names::phi, NAN),
+                        numberIn(model, names::kappa, NAN)};
+        image.clockwise = numberIn(model, names::rotation, 1) > 0;
+        image.polarity = integerIn(model, names::polarity, -1) > 0 ? 1 : -1;
+        image.rollingShutter = numberIn(model, names::rollingShutter, 0) == 1;
+        image.centreDeviations = {deviationIn(model, {names::accuracyX, names::accuracyXY, names::accuracyXYZ}),
+                                  deviationIn(model, {names::accuracyY, names::accuracyXY, names::accuracyXYZ}),
+                                  deviationIn(model, {names::accuracyZ, names::accuracyXYZ})};
+        image.angleDeviations = {deviationIn(model, {names::accuracyOmega, names::accuracyOmegaPhi}),
+                                 deviationIn(model, {names::accuracyPhi, names::accuracyOmegaPhi}),
+                                 deviationIn(model, {names::accuracyKappa})};
     }
-    if (std::array<double, 90> numbers; textIn(model, "type") == "RPC" && numbersIn(model, "parameters", numbers))
+    if (std::array<double, 90> numbers;
+        textIn(model, names::type) == names::rational && numbersIn(model, names::parameters, numbers))
         image.rational.assign(numbers.begin(), numbers.end());
-    for (const Json& point : listIn(json, "tiepoints"))
+    for (const Json& point : listIn(json, names::tiePoints))
         if (point.is_object())
-            image.points.push_back(
-                {integerIn(point, "pointId", -1), {numberIn(point, "x", NAN), numberIn(point, "y", NAN)}});
+            image.points.push_back({integerIn(point, names::pointId, -1),
+                                    {numberIn(point, names::x, NAN), numberIn(point, names::y, NAN)}});
     return image;
 }
 
@@ -89,7 +93,7 @@ void readPoints(const std::string& path, std::vector<BlockDescription::Image>& i
         if (told < 0) fail(E_FAIL, path + " is damaged.");
         return told;
     };
-    if (next(int32_t()) != 6177) fail(E_FAIL, path + " holds no measurements.");
+    if (next(int32_t()) != names::measurementsTag) fail(E_FAIL, path + " holds no measurements.");
     for (int32_t left = count(); left > 0; --left) {
         const auto point = next(int32_t());
         for (int32_t rays = count(); rays > 0; --rays) {
@@ -128,18 +132,18 @@ BlockDescription BlockDescription::read(const std::string& path) {
     };
     for (Bstr name; check(reader->NextMember(name.out())) == S_OK;) {
         const std::string member = name.str();
-        if (member == "images") {
+        if (member == names::images) {
             each([&](const Json& json) { read.images.push_back(imageOf(json)); });
-        } else if (member == "cameras") {
+        } else if (member == names::cameras) {
             each([&](const Json& json) {
-                Camera camera{.focalLength = numberIn(json, "focalLength", 0)};
+                Camera camera{.focalLength = numberIn(json, names::focalLength, 0)};
                 std::array<double, 2> middle{};
-                numbersIn(json, "principalPoint", middle);
+                numbersIn(json, names::principalPoint, middle);
                 camera.principalPoint = {middle[0], middle[1]};
-                numbersIn(json, "konradyParameters", camera.lens);
-                read.cameras[textIn(json, "cameraId")] = camera;
+                numbersIn(json, names::konradyParameters, camera.lens);
+                read.cameras[textIn(json, names::cameraId)] = camera;
             });
-        } else if (member == "GCPs") {
+        } else if (member == names::controlPoints) {
             each([&](const Json& json) {
                 constexpr double unused = -2;
                 const auto deviation = [&](const char* name) {
@@ -147,25 +151,25 @@ BlockDescription BlockDescription::read(const std::string& path) {
                     return told > 0 ? told : told == unused ? INFINITY : NAN;
                 };
                 read.controlPoints.push_back(
-                    {integerIn(json, "pointId", -1),
-                     integerIn(json, "type", 2),
-                     {numberIn(json, "x", NAN), numberIn(json, "y", NAN), numberIn(json, "z", 0)},
-                     deviation("ds"),
-                     deviation("dz")});
+                    {integerIn(json, names::pointId, -1),
+                     integerIn(json, names::type, 2),
+                     {numberIn(json, names::x, NAN), numberIn(json, names::y, NAN), numberIn(json, names::z, 0)},
+                     deviation(names::alongGround),
+                     deviation(names::inHeight)});
             });
         } else {
             const Variant whole = value();
-            if (member == "adjustmentType") read.type = whole.text();
+            if (member == names::adjustmentType) read.type = whole.text();
             const auto object = whole.object<IJSONObject>();
             if (!object) continue;
             const Json& json = jsonOf(object.get());
-            if (member == "srs") read.unit = textIn(json, "unit");
-            if (member == "options")
+            if (member == names::srs) read.unit = textIn(json, names::unit);
+            if (member == names::options)
                 for (const auto& [option, text] : json.items())
                     if (text.is_string()) read.options[option] = text.get<std::string>();
         }
     }
-    if (read.asks("bpf", "true")) readPoints(path.substr(0, path.rfind('.')) + ".bpf", read.images);
+    if (read.asks(names::bpf, "true")) readPoints(path.substr(0, path.rfind('.')) + ".bpf", read.images);
     return read;
 }
 

@@ -28,6 +28,7 @@ struct BlockDescription {
         std::vector<double> rational;  // the 90 numbers of a satellite image's model instead
         std::vector<Measurement> points;
 
+        std::string called() const { return name.empty() ? std::to_string(id) : name; }
         double pixelSize() const { return (std::hypot(film[1], film[4]) + std::hypot(film[2], film[5])) / 2; }
     };
     struct Camera {

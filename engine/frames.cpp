@@ -4,13 +4,13 @@
 
 #include "adjustment_engine/blunders.h"
 #include "adjustment_engine/calibration.h"
+#include "adjustment_engine/documents.h"
 #include "adjustment_engine/network.h"
 #include "platform/com/error.h"
-#include "platform/com/numbers.h"
 
 #include <algorithm>
 #include <numbers>
-#include <unordered_map>
+#include <map>
 
 namespace vexa {
 namespace {
@@ -27,43 +27,52 @@ Rotation forward(const Rotation& film, int32_t polarity) {  // and back
     return turned;
 }
 
+// Why an image can't take part, unless it can.
+const char* lackOf(const BlockDescription& asked, const BlockDescription::Image& image) {
+    const auto camera = asked.cameras.find(image.camera);
+    if (camera == asked.cameras.end() || !(image.pixelSize() > 0) || !(camera->second.focalLength > 0))
+        return "tells of no camera";
+    return std::isfinite(image.centre[0] + image.centre[1] + image.centre[2] + image.angles.omega + image.angles.phi +
+                         image.angles.kappa)
+               ? nullptr
+               : "has no place";
+}
+
 class Frames {
 public:
-    explicit Frames(const BlockDescription& asked) : asked_(asked) {
+    explicit Frames(const BlockDescription& asked)
+        : asked_(asked),
+          solution_(Sightings(asked, [&](const BlockDescription::Image& image) { return lackOf(asked, image); })) {
         if (asked.unit.find("egree") != std::string::npos)
             fail(E_INVALIDARG, "Photos are adjusted in a map of metres or feet, and not of degrees.");
-        for (const BlockDescription::Image& image : asked.images) addImage(image);
-        for (const BlockDescription::ControlPoint& point : asked.controlPoints) {
-            const auto found = places_.find(point.id);
-            if (found == places_.end() || !std::isfinite(point.place[0] + point.place[1] + point.place[2])) continue;
-            types_[static_cast<size_t>(found->second)] = point.type;
-            controls_.push_back({found->second, &point});
+        for (const BlockDescription::Image* image : seen_.images) addImage(*image);
+        if (std::ranges::any_of(seen_.images, &BlockDescription::Image::rollingShutter))
+            warn("How cameras move while they read their rows isn't adjusted.");
+        block_.points.assign(seen_.points.size(), {NAN, NAN, NAN});
+        for (const Sightings::Sight& sight : seen_.sights) {
+            const BlockDescription::Image& image = *seen_.images[static_cast<size_t>(sight.image)];
+            const auto& a = image.film;
+            const double x = a[0] + a[1] * sight.at.x + a[2] * sight.at.y,
+                         y = a[3] + a[4] * sight.at.x + a[5] * sight.at.y, pixel = cameraOf(sight.image).pixel;
+            block_.sights.push_back({sight.image, sight.point, {x / pixel, upOf(image) * y / pixel}});
         }
     }
 
     Solution solve() {
         findPlaces();
-        const double cell = groundCell();
-        for (const auto& [place, point] : controls_)
-            if (point->type == 2) {
-                const double along = std::isnan(point->along) ? cell : point->along,
-                             height = std::isnan(point->height) ? cell : point->height;
-                terms_.points.push_back({place, point->place, {along, along, height}});
-                block_.points[static_cast<size_t>(place)] = point->place;
-            }
+        terms_.points = seen_.controls(groundCell());
+        for (const KnownPlace& known : terms_.points) block_.points[static_cast<size_t>(known.of)] = known.place;
         findInteriors();
         terms_.accuracies = true;
         fit_ = adjustAndJudge(block_, terms_);
 
-        Solution solution;
-        solution.warnings = std::move(warnings_);
-        tellPoints(solution);
-        solution.judgeControls(asked_);
-        const Grouping ofImage(block_.sights, block_.images.size(), [](const Sight& sight) { return sight.image; });
-        for (size_t i = 0; i < block_.images.size(); ++i) tellImage(i, ofImage.of(i), solution);
-        tellPairs(solution);
-        tellQuality(solution);
-        return solution;
+        tellSights();
+        seen_.judgeControls();
+        constexpr int32_t least = 4;  // below these an image hangs in the air
+        solution_.tellImages([&](size_t image) { return modelOf(image); }, least);
+        tellPairs();
+        tellCounts();
+        return std::move(solution_);
     }
 
 private:
@@ -72,30 +81,21 @@ private:
         int32_t polarity;
         double pixel;  // on the film
     };
+    // The film's y beside that of pixels.
+    static double upOf(const BlockDescription::Image& image) { return image.polarity > 0 ? 1 : -1; }
+    const Camera& cameraOf(int32_t image) const {
+        return cameras_[static_cast<size_t>(block_.images[static_cast<size_t>(image)].camera)];
+    }
+    void warn(std::string text) { seen_.warnings.push_back(std::move(text)); }
 
     void addImage(const BlockDescription::Image& image) {
-        const double pixel = image.pixelSize();
-        const auto camera = asked_.cameras.find(image.camera);
-        if (camera == asked_.cameras.end() || !(pixel > 0) || !(camera->second.focalLength > 0)) {
-            warnings_.push_back("Image " + std::to_string(image.id) + " tells of no camera and takes no part.");
-            return;
-        }
-        if (!std::isfinite(image.centre[0] + image.centre[1] + image.centre[2] + image.angles.omega + image.angles.phi +
-                           image.angles.kappa)) {
-            warnings_.push_back("Image " + std::to_string(image.id) + " has no place and takes no part.");
-            return;
-        }
-        if (image.rollingShutter && !rolls_) {
-            rolls_ = true;
-            warnings_.push_back("How cameras move while they read their rows isn't adjusted.");
-        }
-        const double up = image.polarity > 0 ? 1 : -1;  // the film's y beside that of pixels
         size_t at = 0;
         while (at < cameras_.size() && (cameras_[at].id != image.camera || cameras_[at].polarity != image.polarity))
             ++at;
         if (at == cameras_.size()) {
+            const double pixel = image.pixelSize(), up = upOf(image);
             cameras_.push_back({image.camera, image.polarity, pixel});
-            const BlockDescription::Camera& told = camera->second;
+            const BlockDescription::Camera& told = asked_.cameras.at(image.camera);
             const double f = told.focalLength;
             const auto& k = told.lens;
             block_.cameras.push_back(
@@ -104,7 +104,6 @@ private:
                  {k[0], k[1] * f * f, k[2] * std::pow(f, 4), k[3] * std::pow(f, 6), k[4] * f, up * k[5] * f}});
         }
         const auto index = static_cast<int32_t>(block_.images.size());
-        images_.push_back(&image);
         block_.images.push_back(
             {static_cast<int32_t>(at), image.centre,
              forward(rotationOf(image.angles.omega, image.angles.phi, image.angles.kappa, image.clockwise),
@@ -118,16 +117,6 @@ private:
         }
         terms_.centres.push_back({index, image.centre, centre});
         terms_.turns.push_back({index, block_.images.back().rotation, turn});
-
-        const auto& a = image.film;
-        const double film = cameras_[at].pixel;
-        for (const auto& [point, at] : image.points) {
-            if (point < 1 || !std::isfinite(at.x + at.y)) continue;
-            const auto [found, isNew] = places_.try_emplace(point, static_cast<int32_t>(ids_.size()));
-            if (isNew) ids_.push_back(point), types_.push_back(1), block_.points.push_back({NAN, NAN, NAN});
-            const double x = a[0] + a[1] * at.x + a[2] * at.y, y = a[3] + a[4] * at.x + a[5] * at.y;
-            block_.sights.push_back({index, found->second, {x / film, up * y / film}});
-        }
     }
 
     // By how much sights miss their points, in the middle of all; infinite when most have none.
@@ -155,7 +144,7 @@ private:
                 block_ = std::move(found);
                 for (KnownTurn& turn : terms_.turns)
                     turn.rotation = block_.images[static_cast<size_t>(turn.image)].rotation;
-                warnings_.push_back("The angles of the images contradict what they show, and were found anew.");
+                warn("The angles of the images contradict what they show, and were found anew.");
                 return;
             }
         }
@@ -177,12 +166,12 @@ private:
     }
 
     void findInteriors() {
-        const bool all = asked_.asks("CameraCalibration", "1");
+        const bool all = asked_.asks(names::calibrateAll, "1");
         std::vector<BundleTerms::Freedom> freedom(block_.cameras.size());
         bool some = false;
-        for (const auto& [option, part] : {std::pair{"CalibrateF", focalLengthPart},
-                                           {"CalibratePP", principalPointPart},
-                                           {"CalibrateK", lensPart}}) {
+        for (const auto& [option, part] : {std::pair{names::calibrateF, focalLengthPart},
+                                           {names::calibratePP, principalPointPart},
+                                           {names::calibrateK, lensPart}}) {
             if (!all && !asked_.asks(option, "1")) continue;
             some = true;
             for (size_t c = 0; c < freedom.size(); ++c) release(part, block_.cameras[c], freedom[c]);
@@ -190,83 +179,57 @@ private:
         if (!some) return;
         terms_.cameras = std::move(freedom);
         for (const auto& [camera, part] : calibrate(block_, terms_))
-            warnings_.push_back("The images don't settle the " + std::string(part) + " of camera " +
-                                cameras_[camera].id + ", which stays as it was.");
+            warn("The images don't settle the " + std::string(part) + " of camera " + cameras_[camera].id +
+                 ", which stays as it was.");
     }
 
-    void tellPoints(Solution& solution) const {
-        solution.points.resize(ids_.size());
-        for (size_t p = 0; p < ids_.size(); ++p)
-            solution.points[p] = {ids_[p], types_[p], std::isfinite(block_.points[p][0]), block_.points[p], {}};
-        for (const Sight& sight : block_.sights) {
-            const BlockDescription::Image& image = *images_[static_cast<size_t>(sight.image)];
-            const Camera& camera =
-                cameras_[static_cast<size_t>(block_.images[static_cast<size_t>(sight.image)].camera)];
-            Solution::Residual residual{image.id, {NAN, NAN}, sight.used};
-            if (const auto missed = block_.missedBy(sight)) {
-                const auto& a = image.film;
-                const double x = missed->x * camera.pixel, y = (image.polarity > 0 ? 1 : -1) * missed->y * camera.pixel,
-                             size = a[1] * a[5] - a[2] * a[4];
-                residual.by = {(a[5] * x - a[2] * y) / size, (a[1] * y - a[4] * x) / size};
-            }
-            solution.points[static_cast<size_t>(sight.point)].residuals.push_back(residual);
+    void tellSights() {
+        for (size_t p = 0; p < block_.points.size(); ++p) seen_.points[p].place = block_.points[p];
+        for (size_t s = 0; s < block_.sights.size(); ++s) {
+            Sightings::Sight& sight = seen_.sights[s];
+            sight.used = block_.sights[s].used;
+            const auto missed = block_.missedBy(block_.sights[s]);
+            if (!missed) continue;
+            const BlockDescription::Image& image = *seen_.images[static_cast<size_t>(sight.image)];
+            const auto& a = image.film;
+            const double pixel = cameraOf(sight.image).pixel, x = missed->x * pixel,
+                         y = upOf(image) * missed->y * pixel, size = a[1] * a[5] - a[2] * a[4];
+            sight.missed = {(a[5] * x - a[2] * y) / size, (a[1] * y - a[4] * x) / size};
         }
-        // Ground points come with those who saw them.
-        std::erase_if(solution.points, [](const Solution::Point& point) { return point.residuals.empty(); });
     }
 
-    void tellImage(size_t i, std::span<const int32_t> sights, Solution& solution) const {
-        const BlockDescription::Image& image = *images_[i];
+    Json modelOf(size_t i) const {
+        const BlockDescription::Image& image = *seen_.images[i];
         const BlockImage& found = block_.images[i];
         const BlockCamera& lens = block_.cameras[static_cast<size_t>(found.camera)];
         const Camera& camera = cameras_[static_cast<size_t>(found.camera)];
-        const double up = image.polarity > 0 ? 1 : -1, f = lens.focalLength * camera.pixel;
+        const double up = upOf(image), f = lens.focalLength * camera.pixel;
         const OrientationAngles angles = anglesOf(forward(found.rotation, image.polarity), image.clockwise);
-
-        double squares = 0, height = 0;
-        int32_t used = 0, all = 0;
-        for (const int32_t s : sights) {
-            const Sight& sight = block_.sights[static_cast<size_t>(s)];
-            ++all;
-            const auto missed = block_.missedBy(sight);
-            if (!sight.used || !missed) continue;
-            ++used, squares += missed->x * missed->x + missed->y * missed->y;
-            height += block_.points[static_cast<size_t>(sight.point)][2];
-        }
-        constexpr int32_t least = 4;  // below these the image hangs in the air
-        Json one = {{"imageId", image.id},
-                    {"XF",
-                     {{"type", "Frame"},
-                      {"exterior elements",
+        Json model = {{names::type, names::frame},
+                      {names::exterior,
                        {found.centre[0], found.centre[1], found.centre[2], angles.omega, angles.phi, angles.kappa,
                         image.clockwise}},
-                      {"interior elements",
-                       {{"f", f},
-                        {"x0", lens.principalPoint.x * camera.pixel},
-                        {"y0", up * lens.principalPoint.y * camera.pixel},
-                        {"lens",
-                         {{"k0", lens.lens[0]},
-                          {"k1", lens.lens[1] / (f * f)},
-                          {"k2", lens.lens[2] / std::pow(f, 4)},
-                          {"k3", lens.lens[3] / std::pow(f, 6)},
-                          {"p1", lens.lens[4] / f},
-                          {"p2", up * lens.lens[5] / f}}}}}}},
-                    {"RMS", used < least ? 999 : Solution::rmsOf(squares, used)},
-                    {"PtNum", used},
-                    {"PtAdj", all}};
-        if (used) one["averageZ"] = height / used;
+                      {names::interior,
+                       {{names::f, f},
+                        {names::x0, lens.principalPoint.x * camera.pixel},
+                        {names::y0, up * lens.principalPoint.y * camera.pixel},
+                        {names::lens,
+                         {{names::k0, lens.lens[0]},
+                          {names::k1, lens.lens[1] / (f * f)},
+                          {names::k2, lens.lens[2] / std::pow(f, 4)},
+                          {names::k3, lens.lens[3] / std::pow(f, 6)},
+                          {names::p1, lens.lens[4] / f},
+                          {names::p2, up * lens.lens[5] / f}}}}}};
         if (i < fit_.images.size()) {
             const auto& [centre, turn] = fit_.images[i];
-            one["XF"]["posteriori accuracy of exterior elements"] = {
-                centre[0], centre[1], centre[2], turn[0] / degree, turn[1] / degree, turn[2] / degree};
+            model[names::exteriorAccuracy] = {centre[0],        centre[1],        centre[2],
+                                              turn[0] / degree, turn[1] / degree, turn[2] / degree};
         }
-        if (used < least)
-            solution.warnings.push_back("Image " + std::to_string(image.id) + " shares too few points with others.");
-        solution.images.push_back(std::move(one));
+        return model;
     }
 
     // How well pairs of images lie on one another: where each alone would put the points that both see.
-    void tellPairs(Solution& solution) const {
+    void tellPairs() {
         struct Pair {
             int32_t all = 0, used = 0;
             Coord sum{}, squares{};
@@ -304,18 +267,18 @@ private:
                 }
         }
         for (const auto& [images, pair] : pairs) {
-            Json one = {{"imageId1", images_[static_cast<size_t>(images.first)]->id},
-                        {"imageId2", images_[static_cast<size_t>(images.second)]->id},
-                        {"PtAdj", pair.all},
-                        {"PtNum", pair.used}};
+            Json one = {{names::firstImage, seen_.images[static_cast<size_t>(images.first)]->id},
+                        {names::secondImage, seen_.images[static_cast<size_t>(images.second)]->id},
+                        {names::pointsGiven, pair.all},
+                        {names::pointsUsed, pair.used}};
             if (const double n = pair.used; n > 0) {
-                one["BHR"] = pair.base / (pair.height / n);
-                one["viewAngle"] = pair.angle / n;
-                one["maxGSD"] = pair.cell;
-                one["mosaicMeanError"] = {pair.sum.x / n, pair.sum.y / n};
-                one["mosaicRMSE"] = {std::sqrt(pair.squares.x / n), std::sqrt(pair.squares.y / n)};
+                one[names::baseToHeight] = pair.base / (pair.height / n);
+                one[names::viewAngle] = pair.angle / n;
+                one[names::maxGSD] = pair.cell;
+                one[names::mosaicMeanError] = {pair.sum.x / n, pair.sum.y / n};
+                one[names::mosaicRMSE] = {std::sqrt(pair.squares.x / n), std::sqrt(pair.squares.y / n)};
             }
-            solution.pairs.push_back(std::move(one));
+            solution_.pairs.push_back(std::move(one));
         }
     }
     // Where the image alone puts the point, at the height that it has.
@@ -330,43 +293,23 @@ private:
                      image.centre[1] + way * (m[1] * d.x + m[4] * d.y + m[7])};
     }
 
-    void tellQuality(Solution& solution) const {
+    void tellCounts() {
         size_t used = 0;
-        std::vector<bool> isSeen(block_.points.size()), isTied(block_.images.size());
-        for (const Sight& sight : block_.sights)
-            if (sight.used)
-                ++used, isSeen[static_cast<size_t>(sight.point)] = isTied[static_cast<size_t>(sight.image)] = true;
-        solution.quality["RMS"] = solution.rms();
-        // How far control points lie from where the images see them.
-        for (const int32_t type : {2, 3}) {
-            double along = 0, height = 0, places = 0, heights = 0;
-            for (const auto& [place, point] : controls_) {
-                const Vector3& at = block_.points[static_cast<size_t>(place)];
-                if (point->type != type || !isSeen[static_cast<size_t>(place)] || !std::isfinite(at[0])) continue;
-                const auto square = [&](size_t k) { return std::pow(at[k] - point->place[k], 2); };
-                if (!std::isinf(point->along)) along += square(0) + square(1), ++places;
-                if (!std::isinf(point->height)) height += square(2), ++heights;
-            }
-            if (places + heights > 0)  // 0 / 0 is none
-                solution.quality[type == 2 ? "controlRMS" : "checkRMS"] = {std::sqrt(along / places),
-                                                                           std::sqrt(height / heights)};
-        }
-        solution.messages.push_back(std::to_string(std::ranges::count(isTied, true)) + " images share " +
-                                    std::to_string(block_.points.size()) + " points; " + std::to_string(used) + " of " +
-                                    std::to_string(block_.sights.size()) + " measurements were used.");
+        std::vector<bool> isTied(seen_.images.size());
+        for (const Sightings::Sight& sight : seen_.sights)
+            if (sight.used) ++used, isTied[static_cast<size_t>(sight.image)] = true;
+        solution_.messages.push_back(std::to_string(std::ranges::count(isTied, true)) + " images share " +
+                                     std::to_string(seen_.points.size()) + " points; " + std::to_string(used) + " of " +
+                                     std::to_string(seen_.sights.size()) + " measurements were used.");
     }
 
     const BlockDescription& asked_;
-    Block block_;
+    Solution solution_;
+    Sightings& seen_ = solution_.seen;
+    Block block_;  // its images, points and sights are those of the above
     BundleTerms terms_;
     CleanFit fit_;
     std::vector<Camera> cameras_;
-    std::vector<const BlockDescription::Image*> images_;  // beside those of the block
-    std::unordered_map<int32_t, int32_t> places_;         // of points, by id
-    std::vector<int32_t> ids_, types_;
-    std::vector<std::pair<int32_t, const BlockDescription::ControlPoint*>> controls_;
-    std::vector<std::string> warnings_;
-    bool rolls_ = false;
 };
 
 }  // namespace

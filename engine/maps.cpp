@@ -2,6 +2,7 @@
 // digit of the type's name is the order, "POLYORD2"; without one it is 1.
 #include "engine/solution.h"
 
+#include "adjustment_engine/documents.h"
 #include "platform/com/error.h"
 #include "platform/core/least_squares.h"
 
@@ -9,21 +10,13 @@
 
 #include <cmath>
 #include <algorithm>
-#include <unordered_map>
 
 namespace vexa {
 namespace {
 
-struct Piece {
-    const BlockDescription::Image* image;
-    Box2 extent;
-    Coord unit(Coord p) const {  // about -1 to 1
-        const double size = std::max({extent.width(), extent.height(), 1e-9}) / 2;
-        return {(p.x - extent.centre().x) / size, (p.y - extent.centre().y) / size};
-    }
-};
+// A sight as its image has it, and how much it counts.
 struct Seen {
-    int32_t piece, point;
+    int32_t image, point;
     Coord place;
     double weight = 1;
 };
@@ -41,45 +34,34 @@ Solution adjustMaps(const BlockDescription& asked) {
     const int order = asked.type.back() >= '0' && asked.type.back() <= '3' ? asked.type.back() - '0' : 1;
     const int terms = polynomialTerms(order);
 
-    Solution solution{.isFlat = true};
-    std::vector<Piece> pieces;
+    Solution solution(Sightings(asked, [](const BlockDescription::Image&) { return nullptr; }));
+    solution.isFlat = true;
+    Sightings& seen = solution.seen;
+    seen.unit = {metres, metres, metres};
+    if (seen.sights.empty()) fail(E_INVALIDARG, "No image has any points.");
     std::vector<Seen> sights;
-    std::unordered_map<int32_t, int32_t> places;
-    for (const BlockDescription::Image& image : asked.images) {
-        Piece piece{&image, {}};
-        for (const auto& [point, at] : image.points) {
-            if (point < 1 || !std::isfinite(at.x + at.y)) continue;
-            const auto [found, isNew] = places.try_emplace(point, static_cast<int32_t>(solution.points.size()));
-            if (isNew) solution.points.push_back({.id = point});
-            sights.push_back({static_cast<int32_t>(pieces.size()), found->second, at});
-            piece.extent.add(at);
-        }
-        pieces.push_back(piece);
+    std::vector<Box2> extents(seen.images.size());
+    for (const Sightings::Sight& sight : seen.sights) {
+        sights.push_back({sight.image, sight.point, sight.at});
+        extents[static_cast<size_t>(sight.image)].add(sight.at);
     }
-    if (sights.empty()) fail(E_INVALIDARG, "No image has any points.");
-    std::vector<Known> known(solution.points.size());
-    std::vector<double> heights(solution.points.size());
-    for (const BlockDescription::ControlPoint& point : asked.controlPoints)
-        if (const auto found = places.find(point.id);
-            found != places.end() && std::isfinite(point.place[0] + point.place[1])) {
-            const auto at = static_cast<size_t>(found->second);
-            solution.points[at].type = point.type;
-            heights[at] = point.place[2];
-            if (point.type == 2) known[at] = {{point.place[0], point.place[1]}, 10};
-        }
+    std::vector<Known> known(seen.points.size());
+    for (const KnownPlace& control : seen.controls(0))
+        known[static_cast<size_t>(control.of)] = {{control.place[0], control.place[1]}, 10};
 
     // Points are eliminated: what is left are the polynomials' shifts, for x and y with the same equations.
-    std::ranges::stable_sort(sights, {}, &Seen::point);
-    const auto size = static_cast<Eigen::Index>(pieces.size()) * terms;
+    const auto size = static_cast<Eigen::Index>(extents.size()) * terms;
     Eigen::MatrixXd shifts = Eigen::MatrixXd::Zero(size, 2);
     const auto row = [&](const Seen& sight) {
-        const Coord p = pieces[static_cast<size_t>(sight.piece)].unit(sight.place);
+        const Box2& box = extents[static_cast<size_t>(sight.image)];
+        const double half = std::max({box.width(), box.height(), 1e-9}) / 2;
         Eigen::VectorXd values(terms);
-        polynomialRow(order, p.x, p.y, values.data());
+        polynomialRow(order, (sight.place.x - box.centre().x) / half, (sight.place.y - box.centre().y) / half,
+                      values.data());
         return values;
     };
     const auto movedPlace = [&](const Seen& sight) {
-        const Eigen::RowVector2d by = row(sight).transpose() * shifts.middleRows(sight.piece * terms, terms);
+        const Eigen::RowVector2d by = row(sight).transpose() * shifts.middleRows(sight.image * terms, terms);
         return Coord{sight.place.x + by[0], sight.place.y + by[1]};
     };
     std::vector<Coord> ground(known.size());
@@ -103,7 +85,7 @@ Solution adjustMaps(const BlockDescription& asked) {
             mean /= all;
             for (size_t i = from; i < to; ++i) {
                 const Eigen::VectorXd first = row(sights[i]);
-                const Eigen::Index at = sights[i].piece * terms;
+                const Eigen::Index at = sights[i].image * terms;
                 values.middleRows(at, terms) +=
                     sights[i].weight * first * (mean - Eigen::RowVector2d(sights[i].place.x, sights[i].place.y));
                 for (size_t k = from; k < to; ++k) {
@@ -111,7 +93,7 @@ Solution adjustMaps(const BlockDescription& asked) {
                     const double weight = (i == k ? sights[i].weight : 0) - sights[i].weight * sights[k].weight / all;
                     for (int a = 0; a < terms; ++a)
                         for (int b = 0; b < terms; ++b)
-                            entries.emplace_back(at + a, sights[k].piece * terms + b, weight * first[a] * second[b]);
+                            entries.emplace_back(at + a, sights[k].image * terms + b, weight * first[a] * second[b]);
                 }
             }
         }
@@ -145,26 +127,22 @@ Solution adjustMaps(const BlockDescription& asked) {
         for (size_t i = 0; i < sights.size(); ++i) sights[i].weight = 1 / (1 + std::pow(misses[i] / (4 * usual), 4));
     }
 
-    std::vector<double> squares(pieces.size());
-    std::vector<int32_t> used(pieces.size()), all(pieces.size());
-    for (size_t p = 0; p < ground.size(); ++p) solution.points[p].place = {ground[p].x, ground[p].y, heights[p]};
-    for (size_t i = 0; i < sights.size(); ++i) {
-        const Seen& sight = sights[i];
-        const auto piece = static_cast<size_t>(sight.piece), point = static_cast<size_t>(sight.point);
-        const Coord at = movedPlace(sight);
-        const bool fits = misses[i] <= 6 * usual;
-        solution.points[point].residuals.push_back(
-            {pieces[piece].image->id, {(at.x - ground[point].x) * metres, (at.y - ground[point].y) * metres}, fits});
-        ++all[piece];
-        if (fits) ++used[piece], squares[piece] += misses[i] * misses[i];
+    for (size_t p = 0; p < ground.size(); ++p) {
+        const auto* told = seen.points[p].known;
+        seen.points[p].place = {ground[p].x, ground[p].y, told ? told->place[2] : 0};
     }
-    for (size_t i = 0; i < pieces.size(); ++i) {
+    for (size_t i = 0; i < sights.size(); ++i) {
+        const Coord at = movedPlace(sights[i]), &to = ground[static_cast<size_t>(sights[i].point)];
+        seen.sights[i].missed = {(at.x - to.x) * metres, (at.y - to.y) * metres};
+        seen.sights[i].used = misses[i] <= 6 * usual;
+    }
+    solution.tellImages([&](size_t image) {
         // In plain coordinates, and the way back.
         std::vector<double> x, y;
         Eigen::MatrixXd now(36, 2), before(36, 2);
-        const Box2 box = pieces[i].extent.isEmpty() ? Box2{0, 0, 1, 1} : pieces[i].extent.grown(1, 1);
+        const Box2 box = extents[image].isEmpty() ? Box2{0, 0, 1, 1} : extents[image].grown(1, 1);
         for (int k = 0; k < 36; ++k) {
-            const Seen corner{static_cast<int32_t>(i),
+            const Seen corner{static_cast<int32_t>(image),
                               0,
                               {box.xMin + box.width() * (k % 6) / 5, box.yMin + box.height() * (k / 6) / 5}};
             const Coord at = movedPlace(corner);
@@ -181,13 +159,8 @@ Solution adjustMaps(const BlockDescription& asked) {
         for (const Eigen::MatrixXd* way : {&forward, &reverse})
             for (const int column : {0, 1})
                 for (Eigen::Index k = 0; k < way->rows(); ++k) parameters.push_back((*way)(k, column));
-        solution.images.push_back({{"imageId", pieces[i].image->id},
-                                   {"XF", {{"type", "Polynomial"}, {"order", written}, {"parameters", parameters}}},
-                                   {"RMS", used[i] ? Solution::rmsOf(squares[i], used[i]) * metres : 999},
-                                   {"PtNum", used[i]},
-                                   {"PtAdj", all[i]}});
-    }
-    solution.quality["RMS"] = solution.rms();
+        return Json{{names::type, names::polynomial}, {names::order, written}, {names::parameters, parameters}};
+    });
     return solution;
 }
 

@@ -2,12 +2,11 @@
 #include "engine/solution.h"
 
 #include "adjustment_engine/blunders.h"
-#include "platform/com/error.h"
+#include "adjustment_engine/documents.h"
 #include "xform/rpc_model.h"
 
 #include <deque>
 #include <numbers>
-#include <unordered_map>
 
 namespace vexa {
 namespace {
@@ -46,62 +45,37 @@ struct Scene final : OtherSensor {
 }  // namespace
 
 Solution adjustScenes(const BlockDescription& asked) {
-    Solution solution;
+    Solution solution(Sightings(asked, [](const BlockDescription::Image& image) {
+        const auto& model = image.rational;
+        return model.size() == 90 && model[5] > 0 && model[6] > 0 ? nullptr : "has no rational model";
+    }));
+    Sightings& seen = solution.seen;
     LocalMap map;
     std::deque<Scene> scenes;
-    std::vector<const BlockDescription::Image*> images;
     Block block{.cameras = {{.focalLength = 1}}};
-    std::unordered_map<int32_t, int32_t> places;
-    for (const BlockDescription::Image& image : asked.images) {
-        if (image.rational.size() != 90 || !(image.rational[5] > 0) || !(image.rational[6] > 0)) {
-            solution.warnings.push_back("Image " + std::to_string(image.id) +
-                                        " has no rational model and takes no part.");
-            continue;
-        }
-        if (scenes.empty()) map = {image.rational[3], image.rational[2]};
-        const auto index = static_cast<int32_t>(images.size());
-        images.push_back(&image);
-        block.images.push_back({.sensor = &scenes.emplace_back(image.rational, map)});
-        for (const auto& [point, at] : image.points) {
-            if (point < 1 || !std::isfinite(at.x + at.y)) continue;
-            const auto [found, isNew] = places.try_emplace(point, static_cast<int32_t>(solution.points.size()));
-            if (isNew) solution.points.push_back({.id = point}), block.points.push_back({NAN, NAN, NAN});
-            block.sights.push_back({index, found->second, {at.x, -at.y}});
-        }
+    for (const BlockDescription::Image* image : seen.images) {
+        if (scenes.empty()) map = {image->rational[3], image->rational[2]};
+        block.images.push_back({.sensor = &scenes.emplace_back(image->rational, map)});
     }
+    seen.unit = {map.alongX(), map.alongY, 1};
+    for (const Sightings::Sight& sight : seen.sights)
+        block.sights.push_back({sight.image, sight.point, {sight.at.x, -sight.at.y}});
+    block.points.assign(seen.points.size(), {NAN, NAN, NAN});
     placePoints(block);
     BundleTerms terms;
-    for (const BlockDescription::ControlPoint& point : asked.controlPoints) {
-        const auto found = places.find(point.id);
-        if (found == places.end() || !std::isfinite(point.place[0] + point.place[1] + point.place[2])) continue;
-        const auto at = static_cast<size_t>(found->second);
-        solution.points[at].type = point.type;
-        if (point.type != 2) continue;
-        const auto known = [](double told) {
-            return std::isnan(told) ? 1 : told;
-        };  // about a pixel of today's satellites
-        block.points[at] = map.metres(point.place);
-        terms.points.push_back(
-            {found->second, block.points[at], {known(point.along), known(point.along), known(point.height)}});
-    }
+    constexpr double usualPixel = 1;  // of today's satellites
+    terms.points = seen.controls(usualPixel);
+    for (KnownPlace& known : terms.points)
+        known.place = block.points[static_cast<size_t>(known.of)] = map.metres(known.place);
     adjustAndJudge(block, terms);
 
-    std::vector<double> squares(images.size()), heights(images.size());
-    std::vector<int32_t> used(images.size()), all(images.size());
-    for (size_t p = 0; p < block.points.size(); ++p)
-        solution.points[p].place = map.degrees(block.points[p]),
-        solution.points[p].used = std::isfinite(block.points[p][0]);
-    for (const Sight& sight : block.sights) {
-        const auto i = static_cast<size_t>(sight.image), p = static_cast<size_t>(sight.point);
-        const auto missed = block.missedBy(sight);
-        solution.points[p].residuals.push_back(
-            {images[i]->id, missed ? Coord{missed->x, -missed->y} : Coord{NAN, NAN}, sight.used});
-        ++all[i];
-        if (!sight.used || !missed) continue;
-        ++used[i], squares[i] += missed->x * missed->x + missed->y * missed->y, heights[i] += block.points[p][2];
+    for (size_t p = 0; p < block.points.size(); ++p) seen.points[p].place = map.degrees(block.points[p]);
+    for (size_t s = 0; s < block.sights.size(); ++s) {
+        seen.sights[s].used = block.sights[s].used;
+        if (const auto missed = block.missedBy(block.sights[s])) seen.sights[s].missed = {missed->x, -missed->y};
     }
-    solution.judgeControls(asked);
-    for (size_t i = 0; i < images.size(); ++i) {
+    seen.judgeControls();
+    solution.tellImages([&](size_t i) {
         // As parts of a pixel's own place, which doesn't count from the middle.
         std::array<double, 6> c = block.images[i].correction;
         const OtherSensor& sensor = *block.images[i].sensor;
@@ -109,15 +83,8 @@ Solution adjustScenes(const BlockDescription& asked) {
             c[k + 1] /= sensor.half.x, c[k + 2] /= sensor.half.y;
             c[k] -= c[k + 1] * sensor.middle.x + c[k + 2] * sensor.middle.y;
         }
-        Json one = {{"imageId", images[i]->id},
-                    {"XF", {{"type", "RPC"}, {"parameters", c}}},
-                    {"RMS", used[i] ? Solution::rmsOf(squares[i], used[i]) : 999},
-                    {"PtNum", used[i]},
-                    {"PtAdj", all[i]}};
-        if (used[i]) one["averageZ"] = heights[i] / used[i];
-        solution.images.push_back(std::move(one));
-    }
-    solution.quality["RMS"] = solution.rms();
+        return Json{{names::type, names::rational}, {names::parameters, c}};
+    });
     return solution;
 }
 

@@ -1,10 +1,9 @@
 #include "engine/solution.h"
 
-#include "platform/com/numbers.h"
+#include "adjustment_engine/documents.h"
 #include "platform/core/file.h"
 
 #include <algorithm>
-#include <unordered_map>
 
 namespace vexa {
 namespace {
@@ -13,21 +12,24 @@ template<class Number> void put(std::string& bytes, Number value) {
     bytes.append(reinterpret_cast<const char*>(&value), sizeof value);
 }
 
-std::string packed(const std::vector<Solution::Point>& points) {
+bool isPlaced(const Sightings::Point& point) { return std::isfinite(point.place[0] + point.place[1] + point.place[2]); }
+
+std::string packed(const Sightings& seen) {
+    const Grouping ofPoint(seen.sights, seen.points.size(), [](const auto& sight) { return sight.point; });
     std::string bytes;
-    put<int32_t>(bytes, 6178);
-    put(bytes, static_cast<int32_t>(points.size()));
-    for (const Solution::Point& point : points) {
+    put(bytes, names::pointsTag);
+    put(bytes, static_cast<int32_t>(seen.points.size()));
+    for (size_t p = 0; p < seen.points.size(); ++p) {
+        const Sightings::Point& point = seen.points[p];
         put(bytes, point.id);
-        const bool known = std::isfinite(point.place[0] + point.place[1] + point.place[2]);
-        for (size_t k = 0; k < 3; ++k) put(bytes, known ? point.place[k] : k < 2 ? 0.0 : -99999.0);
-        put(bytes, point.type);
-        put(bytes, static_cast<int32_t>(point.residuals.size()));
-        for (const Solution::Residual& residual : point.residuals) {
-            put(bytes, residual.image);
-            put(bytes, residual.by.x);
-            put(bytes, residual.by.y);
-            put<int32_t>(bytes, residual.used);
+        for (size_t k = 0; k < 3; ++k) put(bytes, isPlaced(point) ? point.place[k] : k < 2 ? 0.0 : -99999.0);
+        put(bytes, point.type());
+        put(bytes, static_cast<int32_t>(ofPoint.of(p).size()));
+        for (const int32_t s : ofPoint.of(p)) {
+            const Sightings::Sight& sight = seen.sights[static_cast<size_t>(s)];
+            put(bytes, seen.images[static_cast<size_t>(sight.image)]->id);
+            put(bytes, sight.missed.x), put(bytes, sight.missed.y);
+            put<int32_t>(bytes, sight.used);
         }
     }
     return bytes;
@@ -35,69 +37,66 @@ std::string packed(const std::vector<Solution::Point>& points) {
 
 }  // namespace
 
-double Solution::rms() const {
-    for (const int32_t type : {1, 2}) {
-        double squares = 0, sights = 0;
-        for (const Point& point : points)
-            for (const Residual& residual : point.residuals)
-                if (point.type == type && residual.used && std::isfinite(residual.by.x))
-                    squares += residual.by.x * residual.by.x + residual.by.y * residual.by.y, ++sights;
-        if (sights > 0) return rmsOf(squares, sights);
+void Solution::tellImages(const std::function<Json(size_t)>& modelOf, int32_t least) {
+    struct Sum {
+        double squares = 0, height = 0;
+        int32_t used = 0, all = 0;
+    };
+    std::vector<Sum> sums(seen.images.size());
+    for (const Sightings::Sight& sight : seen.sights) {
+        Sum& sum = sums[static_cast<size_t>(sight.image)];
+        ++sum.all;
+        if (!sight.used || !std::isfinite(sight.missed.x)) continue;
+        ++sum.used, sum.squares += sight.missed.x * sight.missed.x + sight.missed.y * sight.missed.y;
+        sum.height += seen.points[static_cast<size_t>(sight.point)].place[2];
     }
-    return 0;
-}
-
-void Solution::judgeControls(const BlockDescription& asked) {
-    std::unordered_map<int32_t, const Vector3*> known;
-    for (const BlockDescription::ControlPoint& point : asked.controlPoints)
-        if (point.type == 2) known[point.id] = &point.place;
-    for (Point& point : points) {
-        const auto found = known.find(point.id);
-        if (found == known.end() || std::ranges::any_of(point.residuals, &Residual::used)) continue;
-        point.used = false;
-        std::string warning =
-            "Control point " + std::to_string(point.id) + " contradicts the images and takes no part.";
-        if (point.residuals.size() > 1) {  // one alone doesn't tell where it is
-            std::string away;
-            for (size_t k = 0; k < 3; ++k)
-                away += (k ? ", " : "") + numberText(std::round((point.place[k] - (*found->second)[k]) * 1e6) / 1e6);
-            warning += " They see it (" + away + ") from there.";
-        }
-        warnings.push_back(std::move(warning));
+    constexpr double noPlace = 999;
+    for (size_t i = 0; i < sums.size(); ++i) {
+        const Sum& sum = sums[i];
+        images.push_back({{names::imageId, seen.images[i]->id},
+                          {names::model, modelOf(i)},
+                          {names::rms, sum.used < least ? noPlace : Sightings::rmsOf(sum.squares, sum.used)},
+                          {names::pointsUsed, sum.used},
+                          {names::pointsGiven, sum.all}});
+        if (isFlat) continue;  // tiles of a map lie well alone, too
+        if (sum.used > 0) images.back()[names::averageZ] = sum.height / sum.used;
+        if (sum.used < least)
+            seen.warnings.push_back("Image " + seen.images[i]->called() + " shares too few points with others.");
     }
 }
 
 void Solution::write(const std::string& path, const BlockDescription& asked) const {
-    Json document = {{"GCPs", Json::array()}, {"adjustments", images}};
+    Json document = {{names::controlPoints, Json::array()}, {names::adjustments, images}};
     for (const BlockDescription::ControlPoint& point : asked.controlPoints)
-        document["GCPs"].push_back({{"pointId", std::to_string(point.id)},
-                                    {"type", point.type},
-                                    {"x", point.place[0]},
-                                    {"y", point.place[1]},
-                                    {"z", point.place[2]}});
-    if (!isFlat && asked.asks("verbose", "true") && !points.empty()) {
-        replaceFile(path.substr(0, path.rfind('.')) + ".brf", packed(points));
+        document[names::controlPoints].push_back({{names::pointId, std::to_string(point.id)},
+                                                  {names::type, point.type},
+                                                  {names::x, point.place[0]},
+                                                  {names::y, point.place[1]},
+                                                  {names::z, point.place[2]}});
+    if (!isFlat && asked.asks(names::verbose, "true") && !seen.points.empty()) {
+        replaceFile(path.substr(0, path.rfind('.')) + ".brf", packed(seen));
     } else {
-        std::map<int32_t, Json> ofImage;
-        Json& ground = document["gps"] = Json::array();
-        for (const Point& point : points) {
-            Json one = {{"pointId", point.id}, {"type", point.type}, {"status", point.used ? 1 : 0}};
-            if (std::isfinite(point.place[0]))
-                one["x"] = point.place[0], one["y"] = point.place[1], one["z"] = point.place[2];
-            ground.push_back(std::move(one));
-            for (const Residual& residual : point.residuals) {
-                Json seen = {{"pointId", point.id}, {"status", residual.used ? 1 : 0}};
-                if (std::isfinite(residual.by.x)) seen["dx"] = residual.by.x, seen["dy"] = residual.by.y;
-                ofImage[residual.image].push_back(std::move(seen));
-            }
+        Json& ground = document[names::groundPoints] = Json::array();
+        for (const Sightings::Point& point : seen.points) {
+            ground.push_back({{names::pointId, point.id},
+                              {names::type, point.type()},
+                              {names::status, point.used && isPlaced(point) ? 1 : 0}});
+            if (isPlaced(point))
+                ground.back()[names::x] = point.place[0], ground.back()[names::y] = point.place[1],
+                ground.back()[names::z] = point.place[2];
         }
-        for (Json& image : document["adjustments"])
-            if (const auto found = ofImage.find(image["imageId"].get<int32_t>()); found != ofImage.end())
-                image["residuals"] = std::move(found->second);
+        for (const Sightings::Sight& sight : seen.sights) {
+            Json one = {{names::pointId, seen.points[static_cast<size_t>(sight.point)].id},
+                        {names::status, sight.used ? 1 : 0}};
+            if (std::isfinite(sight.missed.x)) one[names::dx] = sight.missed.x, one[names::dy] = sight.missed.y;
+            document[names::adjustments][static_cast<size_t>(sight.image)][names::residuals].push_back(std::move(one));
+        }
     }
-    document["qualityDetails"] = {{"imagePairs", pairs}};
-    document["quality"] = quality;
-    document["errors"] = errors, document["warnings"] = warnings, document["messages"] = messages;
+    document[names::qualityDetails] = {{names::imagePairs, pairs}};
+    Json& quality = document[names::quality] = {{names::rms, seen.rms()}};
+    for (const auto& [type, name] : {std::pair{2, names::controlRms}, {3, names::checkRms}})
+        if (const auto miss = seen.missOfKnown(type)) quality[name] = {miss->x, miss->y};
+    document[names::errors] = errors, document[names::warnings] = seen.warnings, document[names::messages] = messages;
     replaceFile(path, document.dump());
 }
 

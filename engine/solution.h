@@ -2,7 +2,7 @@
 // file of them beside it (".brf").
 #pragma once
 
-#include "engine/description.h"
+#include "engine/sightings.h"
 
 #include "platform/core/json.h"
 
@@ -11,30 +11,15 @@
 namespace vexa {
 
 struct Solution {
-    struct Residual {
-        int32_t image = 0;
-        Coord by{};  // from where the point was measured to where it should show up, in image coordinates
-        bool used = true;
-    };
-    struct Point {
-        int32_t id = 0, type = 1;
-        bool used = true;
-        Vector3 place{};  // not-a-number: unknown
-        std::vector<Residual> residuals;
-    };
+    explicit Solution(Sightings of) : seen(std::move(of)) {}
 
-    Json images = Json::array(), pairs = Json::array(), quality = Json::object();
-    std::vector<Point> points;
-    std::vector<std::string> errors, warnings, messages;
+    Sightings seen;
+    Json images = Json::array(), pairs = Json::array();
+    std::vector<std::string> errors, messages;
     bool isFlat = false;  // without sensors: then the document tells of all points, wanted beside it or not
 
-    // Root mean squares are of one coordinate here, in x and y alike: of an image's residuals and, for the whole block, of those of
-    // tie points; without any, of control points.
-    static double rmsOf(double squares, double sights) { return std::sqrt(squares / (2 * sights)); }
-    double rms() const;
-
-    // Warns of control points that no measurement in use shows, and has them take no part.
-    void judgeControls(const BlockDescription& asked);
+    // Takes the new model of each image. One with fewer sights in use than `least` has found no place.
+    void tellImages(const std::function<Json(size_t image)>& modelOf, int32_t least = 1);
 
     // The document comes last: who finds it finds all.
     void write(const std::string& path, const BlockDescription& asked) const;

@@ -4,6 +4,7 @@
 #include <vexa/satellite.h>
 #include <vexa/xforms.h>
 
+#include "adjustment_engine/documents.h"
 #include "platform/com/activation.h"
 #include "platform/com/text.h"
 #include "platform/com/variant.h"
@@ -29,8 +30,8 @@ std::optional<std::vector<double>> sixOf(const Json& model, const char* name) {
 }
 
 Ref<IGeodataXform> polynomial(const Json& model, ISpatialReference* map) {
-    const std::vector<double> values = numbersIn(model, "parameters");
-    const int64_t order = integerIn(model, "order").value_or(1);  // wide: a file may say anything
+    const std::vector<double> values = numbersIn(model, names::parameters);
+    const int64_t order = integerIn(model, names::order).value_or(1);  // wide: a file may say anything
     const size_t terms = order == 0 ? 3 : static_cast<size_t>((order + 1) * (order + 2) / 2);
     if (order < 0 || order > 3 || (values.size() != 2 * terms && values.size() != 4 * terms))
         fail(E_INVALIDARG, "An adjusted polynomial has another number of coefficients than its order asks for.");
@@ -46,7 +47,7 @@ Ref<IGeodataXform> polynomial(const Json& model, ISpatialReference* map) {
 }
 
 Ref<IGeodataXform> rational(const Json& model) {
-    const std::vector<double> p = numbersIn(model, "parameters");
+    const std::vector<double> p = numbersIn(model, names::parameters);
     if (p.size() == 90) {
         const auto xform = create<IRPCXform>(classes::RPCXform);
         check(xform->PutCoefficients(p.data()));
@@ -77,35 +78,35 @@ std::vector<double> rollingRates(std::vector<double> six) {
 Ref<IGeodataXform> camera(const Json& model, ISpatialReference* map) {
     const auto xform = create<IFrameXform5>(classes::FrameXform);
     if (map) check(xform->putref_SpatialReference(map));
-    if (const auto place = sixOf(model, "exterior elements")) {
-        const Json& elements = model["exterior elements"];
+    if (const auto place = sixOf(model, names::exterior)) {
+        const Json& elements = model[names::exterior];
         const bool clockwise = elements.size() < 7 || !elements[6].is_boolean() || elements[6].get<bool>();
         const auto& v = *place;
         check(xform->putref_SensorPosition(newPoint({v[0], v[1]}, v[2]).get()));
         check(xform->PutOrientationAngles(v[3], v[4], v[5], clockwise ? VARIANT_TRUE : VARIANT_FALSE));
     }
-    if (const Json& interior = objectIn(model, "interior elements"); interior.is_object()) {
-        if (const Json& lens = objectIn(interior, "lens"); lens.is_object()) {
+    if (const Json& interior = objectIn(model, names::interior); interior.is_object()) {
+        if (const Json& lens = objectIn(interior, names::lens); lens.is_object()) {
             std::vector<double> six;
-            for (const char* name : {"k0", "k1", "k2", "k3", "p1", "p2"})
+            for (const char* name : {names::k0, names::k1, names::k2, names::k3, names::p1, names::p2})
                 six.push_back(numberIn(lens, name).value_or(0));
             check(xform->put_KonradyParameters(Variant(six)));
             check(xform->put_KonradyType(KonradyEven));
             check(xform->put_Konrady(VARIANT_TRUE));
             check(xform->put_DistortionDirection(1));
         }
-        if (const auto f = numberIn(interior, "f")) check(xform->put_FocalLength(*f));
-        if (const auto y = numberIn(interior, "y0"))
-            check(xform->putref_PrincipalPoint(newPoint({numberIn(interior, "x0").value_or(0), *y}).get()));
+        if (const auto f = numberIn(interior, names::f)) check(xform->put_FocalLength(*f));
+        if (const auto y = numberIn(interior, names::y0))
+            check(xform->putref_PrincipalPoint(newPoint({numberIn(interior, names::x0).value_or(0), *y}).get()));
         check(xform->put_AverageZ(-9999));
     }
-    if (const auto s = sixOf(model, "posteriori accuracy of exterior elements")) {
+    if (const auto s = sixOf(model, names::exteriorAccuracy)) {
         check(xform->PutPosterioriAccuracyXYZ((*s)[0], (*s)[1], (*s)[2]));
         check(xform->put_PosterioriAccuracyofOmega((*s)[3]));
         check(xform->put_PosterioriAccuracyofPhi((*s)[4]));
         check(xform->put_PosterioriAccuracyofKappa((*s)[5]));
     }
-    if (const auto rates = sixOf(model, "delta exterior elements")) {
+    if (const auto rates = sixOf(model, names::exteriorDelta)) {
         const bool rolls = std::any_of(rates->begin(), rates->begin() + 6, [](double rate) { return rate != 0; });
         if (rolls) check(xform->put_RollingShutterCorrection(Variant(rollingRates(*rates))));
         check(xform->put_RollingShutter(rolls ? VARIANT_TRUE : VARIANT_FALSE));
@@ -116,11 +117,11 @@ Ref<IGeodataXform> camera(const Json& model, ISpatialReference* map) {
 }  // namespace
 
 Ref<IGeodataXform> adjustedModel(const Json& model, ISpatialReference* map) {
-    const std::string type = textIn(model, "type");
+    const std::string type = textIn(model, names::type);
     if (type.empty()) fail(E_INVALIDARG, "An adjusted model has no type.");
-    if (equalNoCase(type, "Polynomial")) return polynomial(model, map);
-    if (equalNoCase(type, "RPC")) return rational(model);
-    if (equalNoCase(type, "Frame")) return camera(model, map);
+    if (equalNoCase(type, names::polynomial)) return polynomial(model, map);
+    if (equalNoCase(type, names::rational)) return rational(model);
+    if (equalNoCase(type, names::frame)) return camera(model, map);
     fail(E_FAIL, "Adjusted models of type \"" + type + "\" aren't known.");
 }
 

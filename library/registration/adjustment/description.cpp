@@ -1,5 +1,7 @@
 #include "registration/adjustment/description.h"
 
+#include "adjustment_engine/documents.h"
+
 #include <vexa/elevation.h>
 #include <vexa/satellite.h>
 
@@ -125,10 +127,10 @@ public:
           options_(std::move(options)),
           status_(cancel),
           cancel_(cancel),
-          isFrame_(is("Frame")),
-          isRpc_(is("RPC")),
+          isFrame_(is(names::frame)),
+          isRpc_(is(names::rational)),
           isFlat_(is("POLY")),
-          beside_(options_.is("bpf", "true")),
+          beside_(options_.is(names::bpf, "true")),
           images_(block.catalog, block.filter, isFrame_ ? CatalogImages::byName : CatalogImages::byID),
           points_(block.points, {"PointID", "ImageID", "Score"}),
           orientations_(orientationsOf(block.orientation)),
@@ -142,15 +144,15 @@ public:
         status_.FireStart(static_cast<int64_t>(images_.size()), "Creating block adjustment input ...");
         addOptions();
         out_.start('{');
-        out_.put("projectName", projectName());
-        out_.start('{', "options");
+        out_.put(names::projectName, projectName());
+        out_.start('{', names::options);
         for (const auto& [name, value] : options_.forEngine()) out_.put(name, value);
         out_.end('}');
-        out_.put("adjustmentType", block_.type);
+        out_.put(names::adjustmentType, block_.type);
         const std::vector<Member> members = gather();
         const bool isRig = isFrame_ && options_.number("rigCamera", 0) == 1;
         if (isRig) makeRig(members);
-        out_.start('[', "images");
+        out_.start('[', names::images);
         constexpr int64_t mostRows = 16'000'000;  // in memory
         const auto turns = static_cast<size_t>(points_.table().count() / mostRows + 1),
                    many = members.size() / turns + 1;
@@ -315,23 +317,23 @@ private:
     void writeImage(const Member& member) {
         addToExtent(*member.image);
         out_.start('{');
-        out_.put("imageId", member.image->id);
-        if (images_.table().schema().find("Name") >= 0) out_.put("name", member.image->name);
+        out_.put(names::imageId, member.image->id);
+        if (images_.table().schema().find("Name") >= 0) out_.put(names::name, member.image->name);
         const auto rational = isRpc_ ? member.view.model().query<IRPCXform>() : nullptr;
         if (rational) {
             double z = noHeight;
             check(rational.query<ISensorXform>()->get_ConstantZ(&z));
-            number("meanZ", z);
+            number(names::meanZ, z);
         }
-        if (member.strip) out_.put("stripId", *member.strip);
-        if (member.columns > 0) out_.put("columns", member.columns), out_.put("rows", member.rows);
+        if (member.strip) out_.put(names::stripId, *member.strip);
+        if (member.columns > 0) out_.put(names::columns, member.columns), out_.put(names::rows, member.rows);
         if (!isFlat_) {
-            out_.start('{', "XF");
+            out_.start('{', names::model);
             if (rational) {
                 double all[90];
                 check(rational->QueryCoefficients(all));
-                out_.put("type", "RPC");
-                numbers("parameters", all);
+                out_.put(names::type, names::rational);
+                numbers(names::parameters, all);
             } else if (member.camera) {
                 writeCamera(member);
             }
@@ -342,15 +344,15 @@ private:
         if (beside_) {
             measured_.insert(measured_.end(), seen.begin(), seen.end());
         } else {
-            out_.start('[', "tiepoints");
+            out_.start('[', names::tiePoints);
             for (const Measurement& one : seen) {
                 out_.start('{');
-                out_.put("id", one.row);
-                out_.put("pointId", one.point);
-                number("score", one.score);
-                out_.put("x", one.x);
-                out_.put("y", one.y);
-                out_.put("z", one.z);
+                out_.put(names::id, one.row);
+                out_.put(names::pointId, one.point);
+                number(names::score, one.score);
+                out_.put(names::x, one.x);
+                out_.put(names::y, one.y);
+                out_.put(names::z, one.z);
                 out_.end('}');
             }
             out_.end(']');
@@ -383,40 +385,42 @@ private:
             const OrientationAngles film = anglesOf(member.pose->rotation, true);
             angles = anglesFor(rotationOf(film.omega, film.phi, known->kappa, true), polarity);
         }
-        out_.put("type", "Frame");
-        numbers("perspectiveCenter", centre);
-        out_.put("averageZ", valueOf<double>(camera, &IFrameXform5::get_AverageZ));
-        number("omega", angles.omega), number("phi", angles.phi), number("kappa", angles.kappa);
+        out_.put(names::type, names::frame);
+        numbers(names::perspectiveCenter, centre);
+        out_.put(names::averageZ, valueOf<double>(camera, &IFrameXform5::get_AverageZ));
+        number(names::omega, angles.omega), number(names::phi, angles.phi), number(names::kappa, angles.kappa);
         constexpr std::pair<const char*, HRESULT (IFrameXform4::*)(double*)> accuracies[]{
-            {"APrioriAccuracyX", &IFrameXform4::get_APrioriAccuracyX},
-            {"APrioriAccuracyY", &IFrameXform4::get_APrioriAccuracyY},
-            {"APrioriAccuracyZ", &IFrameXform4::get_APrioriAccuracyZ},
-            {"APrioriAccuracyXY", &IFrameXform4::get_APrioriAccuracyXY},
-            {"APrioriAccuracyXYZ", &IFrameXform4::get_APrioriAccuracyXYZ},
-            {"APrioriAccuracyOmega", &IFrameXform4::get_APrioriAccuracyOmega},
-            {"APrioriAccuracyPhi", &IFrameXform4::get_APrioriAccuracyPhi},
-            {"APrioriAccuracyOmegaPhi", &IFrameXform4::get_APrioriAccuracyOmegaPhi},
-            {"APrioriAccuracyKappa", &IFrameXform4::get_APrioriAccuracyKappa}};
+            {names::accuracyX, &IFrameXform4::get_APrioriAccuracyX},
+            {names::accuracyY, &IFrameXform4::get_APrioriAccuracyY},
+            {names::accuracyZ, &IFrameXform4::get_APrioriAccuracyZ},
+            {names::accuracyXY, &IFrameXform4::get_APrioriAccuracyXY},
+            {names::accuracyXYZ, &IFrameXform4::get_APrioriAccuracyXYZ},
+            {names::accuracyOmega, &IFrameXform4::get_APrioriAccuracyOmega},
+            {names::accuracyPhi, &IFrameXform4::get_APrioriAccuracyPhi},
+            {names::accuracyOmegaPhi, &IFrameXform4::get_APrioriAccuracyOmegaPhi},
+            {names::accuracyKappa, &IFrameXform4::get_APrioriAccuracyKappa}};
         for (const auto& [name, getter] : accuracies)
             if (const auto value = valueOf<double>(camera, getter); value != -1) number(name, value);
-        out_.put("rotation", 1);
-        out_.put("polarity", polarity);
-        numbers("affine", filmOf(camera));
-        out_.put("cameraId", numberText(cameraNumber(member)));
+        out_.put(names::rotation, 1);
+        out_.put(names::polarity, polarity);
+        numbers(names::affine, filmOf(camera));
+        out_.put(names::cameraId, numberText(cameraNumber(member)));
         if (options_.number("rollingshutter", 0) == 1) {
             Variant rates;
             check(camera.get_RollingShutterCorrection(rates.out()));
             const std::vector<double> six = rates.empty() ? std::vector<double>(6) : rates.list<double>();
             if (six.size() != 6) fail(E_INVALIDARG, "A rolling shutter has six parameters.");
-            out_.put("RollingShutter", 1);
-            numbers("RollingShutterParameters", six);
+            out_.put(names::rollingShutter, 1);
+            numbers(names::rollingShutterParameters, six);
         }
         if (inRig != rigPlaces_.end()) {
-            out_.put("InstanceID", inRig->second.exposure);
-            out_.put("BoresightID", inRig->second.boresight);
+            out_.put(names::instanceId, inRig->second.exposure);
+            out_.put(names::boresightId, inRig->second.boresight);
         }
-        if (const auto time = valueOf<double>(camera, &IFrameXform5::get_GPSTime); time != 0) number("GPSTime", time);
-        if (const auto time = valueOf<double>(camera, &IFrameXform5::get_IMUTime); time != 0) number("IMUTime", time);
+        if (const auto time = valueOf<double>(camera, &IFrameXform5::get_GPSTime); time != 0)
+            number(names::gpsTime, time);
+        if (const auto time = valueOf<double>(camera, &IFrameXform5::get_IMUTime); time != 0)
+            number(names::imuTime, time);
     }
 
     // Where the image was before any adjustment: what the camera's own instruments told.
@@ -425,9 +429,9 @@ private:
         if (!pose) return;
         const OrientationAngles angles =
             anglesFor(pose->rotation, valueOf<int32_t>(*member.first, &IFrameXform5::get_Polarity));
-        out_.start('{', "initialXF");
-        numbers("perspectiveCenter", pose->centre);
-        number("omega", angles.omega), number("phi", angles.phi), number("kappa", angles.kappa);
+        out_.start('{', names::initialModel);
+        numbers(names::perspectiveCenter, pose->centre);
+        number(names::omega, angles.omega), number(names::phi, angles.phi), number(names::kappa, angles.kappa);
         out_.end('}');
     }
 
@@ -514,7 +518,7 @@ private:
         const auto put = [&](const auto& value) { block.append(reinterpret_cast<const char*>(&value), sizeof value); };
         int32_t points = 0;
         for (size_t i = 0; i < measured_.size(); ++i) points += i == 0 || measured_[i].point != measured_[i - 1].point;
-        put(int32_t{6177}), put(points);
+        put(names::measurementsTag), put(points);
         for (size_t i = 0; i < measured_.size();) {
             size_t end = i;
             while (end < measured_.size() && measured_[end].point == measured_[i].point) ++end;
@@ -553,8 +557,8 @@ private:
         for (const CatalogImage& image : images_)
             if (const auto known = orientations_.find(image.id); known != orientations_.end())
                 calibrated.emplace(known->second.camera, &known->second);
-        const bool all = options_.is("CameraCalibration", "1");
-        out_.start('[', "cameras");
+        const bool all = options_.is(names::calibrateAll, "1");
+        out_.start('[', names::cameras);
         for (size_t i = 0; i < cameras_.size(); ++i) {
             IFrameXform5& camera = *cameras_[i].best;
             Bstr id;
@@ -567,33 +571,33 @@ private:
             const auto orElse = [](double value, double otherwise) { return std::isnan(value) ? otherwise : value; };
 
             out_.start('{');
-            out_.put("cameraId", number);
-            out_.put("cameraName", name);
+            out_.put(names::cameraId, number);
+            out_.put(names::cameraName, name);
             const auto focalLength = valueOf<double>(camera, &IFrameXform5::get_FocalLength);
-            const OrientationRow* row = takes("CalibrateF");
-            out_.put("focalLength", row ? orElse(row->focalLength, focalLength) : focalLength);
+            const OrientationRow* row = takes(names::calibrateF);
+            out_.put(names::focalLength, row ? orElse(row->focalLength, focalLength) : focalLength);
             if (const std::vector<double> c = filmOf(camera); !c.empty()) {
                 const double sx = std::hypot(c[1], c[4]), sy = std::hypot(c[2], c[5]);
                 int32_t columns = valueOf<int32_t>(camera, &IFrameXform5::get_ImageWidth),
                         rows = valueOf<int32_t>(camera, &IFrameXform5::get_ImageHeight);
                 if (columns <= 1) columns = static_cast<int32_t>(std::min(2 * std::fabs(c[0] / sx) + 0.5, 1e9)) + 1;
                 if (rows <= 1) rows = static_cast<int32_t>(std::min(2 * std::fabs(c[3] / sy) + 0.5, 1e9)) + 1;
-                out_.put("pixelsize", (sx + sy) / 2);
-                out_.put("w", columns), out_.put("h", rows);
+                out_.put(names::pixelSize, (sx + sy) / 2);
+                out_.put(names::width, columns), out_.put(names::height, rows);
             }
             Ref<IPoint> middle;
             check(camera.get_PrincipalPoint(middle.out()));
             Coord principal = planeOf(middle.get());
-            if ((row = takes("CalibratePP")))
+            if ((row = takes(names::calibratePP)))
                 principal = {orElse(row->principalX, principal.x), orElse(row->principalY, principal.y)};
-            numbers("principalPoint", std::array{principal.x, principal.y});
-            out_.put("konradyType", valueOf<int32_t>(camera, &IFrameXform5::get_KonradyType));
+            numbers(names::principalPoint, std::array{principal.x, principal.y});
+            out_.put(names::konradyType, valueOf<int32_t>(camera, &IFrameXform5::get_KonradyType));
             std::vector<double> lens = ontoFilmOf(camera);
-            if ((row = takes("CalibrateK"))) {
+            if ((row = takes(names::calibrateK))) {
                 lens[0] = 0;
                 for (size_t k = 0; k < 5; ++k) lens[k + 1] = orElse(row->distortion[k], 0);
             }
-            numbers("konradyParameters", lens);
+            numbers(names::konradyParameters, lens);
             out_.end('}');
         }
         out_.end(']');
@@ -613,15 +617,15 @@ private:
         for (size_t i = 0; i < ids.size(); ++i) rigPlaces_[ids[i]] = rig_.members[i];
     }
     void writeBoresights() {
-        out_.start('[', "boresights");
+        out_.start('[', names::boresights);
         for (size_t i = 0; i < rig_.boresights.size(); ++i) {
             const OrientationAngles& turn = rig_.boresights[i];
             const std::array<double, 6> six{0, 0, 0, turn.omega, turn.phi, turn.kappa};
             out_.start('{');
-            out_.put("BoresightID", i + 1);
-            out_.put("Calibration",
+            out_.put(names::boresightId, i + 1);
+            out_.put(names::calibration,
                      std::ranges::any_of(six, [](double angle) { return std::fabs(angle) >= 1e-6; }) ? 1 : 0);
-            numbers("BoresightParameters", six);
+            numbers(names::boresightParameters, six);
             out_.end('}');
         }
         out_.end(']');
@@ -631,7 +635,7 @@ private:
 
     // Each once: by its own row, else by the first image that shows it, which knows nothing of accuracies.
     void writeControlPoints(const std::vector<Member>& members) {
-        out_.start('[', "GCPs");
+        out_.start('[', names::controlPoints);
         std::set<int32_t> told;
         PointRow row;
         const std::string control =
@@ -647,10 +651,10 @@ private:
                 if (!isHeight(place.z) || !std::isfinite(place.x + place.y)) continue;
                 told.insert(row.point);
                 out_.start('{');
-                out_.put("pointId", row.point);
-                out_.put("type", points_.has("Type") ? row.type : controlPoint);
-                out_.put("x", place.x), out_.put("y", place.y), out_.put("z", place.z);
-                if (row.isGround()) number("ds", row.v1), number("dz", exact);
+                out_.put(names::pointId, row.point);
+                out_.put(names::type, points_.has("Type") ? row.type : controlPoint);
+                out_.put(names::x, place.x), out_.put(names::y, place.y), out_.put(names::z, place.z);
+                if (row.isGround()) number(names::alongGround, row.v1), number(names::inHeight, exact);
                 out_.end('}');
             }
         out_.end(']');
@@ -669,17 +673,17 @@ private:
     void writeMap() {
         if (const SpatialReference& map = made_.map; map.isKnown()) {
             const int vertical = map.verticalCode();
-            out_.start('{', "srs");
-            out_.put("name", map.name());
-            out_.put("code", map.code());
-            out_.put("vcsCode", vertical);
-            if (const char* unit = unitOf(map)) out_.put("unit", unit);
-            out_.put("prj", map.prjText());
+            out_.start('{', names::srs);
+            out_.put(names::name, map.name());
+            out_.put(names::code, map.code());
+            out_.put(names::verticalCode, vertical);
+            if (const char* unit = unitOf(map)) out_.put(names::unit, unit);
+            out_.put(names::prj, map.prjText());
             out_.end('}');
         }
         if (extent_.isEmpty()) return;
-        out_.put("minx", extent_.xMin), out_.put("miny", extent_.yMin);
-        out_.put("maxx", extent_.xMax), out_.put("maxy", extent_.yMax);
+        out_.put(names::minX, extent_.xMin), out_.put(names::minY, extent_.yMin);
+        out_.put(names::maxX, extent_.xMax), out_.put(names::maxY, extent_.yMax);
     }
 
     // What isn't known is left out: engines expect numbers.

@@ -3,6 +3,7 @@
 #include <vexa/camera.h>
 #include <vexa/json_stream.h>
 
+#include "adjustment_engine/documents.h"
 #include "platform/com/activation.h"
 #include "platform/core/containers.h"
 #include "platform/core/file.h"
@@ -99,7 +100,7 @@ public:
     Loader(const std::string& type, const AdjustmentOptions& options, SpatialReference map, const SolutionTables& into,
            ITrackCancel* cancel)
         : type_(type),
-          isFrame_(isAdjustmentKind(type, "Frame")),
+          isFrame_(isAdjustmentKind(type, names::frame)),
           isFlat_(isAdjustmentKind(type, "POLYORD")),
           into_(into),
           map_(std::move(map)),
@@ -134,8 +135,9 @@ public:
         if (points_ && !isFlat_) {
             cloud.emplace(withExtension(path, ".brf"));
             const auto tag = cloud->next<int32_t>();
-            hasDeviations_ = tag == 6179;
-            if (tag != 6178 && !hasDeviations_) fail(E_FAIL, "The points of " + path + " are of another kind.");
+            hasDeviations_ = tag == names::exactPointsTag;
+            if (tag != names::pointsTag && !hasDeviations_)
+                fail(E_FAIL, "The points of " + path + " are of another kind.");
             if (hasDeviations_) addFields(*points_, into_.points, ResultRow::deviationFields);
         }
         TableChanges all;
@@ -181,21 +183,21 @@ private:
 
     void readMember(const std::string& name) {
         const auto is = [&](const char* wanted) { return equalNoCase(name, wanted); };
-        if (is("GCPs")) {
+        if (is(names::controlPoints)) {
             each([&](const Json& json) { readControlPoint(json); });
-        } else if (is("adjustments")) {
+        } else if (is(names::adjustments)) {
             each([&](const Json& json) { readImage(json); });
-        } else if (is("gridCorrections")) {
+        } else if (is(names::gridCorrections)) {
             each([&](const Json& json) { readFilmCorrection(json); });
-        } else if (is("gps") || is("gravityCenter")) {
-            each([&](const Json& json) { readGroundPoint(json, is("gravityCenter")); });
+        } else if (is(names::groundPoints) || is(names::gravityCenter)) {
+            each([&](const Json& json) { readGroundPoint(json, is(names::gravityCenter)); });
         } else {
             const Json value = next();
-            if (is("qualityDetails")) readPairs(value);
-            else if (is("quality")) readQuality(value);
-            else if (is("errors")) tell(value, "Error");
-            else if (is("warnings")) tell(value, "WARNING:");
-            else if (is("messages")) tell(value, "Info");
+            if (is(names::qualityDetails)) readPairs(value);
+            else if (is(names::quality)) readQuality(value);
+            else if (is(names::errors)) tell(value, "Error");
+            else if (is(names::warnings)) tell(value, "WARNING:");
+            else if (is(names::messages)) tell(value, "Info");
         }
     }
 
@@ -220,38 +222,38 @@ private:
     }
 
     void readControlPoint(const Json& json) {
-        std::string id = textIn(json, "pointId");
+        std::string id = textIn(json, names::pointId);
         if (id.empty()) fail(E_INVALIDARG, "A control point of the solution has no id.");
-        const auto type = integerIn(json, "type");
+        const auto type = integerIn(json, names::type);
         if (!type) fail(E_FAIL, "A control point of the solution has no type.");
         if (*type != controlPoint) return;
         const double number = numberOf(Value(std::move(id)));
         if (!(std::abs(number) <= INT32_MAX)) fail(E_INVALIDARG, "A control point of the solution has a wrong id.");
         const auto at = [&](const char* name) { return numberIn(json, name).value_or(0); };
-        controlPoints_[static_cast<int32_t>(number)] = {at("x"), at("y"), at("z")};
+        controlPoints_[static_cast<int32_t>(number)] = {at(names::x), at(names::y), at(names::z)};
     }
 
     void readFilmCorrection(const Json& json) {
         if (!isFrame_) return;
         std::vector<WKSPoint> from, to;
-        for (const Json& one : listIn(json, "gridCorrection")) {
+        for (const Json& one : listIn(json, names::gridCorrection)) {
             const auto at = [&](const char* name) { return one.is_object() ? numberIn(one, name) : std::nullopt; };
-            const auto dy = at("dy");
+            const auto dy = at(names::dy);
             if (!dy) continue;
-            const double x = at("x").value_or(0), y = at("y").value_or(0);
+            const double x = at(names::x).value_or(0), y = at(names::y).value_or(0);
             from.push_back({1000 * x, 1000 * y});
-            to.push_back({1000 * (x - at("dx").value_or(0)), 1000 * (y - *dy)});
+            to.push_back({1000 * (x - at(names::dx).value_or(0)), 1000 * (y - *dy)});
         }
         if (from.empty()) return;
         const auto camera = create<IFrameXform3>(classes::FrameXform);
         check(camera->DefineFilmCorrection(from.data(), to.data(), static_cast<int32_t>(from.size())));
-        check(camera->get_FilmCorrection(filmCorrections_[textIn(json, "cameraId")].out()));
+        check(camera->get_FilmCorrection(filmCorrections_[textIn(json, names::cameraId)].out()));
     }
 
     void readImage(const Json& json) {
-        const auto id = integerIn(json, "imageId");
+        const auto id = integerIn(json, names::imageId);
         if (!id) fail(E_FAIL, "An image of the solution has no id.");
-        const Json& model = objectIn(json, "XF");
+        const Json& model = objectIn(json, names::model);
         if (!model.is_object()) fail(E_INVALIDARG, "An image of the solution has no model.");
         Found found{.model = adjustedModel(model, mapObject_.get())};
         if (const auto named = found.model.query<IGeodataXformInfo>())
@@ -263,18 +265,18 @@ private:
             if (correction != filmCorrections_.end()) check(camera->putref_FilmCorrection(correction->second.get()));
         }
         found.row.image = *id;
-        const double rms = numberIn(json, "RMS").value_or(NAN);
+        const double rms = numberIn(json, names::rms).value_or(NAN);
         found.row.rms = rms * unitScale_;
-        const double given = numberIn(json, "PtAdj").value_or(0);
+        const double given = numberIn(json, names::pointsGiven).value_or(0);
         if (given > 0) {
-            found.row.quality = numberIn(json, "PtNum").value_or(1) / given;
+            found.row.quality = numberIn(json, names::pointsUsed).value_or(1) / given;
             found.row.points = static_cast<int32_t>(std::min(given, 2e9));
         }
-        found.averageZ = numberIn(json, "averageZ").value_or(NAN);
+        found.averageZ = numberIn(json, names::averageZ).value_or(NAN);
         const bool failed = rms >= SolutionRow::failed;
         if (failed) failed_.insert(*id);
         if (points_)
-            for (const Json& one : listIn(json, "residuals"))
+            for (const Json& one : listIn(json, names::residuals))
                 if (one.is_object()) readResidual(one, *id, failed);
         found_.push_back(std::move(found));
     }
@@ -282,9 +284,9 @@ private:
     void readResidual(const Json& json, int32_t image, bool imageFailed) {
         ResultRow row;
         row.image = image;
-        row.point = integerIn(json, "pointId").value_or(-1);
-        row.status = integerIn(json, "status").value_or(1);
-        if (const auto dx = numberIn(json, "dx"), dy = numberIn(json, "dy"); dx && dy) {
+        row.point = integerIn(json, names::pointId).value_or(-1);
+        row.status = integerIn(json, names::status).value_or(1);
+        if (const auto dx = numberIn(json, names::dx), dy = numberIn(json, names::dy); dx && dy) {
             const double residual = std::hypot(*dx, *dy);
             row.residual = residual * unitScale_, row.xResidual = *dx * unitScale_, row.yResidual = *dy * unitScale_;
             if (!imageFailed && row.status > 0 && residual < residualLimit_) supports_[row.point].add(row.residual);
@@ -293,12 +295,12 @@ private:
     }
 
     void readGroundPoint(const Json& json, bool isCentre) {
-        GroundPoint point{integerIn(json, "pointId").value_or(-1), integerIn(json, "type").value_or(0),
-                          integerIn(json, "status").value_or(1)};
-        const auto x = numberIn(json, "x"), y = numberIn(json, "y"), z = numberIn(json, "z");
+        GroundPoint point{integerIn(json, names::pointId).value_or(-1), integerIn(json, names::type).value_or(0),
+                          integerIn(json, names::status).value_or(1)};
+        const auto x = numberIn(json, names::x), y = numberIn(json, names::y), z = numberIn(json, names::z);
         if (x && y) point.place = {*x, *y, z.value_or(0)};
         if (isCentre) {
-            point.heightResidual = numberIn(json, "rmsz").value_or(NAN);
+            point.heightResidual = numberIn(json, names::rmsZ).value_or(NAN);
             if (isFrame_ && x && y && z) centreZ_ = *z;
         }
         if (points_) ground_.push_back(point);
@@ -306,7 +308,7 @@ private:
 
     void readPairs(const Json& json) {
         if (!pairs_ || !json.is_object()) return;
-        for (const Json& one : listIn(json, "imagePairs")) {
+        for (const Json& one : listIn(json, names::imagePairs)) {
             if (!one.is_object()) continue;
             PairRow row;
             const auto value = [&](const char* name) { return numberIn(one, name).value_or(NAN); };
@@ -314,17 +316,17 @@ private:
                 const std::vector<double> two = numbersIn(one, name);
                 return two.size() < 2 ? NAN : std::hypot(two[0], two[1]);
             };
-            if (const auto second = integerIn(one, "imageId2")) {
-                const int32_t first = integerIn(one, "imageId1").value_or(-1);
+            if (const auto second = integerIn(one, names::secondImage)) {
+                const int32_t first = integerIn(one, names::firstImage).value_or(-1);
                 row.image = std::min(first, *second);
                 row.other = numberText(std::max(first, *second));
                 row.id = numberText(row.image) + "." + row.other;
             }
-            row.ratio = value("BHR"), row.angle = value("viewAngle"), row.gsd = value("maxGSD");
-            row.meanError = length("mosaicMeanError"), row.error = length("mosaicRMSE");
-            row.distance = value("epipolarDistanceRMSE");
-            if (const auto kept = integerIn(one, "PtNum")) {
-                row.points = integerIn(one, "PtAdj").value_or(0);
+            row.ratio = value(names::baseToHeight), row.angle = value(names::viewAngle), row.gsd = value(names::maxGSD);
+            row.meanError = length(names::mosaicMeanError), row.error = length(names::mosaicRMSE);
+            row.distance = value(names::epipolarDistanceRMSE);
+            if (const auto kept = integerIn(one, names::pointsUsed)) {
+                row.points = integerIn(one, names::pointsGiven).value_or(0);
                 row.blunders = *row.points - *kept;
             }
             pairs_->insert(row);
@@ -336,8 +338,8 @@ private:
         for (const auto& [name, value] : json.items()) {
             std::string text = value.is_string() ? value.get<std::string>() : value.dump();
             if (text.empty() || name.empty()) continue;
-            if (isFlat_ && equalNoCase(name, "RMS")) text = shortNumber(numberOf(Value(text)));
-            if (isFlat_ && (equalNoCase(name, "controlRMS") || equalNoCase(name, "checkRMS"))) {
+            if (isFlat_ && equalNoCase(name, names::rms)) text = shortNumber(numberOf(Value(text)));
+            if (isFlat_ && (equalNoCase(name, names::controlRms) || equalNoCase(name, names::checkRms))) {
                 const size_t first = text.find_first_not_of("[ "), comma = text.find(',');
                 if (first != std::string::npos && comma != std::string::npos)
                     text = "[" + shortNumber(numberOf(Value(text.substr(first)))) + "," +
