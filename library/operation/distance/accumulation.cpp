@@ -4,7 +4,6 @@
 #include "distance_engine/frame/engine.h"
 #include "operation/distance/factor_arguments.h"
 #include "operation/distance/source_table.h"
-#include "operation/distance/sources_in_cells.h"
 #include "operation/distance/wrap_seam.h"
 #include "operation/engine/operation_object.h"
 #include "platform/geometry/horizon.h"
@@ -72,43 +71,35 @@ private:
         withoutInput = E_INVALIDARG;
         resultsKeepPlaces = true;
         settings_ = {};
-        const OperationInput& source = input("Source");
+        const OperationInput& source = input("Source", InputKind::places);
         inputs_ = {{fmm::Input::source, &source}};
-        const auto bound = [&](fmm::Input which, const char* name) {
-            const OperationInput* const found = optionalInput(name);
+        const OperationInput* const values = optionalInput("Value");
+        const auto bound = [&](fmm::Input which, const char* name, InputKind kind) {
+            const OperationInput* const found = optionalInput(name, kind);
             if (found) inputs_[which] = found;
             return found != nullptr;
         };
-        settings_.inputs.value = bound(fmm::Input::value, "Value");
         inputs_[fmm::Input::cost] = &input("Cost");
         settings_.inputs.cost = true;
-        settings_.inputs.surface = bound(fmm::Input::surface, "Surface");
-        settings_.inputs.horizontal = bound(fmm::Input::horizontal, "Horizontal");
-        settings_.inputs.vertical = bound(fmm::Input::vertical, "Vertical");
-        settings_.inputs.destinations = bound(fmm::Input::destinations, "Destinations");
-        for (const auto& [which, found] : inputs_)
-            if (!isReal(found->info().type))
-                fail(E_NOTIMPL, "The cells of \"" + found->name + "\" have to be real numbers.");
-        defineFrom(*inputs_[fmm::Input::cost], {"Surface", "Vertical"});
-        for (const fmm::Input which : {fmm::Input::source, fmm::Input::value}) {
-            if (!inputs_.contains(which)) continue;
-            const OperationInput& found = *inputs_[which];
-            const double across = cellWidth() / found.shape->grid.cellWidth,
-                         down = cellHeight() / found.shape->grid.cellHeight;
-            if (std::min(across, down) > 1 - 1e-6 && std::max(across, down) > 1 + 1e-6)
-                readThrough(found.name, std::make_shared<SourcesInCells>(found.source, shape().grid));
-        }
-        // What callers tell those who share their work between processes; here nothing is shared by files.
-        for (const char* name : {"WorkData", "Messages", "MessageManager"}) argument(name);
-        isWhole_ = argument("SingleBlock", false);
-
-        bindPlaces();
+        settings_.inputs.surface = bound(fmm::Input::surface, "Surface", InputKind::surface);
+        settings_.inputs.horizontal = bound(fmm::Input::horizontal, "Horizontal", InputKind::numbers);
+        settings_.inputs.vertical = bound(fmm::Input::vertical, "Vertical", InputKind::surface);
+        settings_.inputs.destinations = bound(fmm::Input::destinations, "Destinations", InputKind::places);
+        for (const auto& [name, found] : inputs())
+            if (!isReal(found.info().type)) fail(E_NOTIMPL, "The cells of \"" + name + "\" have to be real numbers.");
         const Variant characteristics = argument("SourceCharacteristics"), most = argument("MaximumDistance"),
                       field = argument("ValueField");
         const SourceCharacteristics found = readSourceCharacteristics(characteristics, most, field, source);
         settings_.defaultCharacteristics = found.all;
         settings_.sourceCharacteristics = found.bySource;
-        if (!settings_.inputs.value) settings_.sourceIds = readSourceIds(source, field, {});
+        if (!values) settings_.sourceIds = readSourceIds(source, field, {});
+        choosePlaces(source, {}, values);
+        defineFrom(*inputs_[fmm::Input::cost]);
+        // What callers tell those who share their work between processes; here nothing is shared by files.
+        for (const char* name : {"WorkData", "Messages", "MessageManager"}) argument(name);
+        isWhole_ = argument("SingleBlock", false);
+
+        bindPlaces();
         const Variant horizontal = argument("HorizontalFactor"), vertical = argument("VerticalFactor");
         if (settings_.inputs.horizontal) settings_.horizontalFactor = horizontalFactorOf(horizontal);
         if (settings_.inputs.vertical) settings_.verticalFactor = verticalFactorOf(vertical, settings_.metresPerUnit);
@@ -117,7 +108,7 @@ private:
         settings_.margin = settings_.hasFactors() && !settings_.networkDistance ? 4 : 1;
         threads_ = argument("ThreadsPerOperation",
                             threads() > 0 ? threads() : static_cast<int32_t>(std::thread::hardware_concurrency()));
-        bindOutputs(*inputs_[settings_.inputs.value ? fmm::Input::value : fmm::Input::source]);
+        bindOutputs(values ? *values : source);
     }
 
     void bindPlaces() {
@@ -196,7 +187,7 @@ private:
     }
     bool hasSeveralSources() const {
         if (severalSources_) return *severalSources_;
-        const OperationInput& ids = *inputs_.at(settings_.inputs.value ? fmm::Input::value : fmm::Input::source);
+        const OperationInput& ids = *inputs_.at(fmm::Input::source);
         std::optional<double> first;
         bool several = false;
         readTiles(*ids.source, 1024, 1024, [&](const CellWindow&, std::span<const Plane> bands) {

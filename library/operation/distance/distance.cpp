@@ -21,17 +21,17 @@ class Distance final : public NearestSourceOperation {
         withoutInput = E_INVALIDARG;
         withoutResult = E_OUTPUT_RASTER;
         resultsKeepPlaces = true;
-        sources_ = &input("Source");
+        sources_ = &input("Source", InputKind::places);
         values_ = optionalInput("Value");
         const OperationInput& values = values_ ? *values_ : *sources_;
         if (!isReal(values.info().type)) fail(E_NOTIMPL, "The values of sources have to be real numbers.");
-        defineFrom(values);
         const Variant characteristics = argument("SourceCharacteristics"), most = argument("MaximumDistance"),
                       field = argument("ValueField");
         // What comes to the same by another road may end in another last digit.
         most_ = readSourceCharacteristics(characteristics, most, field, *sources_).all.capacity * (1 + 1e-12);
-        chosen_ = chosenValues(*sources_, argument("Source.QueryFilter"));
         ids_ = values_ ? std::nullopt : readSourceIds(*sources_, field, {});
+        choosePlaces(*sources_, chosenBy(*sources_, argument("Source.QueryFilter")), values_);
+        defineFrom(values);
         cellLength = cellHeight() / cellWidth();
         reach = most_ / cellWidth();
 
@@ -70,14 +70,10 @@ class Distance final : public NearestSourceOperation {
 
     void findSources(const OperationBlock& block, const std::function<void(size_t, double)>& addSource) override {
         const OwnedPlane sources(block.box.width, block.box.height, PT_F64);
-        readChosen(*this, *sources_, chosen_, block.box, sources.plane());
-        std::optional<OwnedPlane> others;
-        if (values_) read(*values_, block.box, others.emplace(block.box.width, block.box.height, PT_F64).plane());
-        const Plane& values = others ? others->plane() : sources.plane();
+        read(*sources_, block.box, sources.plane());
         block.forEachOwn([&](size_t i) {
-            if (!sources.plane().valid.isValid(i) || !values.valid.isValid(i)) return;
-            double found = std::trunc(static_cast<const double*>(values.pixels)[i]);
-            if (std::isnan(found)) return;
+            if (!sources.plane().valid.isValid(i)) return;
+            double found = std::trunc(static_cast<const double*>(sources.plane().pixels)[i]);
             if (ids_) {  // values that the table doesn't have are sources without a number
                 const auto id = ids_->find(static_cast<int64_t>(found));
                 found = id == ids_->end() ? 0 : static_cast<double>(id->second);
@@ -191,7 +187,7 @@ class Distance final : public NearestSourceOperation {
         std::vector<Fact> bands;
     };
     const OperationInput *sources_ = nullptr, *values_ = nullptr;
-    std::optional<SourceIds> chosen_, ids_;  // the values that are sources; the numbers for them
+    std::optional<SourceIds> ids_;  // the numbers for the sources' values
     rstPixelType allocationType_ = PT_S32;
     std::vector<Result> results_;
     double most_ = 0;                       // the farthest that a source reaches, in map units

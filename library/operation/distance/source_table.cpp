@@ -54,6 +54,12 @@ std::optional<SourceIds> chosenValues(const OperationInput& input, const Variant
     return queryFilter.empty() ? std::nullopt : readSourceIds(input, {}, queryFilter);
 }
 
+std::function<bool(double)> chosenBy(const OperationInput& places, const Variant& queryFilter) {
+    std::optional<SourceIds> chosen = chosenValues(places, queryFilter);
+    if (!chosen) return {};
+    return [values = std::move(*chosen)](double value) { return values.contains(static_cast<int64_t>(value)); };
+}
+
 void readChosen(const Operation& operation, const OperationInput& input, const std::optional<SourceIds>& chosen,
                 const Box& box, const Plane& target) {
     operation.read(input, box, target);

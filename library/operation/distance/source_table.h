@@ -25,6 +25,7 @@ std::optional<SourceIds> readSourceIds(const OperationInput& source, const Varia
 
 // The values of the cells that a filter chooses; nothing where it is missing.
 std::optional<SourceIds> chosenValues(const OperationInput& input, const Variant& queryFilter);
+std::function<bool(double)> chosenBy(const OperationInput& places, const Variant& queryFilter);  // as a question
 // An input's cells as PT_F64. Those with other values than the chosen ones have no data.
 void readChosen(const Operation& operation, const OperationInput& input, const std::optional<SourceIds>& chosen,
                 const Box& box, const Plane& target);

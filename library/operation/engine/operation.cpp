@@ -2,6 +2,7 @@
 
 #include <vexa/operation.h>
 
+#include "operation/engine/places_in_cells.h"
 #include "platform/com/numbers.h"
 #include "platform/core/file.h"
 #include "platform/raster_core/nodata.h"
@@ -32,6 +33,21 @@ constexpr const char* common[] = {"ComputeStatistics", "BuildPyramid",     "Pyra
 
 // Positions in cells of another grid; what comes within a millionth of a cell's edge lies on it.
 double onEdge(double cells) { return std::abs(cells - std::round(cells)) < 1e-6 ? std::round(cells) : cells; }
+
+bool isElsewhere(const SourceShape& one, const SourceShape& other) {
+    return one.reference.isKnown() && other.reference.isKnown() &&
+           !one.reference.sameAs(other.reference, SpatialReference::exceptHeights);
+}
+// Whether each cell of a grid is one of another; a thousandth of a cell, which files may lack, is none.
+bool liesInCells(const GridGeometry& grid, const GridGeometry& cells) {
+    const auto isWhole = [](Coord at) {
+        return std::abs(at.x - std::round(at.x)) < 1e-3 && std::abs(at.y - std::round(at.y)) < 1e-3;
+    };
+    const Box2 extent = grid.extent();
+    const Coord first = cells.cellsAt({extent.xMin, extent.yMax}), last = cells.cellsAt({extent.xMax, extent.yMin});
+    return isWhole(first) && isWhole(last) && std::llround(last.x - first.x) == grid.columns &&
+           std::llround(last.y - first.y) == grid.rows;
+}
 
 }  // namespace
 
@@ -75,51 +91,67 @@ void Operation::refuseUnknown() const {
     }
 }
 
-const OperationInput* Operation::optionalInput(const std::string& name) {
+const OperationInput* Operation::optionalInput(const std::string& name, InputKind kind) {
     const Variant value = argument(name);
     if (value.empty()) return nullptr;
     try {
         const Ref<IUnknown> object = openedInput(value);
         const SourceBands bands = shownPixels(Variant(object));
         const auto shape = bands.source->shape();
-        return &(
-            inputs_[name] = {name, bands.source, bands.first, shape, object, fileBehind(object), shape->reference});
+        return &(inputs_[name] = {name, kind, bands.source, bands.first, shape, object, fileBehind(object),
+                                  shape->reference});
     } catch (const Failure& failure) {
         fail(withoutInput, "\"" + name + "\" can't be read. " + failure.text());
     }
 }
 
-const OperationInput& Operation::input(const std::string& name) {
-    if (const OperationInput* found = optionalInput(name)) return *found;
+const OperationInput& Operation::input(const std::string& name, InputKind kind) {
+    if (const OperationInput* found = optionalInput(name, kind)) return *found;
     fail(withoutInput, "The operation needs \"" + name + "\".");
 }
 
-void Operation::defineFrom(const OperationInput& input, std::initializer_list<std::string_view> surfaces) {
+void Operation::choosePlaces(const OperationInput& places, std::function<bool(double)> counts,
+                             const OperationInput* values) {
+    if (!counts && !values) return;
+    std::shared_ptr<const PixelSource> there = values ? values->source : nullptr;
+    int32_t band = values ? values->band : 1;
+    if (values && (isElsewhere(*values->shape, *places.shape) || !(values->shape->grid == places.shape->grid))) {
+        there = std::make_shared<PlacesInCells>(there, band, places.shape->grid, places.shape->reference);
+        band = 1;
+    }
+    readThrough(places, std::make_shared<ChosenPlaces>(places.source, places.band, std::move(counts), there, band));
+}
+
+void Operation::defineFrom(const OperationInput& input) {
     shape_ = *input.shape;
     shape_.bands = {input.info()};
-    const auto differ = [](double a, double b) { return std::abs(a / b - 1) > 1e-6; };
-    for (auto& [name, other] : inputs_) {
-        const GridGeometry& grid = other.shape->grid;
-        const SpatialReference& reference = other.shape->reference;
-        const bool isElsewhere = reference.isKnown() && shape_.reference.isKnown() &&
-                                 !reference.sameAs(shape_.reference, SpatialReference::exceptHeights);
-        const bool isMixed =
-            std::ranges::find(surfaces, name) != surfaces.end() &&
-            (isElsewhere || differ(grid.cellWidth, cellWidth()) || differ(grid.cellHeight, cellHeight()));
-        if (&other == &input || !(isElsewhere || isMixed)) continue;
+    for (const auto& [name, other] : inputs_) {
+        if (&other == &input) continue;
+        const bool elsewhere = isElsewhere(*other.shape, shape_);
+        if (!elsewhere && (other.kind == InputKind::numbers || liesInCells(other.shape->grid, shape_.grid))) continue;
+        if (other.kind == InputKind::places) {
+            readThrough(other,
+                        std::make_shared<PlacesInCells>(other.source, other.band, shape_.grid, shape_.reference));
+            continue;
+        }
+        const bool isMixed = other.kind == InputKind::surface;
+        std::vector<BandOfRaster> bands;
+        for (int32_t i = 1; i <= static_cast<int32_t>(other.shape->bands.size()); ++i) {
+            const SourceBands one{other.source, i, 1};
+            bands.push_back({one, {}, nullptr});
+        }
         const View view{shape_.grid, shape_.reference, nullptr, isMixed ? ResampleBilinear : ResampleNearest};
-        const rstPixelType type = isMixed ? PT_F64 : other.info().type;
-        other.source = std::make_shared<RasterView>(
-            view, std::vector<BandOfRaster>{{{other.source, other.band, 1}, {}, nullptr}}, type);
-        other.band = 1;
-        other.shape = other.source->shape();
+        const int32_t band = other.band;
+        readThrough(other, std::make_shared<RasterView>(view, std::move(bands), isMixed ? PT_F64 : other.info().type));
+        inputs_.at(name).band = band;
     }
 }
 
-void Operation::readThrough(const std::string& name, std::shared_ptr<const PixelSource> source) {
-    OperationInput& input = inputs_.at(name);
-    input.source = std::move(source);
-    input.shape = input.source->shape();
+void Operation::readThrough(const OperationInput& input, std::shared_ptr<const PixelSource> source) {
+    OperationInput& changed = inputs_.at(input.name);
+    changed.source = std::move(source);
+    changed.shape = changed.source->shape();
+    changed.band = 1;
 }
 
 bool Operation::output(const std::string& name, const OperationOutput& output, bool canBeMade) {
@@ -180,6 +212,7 @@ BlockGrid Operation::grid(const Box2* extent) const {
 
 void Operation::prepare(const BlockGrid& grid) {
     blocks_ = grid;
+    for (auto& [name, input] : inputs_) input.places = std::make_shared<std::atomic<OperationInput::Places>>();
     notices_.clear();
     results_.clear();
     if (grid.area.empty()) fail(E_INVALIDARG, "There are no cells to work on.");
@@ -223,6 +256,9 @@ std::optional<WholeNumbers> binsLike(const OperationInput& input) {
 }
 
 void Operation::finish() {
+    for (const auto& [name, input] : inputs_)
+        if (input.kind == InputKind::places && *input.places == OperationInput::Places::none)
+            notice("No cell of \"" + name + "\" with data lies where the results are.");
     // Cells that no block wrote hold no data.
     const bool statistics = argument("ComputeStatistics", true), pyramids = argument("BuildPyramid", false);
     for (const std::string& name : order_) {
@@ -266,6 +302,21 @@ void leaveOutNaN(const Plane& plane) {
     });
 }
 
+// Cells of a box that aren't worked on.
+void clearOutside(const Box& box, const Box& inside, const BitMask& valid) {
+    if (inside == box) return;
+    for (int32_t row = box.row; row < box.endRow(); ++row) {
+        const auto start = static_cast<size_t>(box.at(box.column, row)), width = static_cast<size_t>(box.width);
+        if (inside.empty() || row < inside.row || row >= inside.endRow()) {
+            valid.fill(start, width, false);
+            continue;
+        }
+        valid.fill(start, static_cast<size_t>(inside.column - box.column), false);
+        valid.fill(static_cast<size_t>(box.at(inside.endColumn(), row)),
+                   static_cast<size_t>(box.endColumn() - inside.endColumn()), false);
+    }
+}
+
 }  // namespace
 
 void Operation::read(const OperationInput& input, const Box& box, const Plane& target) const {
@@ -280,18 +331,9 @@ void Operation::read(const OperationInput& input, const Box& box, const Plane& t
     }
     input.source->read(input.band, area, target);
     leaveOutNaN(target);
-    const Box inside = fmm::intersection(box, blocks_.area);
-    if (inside == box) return;
-    for (int32_t row = box.row; row < box.endRow(); ++row) {
-        const auto start = static_cast<size_t>(box.at(box.column, row)), width = static_cast<size_t>(box.width);
-        if (inside.empty() || row < inside.row || row >= inside.endRow()) {
-            target.valid.fill(start, width, false);
-            continue;
-        }
-        target.valid.fill(start, static_cast<size_t>(inside.column - box.column), false);
-        target.valid.fill(static_cast<size_t>(box.at(inside.endColumn(), row)),
-                          static_cast<size_t>(box.endColumn() - inside.endColumn()), false);
-    }
+    clearOutside(box, fmm::intersection(box, blocks_.area), target.valid);
+    if (input.kind != InputKind::places || *input.places == OperationInput::Places::some) return;
+    *input.places = target.valid.anyValid() ? OperationInput::Places::some : OperationInput::Places::none;
 }
 
 void Operation::write(const std::string& name, const Box& part, const Box& box, std::span<const Plane> bands) {

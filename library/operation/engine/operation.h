@@ -29,14 +29,23 @@
 #include "platform/raster_store/raster_writer.h"
 #include "statistics/band_statistics.h"
 
+#include <atomic>
 #include <functional>
 #include <map>
 #include <memory>
 
 namespace vexa {
 
+// What the cells of an input are, and so how they come onto those of the results where theirs are others.
+enum class InputKind {
+    numbers,  // each cell gets that of the one that its middle lies in
+    surface,  // is mixed from the cells around
+    places,   // where something is: none gets lost (places_in_cells.h)
+};
+
 struct OperationInput {
     std::string name;
+    InputKind kind = InputKind::numbers;
     std::shared_ptr<const PixelSource> source;
     int32_t band = 1;
     const SourceBand& info() const { return shape->bands.at(static_cast<size_t>(band - 1)); }
@@ -44,6 +53,8 @@ struct OperationInput {
     Ref<IUnknown> object;                // what the caller gave, opened
     std::shared_ptr<RasterSource> file;  // which has its table and its statistics; null where pixels are computed
     SpatialReference reference;          // its own, also where it is read in that of the results
+    enum class Places { unread, none, some };
+    std::shared_ptr<std::atomic<Places>> places = {};  // what a run has seen of them so far
 };
 
 struct WholeNumbers {
@@ -105,14 +116,16 @@ protected:
     bool resultsKeepPlaces = false;  // among the results stands null for each that isn't wanted
 
     // For bindInputs. All inputs come before defineFrom.
-    const OperationInput& input(const std::string& name);
-    const OperationInput* optionalInput(const std::string& name);  // null when the caller gave none
-    // The results have its cells and its reference; inputs that lie in another one are read in that. Those of `surfaces` are
-    // mixed from the cells around a place where their cells are others, not taken from the nearest.
-    void defineFrom(const OperationInput& input, std::initializer_list<std::string_view> surfaces = {});
+    const OperationInput& input(const std::string& name, InputKind kind = InputKind::numbers);
+    const OperationInput* optionalInput(const std::string& name,
+                                        InputKind kind = InputKind::numbers);  // null: not given
+    // Some of the places alone, by their values; and other values for them, of what lies there. Both may be missing.
+    void choosePlaces(const OperationInput& places, std::function<bool(double)> counts,
+                      const OperationInput* values = nullptr);
+    // The results have its cells and its reference, and all inputs are read in these.
+    void defineFrom(const OperationInput& input);
     // False when the caller doesn't want it, or can't have it.
     bool output(const std::string& name, const OperationOutput& output, bool canBeMade = true);
-    void readThrough(const std::string& input, std::shared_ptr<const PixelSource> source);  // instead of its own
     bool wants(const std::string& name) const { return outputs_.contains(name); }
     // Ask for all that the operation knows of in bindInputs: arguments that nobody asks for there are refused.
     Variant argument(const std::string& name) const;
@@ -138,6 +151,7 @@ protected:
     void tell(int32_t code, std::vector<std::string> values) { notices_.push_back({0, code, std::move(values), {}}); }
 
 private:
+    void readThrough(const OperationInput& input, std::shared_ptr<const PixelSource> source);  // instead of its own
     template<class T> static T as(const std::string& name, const Variant& value) {
         try {
             return value.as<T>();

@@ -14,11 +14,11 @@ class FlowDistance final : public StateOperation {
 
     void bindInputs() override {
         withoutInput = E_INVALIDARG;
-        sinks_ = &input("Sink");
+        sinks_ = &input("Sink", InputKind::places);
         surface_ = &input("Surface");
         directions_ = &input("Direction");
+        choosePlaces(*sinks_, chosenBy(*sinks_, argument("QueryFilter")));
         defineFrom(*surface_);
-        chosen_ = chosenValues(*sinks_, argument("QueryFilter"));
         vertical_ = argument("Type").empty() || equalNoCase(argument("Type").text(), "VERTICAL");
         const std::string statistic =
             argument("StatisticsType").empty() ? "MINIMUM" : argument("StatisticsType").text();
@@ -39,7 +39,7 @@ class FlowDistance final : public StateOperation {
 
     OwnedPlane readSinks(const OperationBlock& block) const {
         OwnedPlane sinks(block.box.width, block.box.height, PT_F64);
-        readChosen(*this, *sinks_, chosen_, block.box, sinks.plane());
+        read(*sinks_, block.box, sinks.plane());
         return sinks;
     }
 
@@ -99,7 +99,6 @@ class FlowDistance final : public StateOperation {
     void writeResults(const OperationBlock& block) override { write("Distance", block, block.planes[0].plane()); }
 
     const OperationInput *sinks_ = nullptr, *surface_ = nullptr, *directions_ = nullptr;
-    std::optional<SourceIds> chosen_;  // the values that are sinks; none: all
     bool vertical_ = true;
     Statistic statistic_ = Statistic::least;
 };

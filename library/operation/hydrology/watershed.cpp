@@ -12,7 +12,7 @@ namespace {
 class Watershed final : public LabelOperation {
     void bindInputs() override {
         directions_ = &input("Direction");
-        sinks_ = optionalInput("Sink");
+        sinks_ = optionalInput("Sink", InputKind::places);
         defineFrom(*directions_);
         givesLabels = sinks_ != nullptr;
         keepsLoops = !givesLabels;

@@ -32,7 +32,7 @@ private:
         withoutResult = E_OUTPUT_RASTER;
         bindSurface();
         shared = 1;
-        roads_ = optionalInput("Roads");
+        roads_ = optionalInput("Roads", InputKind::places);
         defineFrom(*surface_);
         const auto limit = [&](const char* name) {
             const double given = argument(name, unlimited);

@@ -1,0 +1,211 @@
+// Places in other cells than those of the results, or in another reference: each is found where it is.
+#include <vexa/mosaic.h>
+
+#include "operation/test_operation.h"
+#include "platform/geometry/objects.h"
+#include "platform/geometry/projection.h"
+#include "platform/raster_store/raster_writer.h"
+#include "platform/raster_store/test_folder.h"
+
+#include <cmath>
+#include <random>
+
+namespace vexa {
+namespace {
+
+const GridGeometry ground{500000, 5500000, 10, 10, 120, 90};
+
+// Numbered from 1, in some cells of a grid.
+struct Wells {
+    Wells(const GridGeometry& grid, int32_t code)
+        : grid(grid),
+          reference(SpatialReference::fromCode(code)),
+          raster{grid.columns, grid.rows, std::vector<double>(static_cast<size_t>(grid.cellCount()), none)} {
+        std::mt19937 random(7);
+        for (int32_t i = 1; i <= 250; ++i) raster.cells[random() % raster.cells.size()] = i;
+    }
+
+    GridGeometry grid;
+    SpatialReference reference;
+    Raster raster;
+
+    // The cells of the ground that they mark: those with a well in them, and those that lie in a well's cell.
+    Raster marked() const {
+        const Projection way(reference, SpatialReference::fromCode(32633));
+        Raster cells{ground.columns, ground.rows, std::vector<double>(static_cast<size_t>(ground.cellCount()), none)},
+            nearest = cells;
+        const auto whole = [](double at) { return static_cast<int32_t>(std::floor(at)); };
+        for (int32_t y = 0; y < ground.rows; ++y)
+            for (int32_t x = 0; x < ground.columns; ++x) {
+                const Coord at = grid.cellsAt(way.apply(ground.centreOf(x, y), TransformReverse));
+                if (raster.hasData(whole(at.x), whole(at.y))) cells.at(x, y) = raster.at(whole(at.x), whole(at.y));
+            }
+        for (int32_t y = 0; y < grid.rows; ++y)
+            for (int32_t x = 0; x < grid.columns; ++x) {
+                if (!raster.hasData(x, y)) continue;
+                const Coord at = ground.cellsAt(way.apply(grid.centreOf(x, y)));
+                const int32_t column = whole(at.x), row = whole(at.y);
+                if (!cells.holds(column, row)) continue;
+                const double far = std::hypot(at.x - column - 0.5, at.y - row - 0.5);
+                if (nearest.hasData(column, row) && nearest.at(column, row) <= far) continue;
+                nearest.at(column, row) = far;
+                cells.at(column, row) = raster.at(x, y);
+            }
+        return cells;
+    }
+};
+
+struct Places : TestFolder {
+    std::string mosaicOf(const Wells& wells) {
+        const std::string file = path("wells.tif"), catalog = path("wells.qmd");
+        RasterWriter writer(file, formatNamed("TIFF"),
+                            {.columns = wells.grid.columns,
+                             .rows = wells.grid.rows,
+                             .type = PT_S16,
+                             .transform = transformOf(wells.grid),
+                             .reference = wells.reference,
+                             .noData = none});
+        const OwnedPlane plane(wells.grid.columns, wells.grid.rows, PT_S16);
+        for (size_t i = 0; i < wells.raster.cells.size(); ++i) {
+            static_cast<int16_t*>(plane.plane().pixels)[i] = static_cast<int16_t>(wells.raster.cells[i]);
+            plane.plane().valid.put(i, wells.raster.cells[i] != none);
+        }
+        writer.write(0, 0, {&plane.plane(), 1});
+        writer.finish();
+        const auto mosaic = create<IMosaicDatasetEdit>(classes::MosaicDataset);
+        check(mosaic->Create(Bstr(catalog), newReference(wells.reference).get()));
+        check(mosaic->AddItems(newStringArray(std::vector{file}).get(), nullptr, nullptr, nullptr));
+        return catalog;
+    }
+};
+
+TEST_F(Places, AreFoundWhereTheyAre) {
+    const struct {
+        const char* name;
+        Wells wells;
+        bool isMosaic = false;
+    } kinds[] = {
+        {"in the same cells", {ground, 32633}},
+        {"in cells beside those", {{499997, 5500004, 10, 10, 121, 91}, 32633}},
+        {"in finer cells", {{499990, 5500010, 2.5, 2.5, 490, 370}, 32633}},
+        {"in a mosaic dataset", {{499990, 5500010, 2.5, 2.5, 490, 370}, 32633}, true},
+        {"in coarser cells", {{499980, 5500040, 35, 35, 40, 30}, 32633}},
+        {"in flat cells", {{499980, 5500040, 25, 3, 50, 320}, 32633}},
+        {"in another reference", {{932900, 5519500, 10, 10, 160, 130}, 32632}},
+        {"in finer cells of another reference", {{932900, 5519500, 3, 3, 530, 430}, 32632}},
+        {"in degrees", {{14.9995, 49.6535, 0.00005, 0.00005, 360, 200}, 4326}},
+        {"beside the raster", {{900000, 5500000, 10, 10, 50, 50}, 32633}},
+    };
+    const Variant even =
+        object(Raster{120, 90, std::vector<double>(10800, 1)}, PT_S16, ground, SpatialReference::fromCode(32633));
+    // What a result is at a cell, which the nearest marked one to the east tells where water flows there; null: none.
+    using Expected = double (*)(int32_t x, int32_t next, double value);
+    const struct {
+        Guid operation;
+        const char *places, *result;
+        Arguments others;
+        Expected expected;
+    } operations[] = {
+        {classes::WatershedOperation,
+         "Sink",
+         "Watershed",
+         {{"Direction", even}},
+         [](int32_t, int32_t, double value) { return value; }},
+        {classes::FlowDistanceOperation,
+         "Sink",
+         "Distance",
+         {{"Direction", even}, {"Surface", even}, {"Type", "HORIZONTAL"}},
+         [](int32_t x, int32_t next, double) { return next < 0 ? none : 10.0 * (next - x); }},
+        {classes::FillOperation,
+         "Mask",
+         "Fill",
+         {{"Surface", even}},
+         [](int32_t x, int32_t next, double) { return next == x ? none : 1; }},
+        {classes::DistanceOperation, "Source", "Distance", {{"Value", even}}, nullptr},
+        {classes::ZhaoDistanceOperation, "Source", "Distance", {{"Cost", even}}, nullptr},
+    };
+    for (const auto& kind : kinds) {
+        const Raster marked = kind.wells.marked();
+        const Variant places = kind.isMosaic ? Variant(mosaicOf(kind.wells))
+                                             : object(kind.wells.raster, PT_S16, kind.wells.grid, kind.wells.reference);
+        for (const auto& one : operations) {
+            SCOPED_TRACE(std::string(one.places) + " of " + one.result + " " + kind.name);
+            Arguments arguments = one.others;
+            arguments[one.places] = places;
+            const Raster found = runOperation(one.operation, arguments, {one.result}, {64, 3})[one.result];
+            int32_t wrong = 0;
+            for (int32_t y = 0; y < ground.rows; ++y) {
+                int32_t next = -1;
+                double value = none;
+                for (int32_t x = ground.columns - 1; x >= 0; --x) {
+                    if (marked.hasData(x, y)) next = x, value = marked.at(x, y);
+                    wrong += one.expected ? found.at(x, y) != one.expected(x, next, value)
+                                          : (found.at(x, y) == 0) != (next == x);
+                }
+            }
+            EXPECT_EQ(wrong, 0);
+        }
+    }
+}
+
+// A cell's middle lies on the edge between two places then.
+TEST(PlacesInCells, HalfACellOffEachMarksOne) {
+    const Wells wells({499995, 5500005, 10, 10, 121, 91}, 32633);
+    int64_t inside = 0, marked = 0;
+    for (int32_t y = 1; y < 90; ++y)  // those on the rim have no value
+        for (int32_t x = 1; x < 120; ++x) inside += wells.raster.hasData(x, y);
+    const Arguments arguments{{"Source", object(wells.raster, PT_S16, wells.grid, wells.reference)},
+                              {"Value", object(Raster{120, 90, std::vector<double>(10800, 1)}, PT_S16, ground, {})}};
+    for (const double distance : runOperation(classes::DistanceOperation, arguments, {"Distance"})["Distance"].cells)
+        marked += distance == 0;
+    EXPECT_EQ(marked, inside);
+}
+
+// What lies at the place, be it in cells of another size.
+TEST(PlacesInCells, HaveTheValuesOfTheirSpots) {
+    const Wells wells({500000, 5500000, 2.5, 2.5, 480, 360}, 32633);
+    for (const double size : {10.0, 5.0, 1.0}) {
+        Raster values{static_cast<int32_t>(1200 / size), static_cast<int32_t>(900 / size), {}};
+        for (int32_t i = 0; i < values.width * values.height; ++i) values.cells.push_back(i);
+        const GridGeometry grid{500000, 5500000, size, size, values.width, values.height};
+        auto found = runOperation(
+            classes::ZhaoDistanceOperation,
+            {{"Source", object(wells.raster, PT_S16, wells.grid, wells.reference)},
+             {"Value", object(values, PT_S32, grid, wells.reference)},
+             {"Cost", object(Raster{120, 90, std::vector<double>(10800, 1)}, PT_F32, ground, wells.reference)}},
+            {"Distance", "Allocation"});
+        int32_t marked = 0;
+        const Raster places = wells.marked();
+        for (int32_t y = 0; y < wells.grid.rows; ++y)
+            for (int32_t x = 0; x < wells.grid.columns; ++x) {
+                if (!wells.raster.hasData(x, y) || places.at(x / 4, y / 4) != wells.raster.at(x, y)) continue;
+                const Coord spot = grid.cellsAt(wells.grid.centreOf(x, y));
+                EXPECT_EQ(found["Distance"].at(x / 4, y / 4), 0);
+                EXPECT_EQ(found["Allocation"].at(x / 4, y / 4),
+                          values.at(static_cast<int32_t>(spot.x), static_cast<int32_t>(spot.y)))
+                    << size;
+                ++marked;
+            }
+        EXPECT_GT(marked, 200);
+    }
+}
+
+TEST_F(Places, BesideTheRasterAreTold) {
+    const Wells beside({900000, 5500000, 10, 10, 50, 50}, 32633), inside(ground, 32633);
+    const Variant cost = object(Raster{120, 90, std::vector<double>(10800, 1)}, PT_F32, ground, inside.reference);
+    for (const Wells* wells : {&beside, &inside}) {
+        const Ref<IPropertySet> arguments = newPropertySet();
+        setProperty(arguments.get(), "Source", object(wells->raster, PT_S16, wells->grid, wells->reference));
+        setProperty(arguments.get(), "Cost", cost);
+        setProperty(arguments.get(), "Distance", path(wells == &beside ? "beside.tif" : "inside.tif"));
+        const auto operation = create<IBellmanOperation>(classes::ZhaoDistanceOperation);
+        check(operation->Bind(arguments.get()));
+        check(create<IBellman>(classes::Bellman)->Execute(operation.get(), nullptr, nullptr));
+        std::string told;
+        for (const auto& notice : operation.query<IOperationWork>()->work().notices()) told += notice.text;
+        EXPECT_EQ(told, wells == &beside ? "No cell of \"Source\" with data lies where the results are." : "");
+    }
+}
+
+}  // namespace
+}  // namespace vexa
