@@ -1,15 +1,16 @@
 #include "adjustment_engine/bundle.h"
 
-#include "adjustment_engine/inverse_blocks.h"
 #include "adjustment_engine/lens_slopes.h"
+#include "adjustment_engine/sparse_equations.h"
 #include "platform/com/error.h"
 
 #include <Eigen/Geometry>
-#include <Eigen/SparseCholesky>
 
 #include <algorithm>
 #include <cmath>
+#include <memory>
 #include <numeric>
+#include <thread>
 
 namespace vexa {
 namespace {
@@ -18,6 +19,9 @@ constexpr int perCamera = BundleTerms::interiorCount;
 using Matrix3 = Eigen::Matrix3d;
 using Matrix6 = Eigen::Matrix<double, 6, 6>;
 using Vector6 = Eigen::Matrix<double, 6, 1>;
+using InteriorMatrix = Eigen::Matrix<double, perCamera, perCamera>;
+using InteriorVector = Eigen::Matrix<double, perCamera, 1>;
+using InteriorBlock = Eigen::Map<Eigen::Matrix<double, perCamera, 6>>;
 using Rows = Eigen::Map<const Eigen::Matrix<double, 3, 3, Eigen::RowMajor>>;
 
 std::array<double*, perCamera> interiorOf(BlockCamera& camera) {
@@ -56,11 +60,16 @@ void turnBy(Rotation& rotation, const Eigen::Vector3d& by) {
     Eigen::Map<Eigen::Matrix<double, 3, 3, Eigen::RowMajor>>(rotation.data()) = turned.normalized().toRotationMatrix();
 }
 
-// Points are eliminated first, which leaves equations for the cameras alone: a block of six for each image and each pair that
-// shares points, and columns for the interiors.
+// Small blocks aren't worth the threads.
+size_t threadsFor(size_t sights) { return sights < 5000 ? 1 : std::thread::hardware_concurrency(); }
+
+// Points are eliminated first, which leaves equations for the images and the interiors of cameras: a block for each of them and for each
+// two that have to do with the same point. All sums are made point by point, image by image or in parts of a fixed number, so that they
+// are the same for any number of threads.
 class Adjustment {
 public:
-    Adjustment(Block& block, const BundleTerms& terms) : block_(block), terms_(terms), unit_(terms.sightDeviation) {
+    Adjustment(Block& block, const BundleTerms& terms)
+        : block_(block), terms_(terms), unit_(terms.sightDeviation), crew_(threadsFor(block.sights.size())) {
         for (const Sight& sight : block.sights) {
             const Vector3& p = block.points[static_cast<size_t>(sight.point)];
             if (sight.used && std::isfinite(p[0] + p[1] + p[2]) &&
@@ -118,46 +127,63 @@ private:
         block_.images = old.images, block_.points = old.points, block_.cameras = old.cameras;
     }
 
-    // Which images share points, and where their blocks lie among the values of the sparse matrix.
+    // Which images share points, and which cameras took those that see a point.
     void layOut() {
-        const size_t images = block_.images.size();
-        neighbours_.resize(images);
-        std::vector<int32_t> mark(images, -1);
-        for (size_t i = 0; i < images; ++i) {
-            std::vector<int32_t>& near = neighbours_[i];
-            near.push_back(static_cast<int32_t>(i)), mark[i] = static_cast<int32_t>(i);
-            for (const int32_t s : ofImage_->of(i))
-                for (const int32_t t : ofPoint_->of(static_cast<size_t>(sights_[static_cast<size_t>(s)]->point)))
-                    if (const int32_t j = sights_[static_cast<size_t>(t)]->image;
-                        j > static_cast<int32_t>(i) && mark[static_cast<size_t>(j)] != static_cast<int32_t>(i))
-                        mark[static_cast<size_t>(j)] = static_cast<int32_t>(i), near.push_back(j);
-            std::ranges::sort(near);
+        const size_t images = block_.images.size(), cameras = interiors_ ? block_.cameras.size() : 0;
+        camerasOfPoint_.push_back(0);
+        for (size_t p = 0; p < block_.points.size(); ++p) {
+            const size_t first = seenBy_.size();
+            for (const int32_t s : ofPoint_->of(p)) {
+                if (!interiors_) break;
+                const auto own = seenBy_.begin() + static_cast<ptrdiff_t>(first),
+                           found = std::find(own, seenBy_.end(), cameraOf(s));
+                place_.push_back(static_cast<int32_t>(found - seenBy_.begin()));
+                if (found == seenBy_.end()) seenBy_.push_back(cameraOf(s));
+            }
+            camerasOfPoint_.push_back(static_cast<int32_t>(seenBy_.size()));
         }
-        std::vector<Eigen::Triplet<double>> places;
-        const auto size = static_cast<Eigen::Index>(6 * images);
-        matrix_.resize(size, size);
-        Eigen::VectorXi counts(size);
-        for (size_t i = 0; i < images; ++i)
-            for (int c = 0; c < 6; ++c)
-                counts[static_cast<Eigen::Index>(6 * i) + c] = 6 * static_cast<int>(neighbours_[i].size());
-        matrix_.reserve(counts);
-        for (size_t i = 0; i < images; ++i)
-            for (int c = 0; c < 6; ++c)
-                for (const int32_t j : neighbours_[i])
-                    for (int r = 0; r < 6; ++r) matrix_.insert(6 * j + r, static_cast<Eigen::Index>(6 * i) + c) = 0;
-        matrix_.makeCompressed();
-        solver_.analyzePattern(matrix_);
+
+        std::vector<SparseEquations::Group> groups(images, {6, {}});
+        std::vector<std::vector<int32_t>> links(images);
+        crew_.each(images, [&](size_t i) {
+            std::vector<int32_t>& near = links[i];
+            near.push_back(static_cast<int32_t>(i));
+            Coord sum{};
+            for (const int32_t s : ofImage_->of(i)) {
+                const auto p = static_cast<size_t>(sights_[static_cast<size_t>(s)]->point);
+                sum.x += block_.points[p][0], sum.y += block_.points[p][1];
+                for (const int32_t t : ofPoint_->of(p))
+                    if (const int32_t j = sights_[static_cast<size_t>(t)]->image; j > near[0]) near.push_back(j);
+                for (int32_t c = camerasOfPoint_[p]; c < camerasOfPoint_[p + 1]; ++c)
+                    near.push_back(static_cast<int32_t>(images) + seenBy_[static_cast<size_t>(c)]);
+            }
+            std::ranges::sort(near);
+            near.erase(std::ranges::unique(near).begin(), near.end());
+            const auto count = static_cast<double>(std::max<size_t>(ofImage_->of(i).size(), 1));
+            groups[i].at = {sum.x / count, sum.y / count};
+        });
+        for (size_t c = 0; c < cameras; ++c) {
+            groups.push_back({perCamera, {}}), links.emplace_back(cameras - c);
+            std::iota(links.back().begin(), links.back().end(), static_cast<int32_t>(images + c));
+        }
+        equations_ = std::make_unique<SparseEquations>(std::move(groups), std::move(links), cameras, crew_);
+    }
+
+    void inParts(size_t count, auto&& work) const {
+        constexpr size_t part = 512;
+        crew_.each((count + part - 1) / part, [&](size_t i) {
+            for (size_t k = i * part; k < std::min(count, (i + 1) * part); ++k) work(k);
+        });
     }
 
     double robust(double squares, double scale) const { return scale * scale * std::log1p(squares / (scale * scale)); }
 
     std::vector<double> squares() const {
-        std::vector<double> all;
-        all.reserve(sights_.size());
-        for (const Sight* sight : sights_) {
-            const auto missed = block_.missedBy(*sight);
-            all.push_back(missed ? missed->x * missed->x + missed->y * missed->y : behind);
-        }
+        std::vector<double> all(sights_.size());
+        inParts(all.size(), [&](size_t s) {
+            const auto missed = block_.missedBy(*sights_[s]);
+            all[s] = missed ? missed->x * missed->x + missed->y * missed->y : behind;
+        });
         return all;
     }
     double scaleNow() const {
@@ -215,37 +241,45 @@ private:
         imageSums_.assign(images, Matrix6::Zero()), imageValues_.assign(images, Vector6::Zero());
         pointSums_.assign(points, Matrix3::Zero()), pointValues_.assign(points, Eigen::Vector3d::Zero());
         between_.resize(sights_.size());
-        const auto columns = static_cast<Eigen::Index>(perCamera * cameras);
-        interiorSums_ = Eigen::MatrixXd::Zero(columns, columns), interiorValues_ = Eigen::VectorXd::Zero(columns);
         interiorOfImage_.assign(interiors_ ? images : 0, Eigen::Matrix<double, 6, perCamera>::Zero());
-        interiorBetween_.resize(interiors_ ? sights_.size() : 0);
+        interiorOfPoint_.assign(seenBy_.size(), Eigen::Matrix<double, perCamera, 3>::Zero());
+        std::vector<InteriorMatrix> sums(interiors_ ? images : 0, InteriorMatrix::Zero());
+        std::vector<InteriorVector> values(sums.size(), InteriorVector::Zero());
 
-        for (size_t s = 0; s < sights_.size(); ++s) {
-            const Sight& sight = *sights_[s];
-            const auto image = static_cast<size_t>(sight.image), point = static_cast<size_t>(sight.point);
-            const SightSlopes slopes(block_, sight, block_.points[point]);
-            if (!slopes.seen) {
+        inParts(points, [&](size_t p) {
+            for (const int32_t i : ofPoint_->of(p)) {
+                const auto s = static_cast<size_t>(i);
+                const auto slopes = slopesOf(s);
                 between_[s].setZero();
-                if (interiors_) interiorBetween_[s].setZero();
-                continue;
+                if (!slopes.seen) continue;
+                const double weight = weightOf(slopes, scale);
+                between_[s].noalias() = weight * slopes.byImage.transpose() * slopes.byPlace;
+                pointSums_[p].noalias() += weight * slopes.byPlace.transpose() * slopes.byPlace;
+                pointValues_[p].noalias() += weight * slopes.byPlace.transpose() * slopes.missed;
+                if (interiors_)
+                    interiorOfPoint_[static_cast<size_t>(place_[s])].noalias() +=
+                        weight * freeSlopes(s, slopes).transpose() * slopes.byPlace;
             }
-            const double weight = 1 / (1 + slopes.missed.squaredNorm() / (scale * scale));
-            const Eigen::Matrix<double, 6, 2> heavy = slopes.byImage.transpose() * weight;
-            imageSums_[image].noalias() += heavy * slopes.byImage;
-            imageValues_[image].noalias() += heavy * slopes.missed;
-            between_[s].noalias() = heavy * slopes.byPlace;
-            pointSums_[point].noalias() += weight * slopes.byPlace.transpose() * slopes.byPlace;
-            pointValues_[point].noalias() += weight * slopes.byPlace.transpose() * slopes.missed;
-            if (!interiors_) continue;
-            const auto camera = static_cast<size_t>(block_.images[image].camera);
-            Eigen::Matrix<double, 2, perCamera> byInterior = interiorSlopes(block_.cameras[camera], slopes);
-            for (int k = 0; k < perCamera; ++k)
-                if (!(terms_.cameras[camera][static_cast<size_t>(k)] > 0)) byInterior.col(k).setZero();
-            const auto at = static_cast<Eigen::Index>(perCamera * camera);
-            interiorSums_.block<perCamera, perCamera>(at, at).noalias() += weight * byInterior.transpose() * byInterior;
-            interiorValues_.segment<perCamera>(at).noalias() += weight * byInterior.transpose() * slopes.missed;
-            interiorOfImage_[image].noalias() += heavy * byInterior;
-            interiorBetween_[s].noalias() = weight * byInterior.transpose() * slopes.byPlace;
+        });
+        crew_.each(images, [&](size_t i) {
+            for (const int32_t s : ofImage_->of(i)) {
+                const auto slopes = slopesOf(static_cast<size_t>(s));
+                if (!slopes.seen) continue;
+                const double weight = weightOf(slopes, scale);
+                const Eigen::Matrix<double, 6, 2> heavy = slopes.byImage.transpose() * weight;
+                imageSums_[i].noalias() += heavy * slopes.byImage;
+                imageValues_[i].noalias() += heavy * slopes.missed;
+                if (!interiors_) continue;
+                const auto byInterior = freeSlopes(static_cast<size_t>(s), slopes);
+                interiorOfImage_[i].noalias() += heavy * byInterior;
+                sums[i].noalias() += weight * byInterior.transpose() * byInterior;
+                values[i].noalias() += weight * byInterior.transpose() * slopes.missed;
+            }
+        });
+        interiorSums_.assign(cameras, InteriorMatrix::Zero()), interiorValues_.assign(cameras, InteriorVector::Zero());
+        for (size_t i = 0; i < sums.size(); ++i) {
+            const auto camera = static_cast<size_t>(block_.images[i].camera);
+            interiorSums_[camera] += sums[i], interiorValues_[camera] += values[i];
         }
 
         for (const KnownPlace& known : terms_.centres) {
@@ -279,111 +313,135 @@ private:
         for (size_t c = 0; c < cameras; ++c) {
             const auto now = interiorOf(block_.cameras[c]), start = interiorOf(startingInteriors_[c]);
             for (size_t k = 0; k < perCamera; ++k) {
-                const auto at = static_cast<Eigen::Index>(perCamera * c + k);
+                const auto at = static_cast<Eigen::Index>(k);
                 const double d = terms_.cameras[c][k], weight = d > 0 ? unit_ * unit_ / (d * d) : 1;
-                interiorSums_(at, at) += weight;
-                interiorValues_(at) += weight * (*now[k] - *start[k]);
+                interiorSums_[c](at, at) += weight;
+                interiorValues_[c][at] += weight * (*now[k] - *start[k]);
             }
         }
     }
 
-    // The equations for the cameras, with all points out of them. False when they can't be solved.
-    bool reduce(double damping) {
+    SightSlopes slopesOf(size_t sight) const {
+        return {block_, *sights_[sight], block_.points[static_cast<size_t>(sights_[sight]->point)]};
+    }
+    static double weightOf(const SightSlopes& slopes, double scale) {
+        return 1 / (1 + slopes.missed.squaredNorm() / (scale * scale));
+    }
+    Eigen::Matrix<double, 2, perCamera> freeSlopes(size_t sight, const SightSlopes& slopes) const {
+        const auto camera = static_cast<size_t>(cameraOf(static_cast<int32_t>(sight)));
+        Eigen::Matrix<double, 2, perCamera> byInterior = interiorSlopes(block_.cameras[camera], slopes);
+        for (int k = 0; k < perCamera; ++k)
+            if (!(terms_.cameras[camera][static_cast<size_t>(k)] > 0)) byInterior.col(k).setZero();
+        return byInterior;
+    }
+
+    // The equations for images and interiors, with all points out of them.
+    void reduce(double damping) {
         const size_t images = block_.images.size(), points = block_.points.size();
-        const auto cameras = static_cast<size_t>(interiorSums_.rows() / perCamera);
         inverses_.resize(points);
-        for (size_t p = 0; p < points; ++p) {
+        inParts(points, [&](size_t p) {
             Matrix3 sums = pointSums_[p];
             sums.diagonal() *= 1 + damping;
             sums.diagonal().array() += 1e-12 * sums.trace();
             inverses_[p] = sums.inverse();
             if (!inverses_[p].allFinite()) inverses_[p].setZero();
-        }
-        side_.resize(static_cast<Eigen::Index>(6 * images), 1 + interiorSums_.cols());
-        side_.setZero();
-        std::vector<Matrix6> row;
-        std::vector<int32_t> place(images);
-        double* values = matrix_.valuePtr();
-        for (size_t i = 0; i < images; ++i) {
-            const std::vector<int32_t>& near = neighbours_[i];
-            for (size_t n = 0; n < near.size(); ++n) place[static_cast<size_t>(near[n])] = static_cast<int32_t>(n);
-            row.assign(near.size(), Matrix6::Zero());
-            row[0] = imageSums_[i];
-            row[0].diagonal() *= 1 + damping;
-            row[0].diagonal().array() += row[0].trace() > 0 ? 1e-14 * row[0].trace() : 1;
-            const auto at = static_cast<Eigen::Index>(6 * i);
-            side_.block<6, 1>(at, 0) = imageValues_[i];
-            if (cameras) side_.block<6, perCamera>(at, 1 + perCamera * block_.images[i].camera) = interiorOfImage_[i];
+        });
+        crew_.each(images, [&](size_t i) {
+            const std::vector<int32_t>& near = equations_->links(i);
+            const auto blocks = std::make_unique_for_overwrite<double*[]>(images + interiorSums_.size());
+            const auto blockOf = [&](int32_t group) { return blocks[static_cast<size_t>(group)]; };
+            for (size_t n = 0; n < near.size(); ++n) {
+                double* const block = blocks[static_cast<size_t>(near[n])] = equations_->block(i, n);
+                std::fill_n(block, near[n] < static_cast<int32_t>(images) ? 36 : 6 * perCamera, 0);
+            }
+            Eigen::Map<Matrix6> own(equations_->block(i, 0));
+            own = imageSums_[i];
+            own.diagonal() *= 1 + damping;
+            own.diagonal().array() += own.trace() > 0 ? 1e-14 * own.trace() : 1;
+            Eigen::Map<Vector6> values(equations_->values(i));
+            values = imageValues_[i];
+            if (interiors_ && near.back() >= static_cast<int32_t>(images))
+                InteriorBlock(blockOf(static_cast<int32_t>(images) + block_.images[i].camera)) =
+                    interiorOfImage_[i].transpose();
             for (const int32_t s : ofImage_->of(i)) {
                 const auto p = static_cast<size_t>(sights_[static_cast<size_t>(s)]->point);
                 const Eigen::Matrix<double, 6, 3> spread = between_[static_cast<size_t>(s)] * inverses_[p];
-                side_.block<6, 1>(at, 0).noalias() -= spread * pointValues_[p];
-                for (const int32_t t : ofPoint_->of(p)) {
-                    const int32_t j = sights_[static_cast<size_t>(t)]->image;
-                    if (j >= static_cast<int32_t>(i))
-                        row[static_cast<size_t>(place[static_cast<size_t>(j)])].noalias() -=
-                            between_[static_cast<size_t>(t)] * spread.transpose();
-                    if (cameras)
-                        side_.block<6, perCamera>(at, 1 + perCamera * block_.images[static_cast<size_t>(j)].camera)
-                            .noalias() -= spread * interiorBetween_[static_cast<size_t>(t)].transpose();
-                }
-            }
-            for (int c = 0; c < 6; ++c)
-                for (const Matrix6& one : row) values = std::copy_n(one.data() + 6 * c, 6, values);
-        }
-        solver_.factorize(matrix_);
-        return solver_.info() == Eigen::Success;
-    }
-    // Those of the interiors that are left once the images are out, too.
-    Eigen::MatrixXd interiorsAlone(double damping, const Eigen::MatrixXd& solved, Eigen::VectorXd& values) const {
-        Eigen::MatrixXd sums = interiorSums_;
-        sums.diagonal() *= 1 + damping;
-        values = interiorValues_;
-        const size_t points = block_.points.size();
-        for (size_t p = 0; p < points; ++p)
-            for (const int32_t s : ofPoint_->of(p)) {
-                const auto at = perCamera * cameraOf(s);
-                const Eigen::Matrix<double, perCamera, 3> spread =
-                    interiorBetween_[static_cast<size_t>(s)] * inverses_[p];
-                values.segment<perCamera>(at).noalias() -= spread * pointValues_[p];
+                values.noalias() -= spread * pointValues_[p];
                 for (const int32_t t : ofPoint_->of(p))
-                    sums.block<perCamera, perCamera>(at, perCamera * cameraOf(t)).noalias() -=
-                        spread * interiorBetween_[static_cast<size_t>(t)].transpose();
+                    if (const int32_t j = sights_[static_cast<size_t>(t)]->image; j >= static_cast<int32_t>(i))
+                        Eigen::Map<Matrix6>(blockOf(j)).noalias() -=
+                            between_[static_cast<size_t>(t)] * spread.transpose();
+                for (int32_t c = camerasOfPoint_[p]; c < camerasOfPoint_[p + 1]; ++c)
+                    InteriorBlock(blockOf(static_cast<int32_t>(images) + seenBy_[static_cast<size_t>(c)])).noalias() -=
+                        interiorOfPoint_[static_cast<size_t>(c)] * spread.transpose();
             }
-        const auto border = side_.rightCols(side_.cols() - 1);
-        values -= border.transpose() * solved.col(0);
-        sums -= border.transpose() * solved.rightCols(solved.cols() - 1);
-        return sums;
+        });
+        reduceInteriors(damping);
+    }
+    void reduceInteriors(double damping) {
+        const size_t images = block_.images.size(), points = block_.points.size(), cameras = interiorSums_.size();
+        if (cameras == 0) return;
+        struct Sums {
+            Eigen::MatrixXd numbers;
+            Eigen::VectorXd values;
+        };
+        const auto size = static_cast<Eigen::Index>(perCamera * cameras);
+        std::vector<Sums> parts(std::clamp<size_t>(64 / (cameras * cameras), 1, 64));
+        crew_.each(parts.size(), [&](size_t part) {
+            Sums sums{Eigen::MatrixXd::Zero(size, size), Eigen::VectorXd::Zero(size)};
+            for (size_t p = points * part / parts.size(); p < points * (part + 1) / parts.size(); ++p)
+                for (int32_t c = camerasOfPoint_[p]; c < camerasOfPoint_[p + 1]; ++c) {
+                    const Eigen::Index column = perCamera * seenBy_[static_cast<size_t>(c)];
+                    const Eigen::Matrix<double, perCamera, 3> spread =
+                        interiorOfPoint_[static_cast<size_t>(c)] * inverses_[p];
+                    sums.values.segment<perCamera>(column).noalias() -= spread * pointValues_[p];
+                    for (int32_t d = camerasOfPoint_[p]; d < camerasOfPoint_[p + 1]; ++d)
+                        sums.numbers.block<perCamera, perCamera>(perCamera * seenBy_[static_cast<size_t>(d)], column)
+                            .noalias() -= interiorOfPoint_[static_cast<size_t>(d)] * spread.transpose();
+                }
+            parts[part] = std::move(sums);
+        });
+        for (size_t part = 1; part < parts.size(); ++part)
+            parts[0].numbers += parts[part].numbers, parts[0].values += parts[part].values;
+        for (size_t c = 0; c < cameras; ++c) {
+            const auto column = static_cast<Eigen::Index>(perCamera * c);
+            for (size_t d = c; d < cameras; ++d)
+                Eigen::Map<InteriorMatrix>(equations_->block(images + c, d - c)) =
+                    parts[0].numbers.block<perCamera, perCamera>(static_cast<Eigen::Index>(perCamera * d), column);
+            InteriorMatrix sums = interiorSums_[c];
+            sums.diagonal() *= 1 + damping;
+            Eigen::Map<InteriorMatrix>(equations_->block(images + c, 0)) += sums;
+            Eigen::Map<InteriorVector>(equations_->values(images + c)) =
+                interiorValues_[c] + parts[0].values.segment<perCamera>(column);
+        }
     }
     int32_t cameraOf(int32_t sight) const {
         return block_.images[static_cast<size_t>(sights_[static_cast<size_t>(sight)]->image)].camera;
     }
 
+    Vector6 ofImage(size_t image) const { return Eigen::Map<const Vector6>(equations_->solution(image)); }
+    InteriorVector ofCamera(size_t camera) const {
+        return Eigen::Map<const InteriorVector>(equations_->solution(block_.images.size() + camera));
+    }
+
     bool step(double damping) {
-        if (!reduce(damping)) return false;
-        const Eigen::MatrixXd solved = solver_.solve(side_);
-        Eigen::VectorXd images = solved.col(0), interiors;
-        if (interiors_) {
-            Eigen::VectorXd values;
-            const Eigen::MatrixXd sums = interiorsAlone(damping, solved, values);
-            interiors = sums.ldlt().solve(values);
-            images -= solved.rightCols(solved.cols() - 1) * interiors;
-        }
-        if (!images.allFinite() || !interiors.allFinite()) return false;
-        for (size_t p = 0; p < block_.points.size(); ++p) {
+        reduce(damping);
+        equations_->factorize();
+        equations_->solve();
+        inParts(block_.points.size(), [&](size_t p) {
             Eigen::Vector3d values = pointValues_[p];
-            for (const int32_t s : ofPoint_->of(p)) {
-                const Sight& sight = *sights_[static_cast<size_t>(s)];
-                values.noalias() -= between_[static_cast<size_t>(s)].transpose() * images.segment<6>(6 * sight.image);
-                if (interiors_)
-                    values.noalias() -= interiorBetween_[static_cast<size_t>(s)].transpose() *
-                                        interiors.segment<perCamera>(perCamera * cameraOf(s));
-            }
+            for (const int32_t s : ofPoint_->of(p))
+                values.noalias() -= between_[static_cast<size_t>(s)].transpose() *
+                                    ofImage(static_cast<size_t>(sights_[static_cast<size_t>(s)]->image));
+            for (int32_t c = camerasOfPoint_[p]; c < camerasOfPoint_[p + 1]; ++c)
+                values.noalias() -= interiorOfPoint_[static_cast<size_t>(c)].transpose() *
+                                    ofCamera(static_cast<size_t>(seenBy_[static_cast<size_t>(c)]));
             const Eigen::Vector3d by = inverses_[p] * values;
             for (size_t k = 0; k < 3; ++k) block_.points[p][k] -= by[static_cast<Eigen::Index>(k)];
-        }
+        });
         for (size_t i = 0; i < block_.images.size(); ++i) {
-            const Vector6 by = images.segment<6>(static_cast<Eigen::Index>(6 * i));
+            const Vector6 by = ofImage(i);
+            if (!by.allFinite()) return false;
             if (block_.images[i].sensor) {
                 for (size_t k = 0; k < 6; ++k) block_.images[i].correction[k] -= by[static_cast<Eigen::Index>(k)];
                 continue;
@@ -391,42 +449,28 @@ private:
             for (size_t k = 0; k < 3; ++k) block_.images[i].centre[k] -= by[static_cast<Eigen::Index>(k)];
             turnBy(block_.images[i].rotation, -by.tail<3>());
         }
-        if (interiors_)
-            for (size_t c = 0; c < block_.cameras.size(); ++c) {
-                const auto now = interiorOf(block_.cameras[c]);
-                for (size_t k = 0; k < perCamera; ++k)
-                    *now[k] -= interiors[static_cast<Eigen::Index>(perCamera * c + k)];
-            }
+        for (size_t c = 0; c < interiorSums_.size(); ++c) {
+            const InteriorVector by = ofCamera(c);
+            const auto now = interiorOf(block_.cameras[c]);
+            for (size_t k = 0; k < perCamera; ++k) *now[k] -= by[static_cast<Eigen::Index>(k)];
+        }
         return std::ranges::all_of(block_.cameras, [](const BlockCamera& camera) { return camera.focalLength > 0; });
     }
 
     void tellAccuracies(BundleFit& fit, double scale) {
         linearize(scale);
-        if (!reduce(0)) return;
-        const Eigen::MatrixXd solved = solver_.solve(side_);
-        Eigen::MatrixXd interiors;
-        if (interiors_) {
-            Eigen::VectorXd values;
-            const Eigen::MatrixXd sums = interiorsAlone(0, solved, values);
-            interiors = sums.ldlt().solve(Eigen::MatrixXd::Identity(sums.rows(), sums.cols()));
-            fit.cameras.resize(block_.cameras.size());
-            for (size_t c = 0; c < fit.cameras.size(); ++c)
-                for (size_t k = 0; k < perCamera; ++k) {
-                    const auto at = static_cast<Eigen::Index>(perCamera * c + k);
-                    fit.cameras[c][k] = terms_.cameras[c][k] > 0 ? fit.deviation * std::sqrt(interiors(at, at)) : 0;
-                }
-        }
-        fit.images.resize(block_.images.size());
-        const InverseBlocks inverse(solver_);
-        for (size_t i = 0; i < fit.images.size(); ++i) {
-            const auto at = static_cast<Eigen::Index>(6 * i);
-            Matrix6 spread;
-            for (int r = 0; r < 6; ++r)
-                for (int c = 0; c < 6; ++c) spread(r, c) = inverse(at + r, at + c);
-            if (interiors_) {
-                const Eigen::MatrixXd along = solved.middleRows(at, 6).rightCols(solved.cols() - 1);
-                spread += along * interiors * along.transpose();
-            }
+        reduce(0);
+        equations_->factorize();
+        const std::vector<std::vector<double>> inverse = equations_->inverseBlocks();
+        const size_t images = block_.images.size();
+        fit.cameras.resize(interiorSums_.size());
+        for (size_t c = 0; c < fit.cameras.size(); ++c)
+            for (size_t k = 0; k < perCamera; ++k)
+                fit.cameras[c][k] =
+                    terms_.cameras[c][k] > 0 ? fit.deviation * std::sqrt(inverse[images + c][(perCamera + 1) * k]) : 0;
+        fit.images.resize(images);
+        for (size_t i = 0; i < images; ++i) {
+            const Eigen::Map<const Matrix6> spread(inverse[i].data());
             const Matrix3 toCamera = Rows(block_.images[i].rotation.data());
             const Matrix3 turns = toCamera.transpose() * spread.bottomRightCorner<3, 3>() * toCamera;
             for (int k = 0; k < 3; ++k) {
@@ -445,21 +489,20 @@ private:
     mutable std::vector<BlockCamera> startingInteriors_;
     std::vector<const Sight*> sights_;  // by point
     std::optional<Grouping> ofPoint_, ofImage_;
-    std::vector<std::vector<int32_t>> neighbours_;
+    // The cameras of those that see a point, one after the other for all points; and where among them each sight's camera stands.
+    std::vector<int32_t> camerasOfPoint_, seenBy_, place_;
+    mutable Crew crew_;
+    std::unique_ptr<SparseEquations> equations_;
 
     std::vector<Matrix6> imageSums_;
     std::vector<Vector6> imageValues_;
     std::vector<Matrix3> pointSums_, inverses_;
     std::vector<Eigen::Vector3d> pointValues_;
-    std::vector<Eigen::Matrix<double, 6, 3>> between_;
-    Eigen::MatrixXd interiorSums_;
-    Eigen::VectorXd interiorValues_;
+    std::vector<Eigen::Matrix<double, 6, 3>> between_;  // image and point of each sight
+    std::vector<InteriorMatrix> interiorSums_;
+    std::vector<InteriorVector> interiorValues_;
     std::vector<Eigen::Matrix<double, 6, perCamera>> interiorOfImage_;
-    std::vector<Eigen::Matrix<double, perCamera, 3>> interiorBetween_;
-
-    Eigen::SparseMatrix<double> matrix_;  // its lower half
-    Eigen::SimplicialLDLT<Eigen::SparseMatrix<double>> solver_;
-    Eigen::MatrixXd side_;  // values, and how the interiors pull
+    std::vector<Eigen::Matrix<double, perCamera, 3>> interiorOfPoint_;  // as seenBy_
 };
 
 }  // namespace

@@ -1,8 +1,6 @@
 #include "adjustment_engine/blunders.h"
-#include "adjustment_engine/inverse_blocks.h"
 #include "adjustment_engine/test_views.h"
 
-#include <Eigen/LU>
 #include <gtest/gtest.h>
 
 namespace vexa {
@@ -85,21 +83,6 @@ TEST(Bundle, TrustsTheGroundMoreThanSightsThatAgree) {
     for (const int32_t i : first) EXPECT_EQ(block.sights[static_cast<size_t>(i)].used, i == first[0]);
     for (const int32_t i : second) EXPECT_FALSE(block.sights[static_cast<size_t>(i)].used);
     EXPECT_NEAR(block.points[misplaced][0], truth, 0.5);
-}
-
-TEST(InverseBlocks, AreThoseOfTheInverse) {
-    Eigen::MatrixXd dense = Eigen::MatrixXd::Zero(12, 12);
-    for (int i = 0; i < 12; ++i) {
-        dense(i, i) = 5 + i;
-        for (const int k : {i + 1, i + 4, 11})
-            if (k < 12 && k != i) dense(i, k) = dense(k, i) = 0.3 + 0.1 * i;
-    }
-    const Eigen::SparseMatrix<double> sparse = dense.sparseView();
-    const InverseBlocks blocks{Eigen::SimplicialLDLT<Eigen::SparseMatrix<double>>(sparse)};
-    const Eigen::MatrixXd inverse = dense.inverse();
-    for (int i = 0; i < 12; ++i)
-        for (int k = 0; k < 12; ++k)
-            EXPECT_NEAR(blocks(i, k), dense(i, k) != 0 ? inverse(i, k) : blocks(i, k), 1e-12) << i << " " << k;
 }
 
 }  // namespace
