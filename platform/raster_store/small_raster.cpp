@@ -64,6 +64,7 @@ void SmallRasterWriter::write(const std::string& path, const RasterFormat& forma
     shape.columns = first.width, shape.rows = first.height;
     shape.bands = static_cast<int32_t>(planes.size()), shape.type = first.type;
     shape.transform = raster.transform, shape.reference = reference_, shape.noData = raster.noData;
+    if (format.driver == "MRF" && !isUpright(raster.transform)) shape.transform.reset();  // it only knows upright ones
     if (format.driver == "JPEG") shape.options = {"QUALITY=85"};
     if (format.driver != "PNG" && format.driver != "JPEG") {  // of several files, or told in the driver's own way
         RasterWriter writer(path, format, shape, true);

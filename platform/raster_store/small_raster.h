@@ -20,7 +20,8 @@ public:
     explicit SmallRasterWriter(const SpatialReference& reference) : reference_(reference), tiffs_(reference) {}
 
     // A raster of this name is replaced. Pixels that are invalid stay so, but in PNG and JPEG files: a mask tells of them
-    // unless a NoData value does. What only some bands lack is there, with the value that it has.
+    // unless a NoData value does. What only some bands lack is there, with the value that it has. MRF files that would lie
+    // tilted in the map have no place there.
     void write(const std::string& path, const RasterFormat& format, const SmallRaster& raster) const;
 
 private:

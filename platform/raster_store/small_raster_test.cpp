@@ -63,5 +63,18 @@ TEST_F(SmallRasters, ComeBackAsTheyWere) {
             }
 }
 
+TEST_F(SmallRasters, MayLieTiltedInTheMap) {
+    const SmallRasterWriter writer(SpatialReference::fromCode(32633));
+    const std::array<double, 6> place{500000, 0.5, 0.25, 5500000, 0.125, -0.5};
+    const OwnedPlane pixels(20, 10, PT_U8);
+    pixels.plane().valid.setAll();
+    for (const char* format : {"TIFF", "PNG", "JPEG", "CRF", "MRF"}) {
+        const std::string path = this->path("tilted." + formatNamed(format).extension);
+        writer.write(path, formatNamed(format), {place, {&pixels.plane(), 1}});
+        const std::array<double, 6> own{0, 1, 0, 0, 0, 1};  // it lies in its own pixels
+        EXPECT_EQ(RasterSource::open(path)->info()->transform, format == std::string("MRF") ? own : place) << format;
+    }
+}
+
 }  // namespace
 }  // namespace vexa

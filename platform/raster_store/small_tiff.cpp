@@ -28,6 +28,7 @@ enum Tag : uint16_t {
     sampleFormat = 339,
     pixelScale = 33550,
     tiePoint = 33922,
+    matrix = 34264,
     geoKeys = 34735,
     geoNumbers = 34736,
     geoTexts = 34737,
@@ -166,8 +167,11 @@ std::string SmallTiffs::bytes(const std::array<double, 6>& transform, std::span<
     };
     describe(image, 0, bits, areColors ? 2 : 1, size);
     image.put(extraSamples, std::span(others)), image.put(sampleFormat, std::span(format));
-    image.put(pixelScale, {transform[1], -transform[5], 0.0});
-    image.put(tiePoint, {0.0, 0.0, 0.0, transform[0], transform[3], 0.0});
+    const auto& [left, x, xOfRow, top, yOfColumn, y] = transform;
+    if (isUpright(transform)) {
+        image.put(pixelScale, {x, -y, 0.0});
+        image.put(tiePoint, {0.0, 0.0, 0.0, left, top, 0.0});
+    } else image.put(matrix, {x, xOfRow, 0.0, left, yOfColumn, y, 0.0, top, 0.0, 0.0, 0.0, 0.0, 0.0, 0.0, 0.0, 1.0});
     image.put(geoKeys, std::span(keys_)), image.put(geoNumbers, std::span(numbers_)), image.put(geoTexts, texts_);
     image.put(metadataText, metadata), image.put(noDataText, noData ? numberText(*noData) : "");
     const bool isMasked = !noData && !first.valid.allValid();

@@ -16,6 +16,10 @@
 
 namespace vexa {
 
+inline bool isUpright(const std::array<double, 6>& transform) {
+    return transform[1] > 0 && transform[2] == 0 && transform[4] == 0 && transform[5] < 0;
+}
+
 class SmallTiffs {
 public:
     explicit SmallTiffs(const SpatialReference& reference);
