@@ -5,7 +5,9 @@
 //     check(whole->put_NumWorkers(8));
 //     check(whole->Export(raster, nullptr, nullptr, features, nullptr, parameters, trackCancel, result.out()));
 //
-// The folder gets images/000000000000.tif and so on, labels/ and "map.txt", which lists each image with its labels.
+// The folder gets images/000000000000.tif and so on, labels/ and "map.txt", which lists each image with its labels. Each file
+// tells where it lies, but MRF files of turned chips. Further ones may come into a folder that has some, if they have the same
+// size and formats: scripts pair files by their names.
 //
 //     OutputFolder                   also in a cloud store: "s3://bucket/chips"
 //     MetaDataFormat                 how labels are written: "PASCAL_VOC_rectangles", "KITTI_rectangles", "Export_Tiles";
@@ -14,6 +16,8 @@
 //     ImageFormat                    "TIFF", "PNG", "JPEG", "MRF" or "CRF"
 //     TileSizeX, TileSizeY           of a chip, in pixels
 //     StrideX, StrideY, StrideDegree from one to the next, and by how much further ones of each place are turned (360)
+//     StartTileIndex                 the first chip's number; else the one after the highest in the folder. Chips that have
+//                                    such a number already are replaced
 //     HasClassData                   1: features are labelled
 //     ClassValueFieldIndex, NumClasses, ClassValuesArray, ClassNamesArray
 //                                    the field with their classes, and all of these; with "Instance" before it the same

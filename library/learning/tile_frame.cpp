@@ -34,11 +34,9 @@ template<class Work> void forEachOutside(const Shape& polygon, std::span<const P
 
 }  // namespace
 
-int64_t cornerCell(double cells) { return static_cast<int64_t>(std::ceil(cells + 0.5)); }
-
 TileFrame TileFrame::around(const GridGeometry& cells, Coord centre, int32_t width, int32_t height, double angle) {
     const Coord middle = cells.cellsAt(centre);
-    return {cells, middle.x - width / 2.0, middle.y - height / 2.0, width, height, angle, true};
+    return {cells, middle.x - width / 2.0, middle.y - height / 2.0, width, height, angle};
 }
 
 Box2 TileFrame::extent() const {
@@ -55,6 +53,15 @@ Shape TileFrame::footprint() const {
     return shape;
 }
 
+std::array<double, 6> TileFrame::transform() const {
+    const Box2 box = extent();
+    if (angle == 0) return {box.xMin, cells.cellWidth, 0, box.yMax, 0, -cells.cellHeight};
+    const Affine turn = Affine::turn(box.centre(), angle);
+    const Coord corner = turn({box.xMin, box.yMax});
+    return {corner.x, turn.a * cells.cellWidth, -turn.b * cells.cellHeight,
+            corner.y, turn.d * cells.cellWidth, -turn.e * cells.cellHeight};
+}
+
 Shape TileFrame::inPixels(const Shape& onMap) const {
     const Box2 box = extent();
     const Affine back = Affine::turn(box.centre(), -angle);
@@ -69,15 +76,9 @@ Shape TileFrame::inPixels(const Shape& onMap) const {
 Ref<IPixelBlock> readTile(IRaster* raster, const TileFrame& tile, rstResamplingTypes method) {
     Ref<IRaster> view = copyOf(Ref(raster));
     const Box2 extent = tile.extent();
-    const GridGeometry& cells = tile.cells;
-    GridGeometry grid{extent.xMin, extent.yMax, cells.cellWidth, cells.cellHeight, tile.width, tile.height};
-    if (tile.angle != 0 || tile.isCentred) {
-        if (tile.angle != 0) check(rotate(view.get(), newPoint(extent.centre()).get(), -tile.angle));
-        const Box2 turned = gridOf(view.get()).extent();
-        grid.left = turned.xMin + cornerCell((extent.xMin - turned.xMin) / cells.cellWidth) * cells.cellWidth;
-        grid.top = turned.yMax - cornerCell((turned.yMax - extent.yMax) / cells.cellHeight) * cells.cellHeight;
-    }
-    setGrid(view.get(), grid);
+    if (tile.angle != 0) check(rotate(view.get(), newPoint(extent.centre()).get(), -tile.angle));
+    setGrid(view.get(),
+            {extent.xMin, extent.yMax, tile.cells.cellWidth, tile.cells.cellHeight, tile.width, tile.height});
     check(view->put_ResampleMethod(method));
     const SourceBands pixels = pixelsOf(view.get());
     const Ref<IPixelBlock> block = newPixelBlock({pixels.count, tile.width, tile.height, pixels.shape().type()});

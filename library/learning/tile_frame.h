@@ -17,19 +17,15 @@ struct TileFrame {
     GridGeometry cells;          // of the raster
     double column = 0, row = 0;  // its upper left corner before it is turned
     int32_t width = 0, height = 0;
-    double angle = 0;        // in degrees, against the clock
-    bool isCentred = false;  // made around a place, and not of the raster's own cells
+    double angle = 0;  // in degrees, against the clock
 
     static TileFrame around(const GridGeometry& cells, Coord centre, int32_t width, int32_t height, double angle = 0);
 
     Box2 extent() const;  // before it is turned
     Shape footprint() const;
+    std::array<double, 6> transform() const;  // from its pixels to the map, as files tell it
     Shape inPixels(const Shape& onMap) const;
 };
-
-// Tiles that are turned or centred show what lies up to one and a half cells to the right of their place and below it: the
-// corner is rounded so, and models have learnt from such chips.
-int64_t cornerCell(double cells);
 
 // All bands in their common type; what lies beyond the raster is invalid.
 Ref<IPixelBlock> readTile(IRaster* raster, const TileFrame& tile, rstResamplingTypes method = ResampleNearest);

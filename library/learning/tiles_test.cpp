@@ -58,8 +58,7 @@ TEST_F(TileFrames, TurnedTilesShowWhatLiesBelowThem) {
     };
     EXPECT_EQ(at(readTile(raster.get(), {cells, 60, 70, 32, 32}), 3, 4), (Coord{63, 74}));
     const TileFrame centred = TileFrame::around(cells, {1152, 4828}, 32, 32);  // begins at column 60 and row 70
-    EXPECT_EQ(at(readTile(raster.get(), centred), 3, 4), (Coord{64, 75}));
-    EXPECT_EQ(cornerCell(12.7), 14);
+    EXPECT_EQ(at(readTile(raster.get(), centred), 3, 4), (Coord{63, 74}));
 
     for (const double angle : {30.0, 90.0, 200.0}) {
         SCOPED_TRACE(angle);
@@ -70,7 +69,7 @@ TEST_F(TileFrames, TurnedTilesShowWhatLiesBelowThem) {
                 const Coord cell = at(chip, x, y);
                 const Shape back = tile.inPixels(pointShape(cells.centreOf(std::lround(cell.x), std::lround(cell.y))));
                 const double dx = back.points[0].x - (x + 0.5), dy = back.points[0].y - (y + 0.5);
-                EXPECT_TRUE(dx > -0.3 && dx < 2.3 && dy > -0.3 && dy < 2.3) << x << ' ' << y << ' ' << dx << ' ' << dy;
+                EXPECT_LE(std::max(std::abs(dx), std::abs(dy)), 0.71) << x << ' ' << y << ' ' << dx << ' ' << dy;
             }
         EXPECT_NEAR(areaOf(tile.footprint()), 64 * 64, 1e-6);
     }

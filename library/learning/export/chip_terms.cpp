@@ -1,5 +1,6 @@
 #include "learning/export/chip_terms.h"
 
+#include "learning/export/label_formats.h"
 #include "platform/com/numbers.h"
 #include "platform/com/text.h"
 
@@ -10,14 +11,12 @@
 namespace vexa {
 namespace {
 
-constexpr const char* labelFormats[] = {"PASCAL_VOC_rectangles", "KITTI_rectangles",   "Classified_Tiles",
-                                        "Export_Tiles",          "RCNN_Masks",         "Panoptic_Segmentation",
-                                        "Labeled_Tiles",         "MultiLabeled_Tiles", "Imagenet"};
 constexpr const char* imageFormats[] = {"TIFF", "MRF", "PNG", "JPEG", "CRF"};
 
-template<size_t count> std::string spelled(const char* const (&names)[count], const std::string& name) {
-    const auto found = std::ranges::find_if(names, [&](const char* one) { return equalNoCase(one, name); });
-    return found == std::end(names) ? "" : *found;
+RasterFormat imageFormatNamed(const std::string& name) {
+    for (const char* one : imageFormats)
+        if (equalNoCase(one, name)) return formatNamed(one);
+    fail(E_INVALIDARG, "Chips are written as TIFF, MRF, PNG, JPEG or CRF.");
 }
 
 int32_t sizeIn(const Args& args, const char* name) {
@@ -36,7 +35,8 @@ void checkFolder(const std::string& name) {
 
 }  // namespace
 
-LabelClasses::LabelClasses(const Args& args, const std::string& prefix, bool haveFolders) {
+LabelClasses::LabelClasses(const Args& args, const std::string& prefix, ClassUse use) {
+    const bool haveFolders = use >= ClassUse::labelFolders;
     const std::string all = prefix + "ClassValuesArray", names = prefix + "ClassNamesArray";
     if (args.number(prefix + "NumClasses", 0) < 1) {
         if (haveFolders) fail(E_INVALIDARG, "These labels need classes with names.");
@@ -54,6 +54,11 @@ LabelClasses::LabelClasses(const Args& args, const std::string& prefix, bool hav
         if (values[i] < 0) fail(E_INVALIDARG, "Classes have values from 0 on, not " + numberText(values[i]) + ".");
         places[values[i]] = i;
     }
+    if (use != ClassUse::drawn) return;
+    if (places.rbegin()->first > 65535) fail(E_INVALIDARG, "Images of classes hold values up to 65535.");
+    if (places.count(0)) background = 65535;
+    if (background && places.count(background))
+        fail(E_INVALIDARG, "The classes 0 and 65535 leave no value for what has no class.");
 }
 
 size_t LabelClasses::placeOf(int32_t value) const {
@@ -69,8 +74,8 @@ std::string folderFor(const Args& args) {
 }
 
 ChipTerms::ChipTerms(const Args& args)
-    : labels(spelled(labelFormats, args.required("MetaDataFormat").text("MetaDataFormat"))),
-      format(spelled(imageFormats, args.text("ImageFormat", "TIFF"))),
+    : labels(labelFormatNamed(args.required("MetaDataFormat").text("MetaDataFormat"))),
+      format(imageFormatNamed(args.text("ImageFormat", "TIFF"))),
       width(sizeIn(args, "TileSizeX")),
       height(sizeIn(args, "TileSizeY")),
       strideX(sizeIn(args, "StrideX")),
@@ -79,14 +84,13 @@ ChipTerms::ChipTerms(const Args& args)
       inImageSpace(equalNoCase(args.text("ImageSpaceMode"), "PIXEL_SPACE")),
       areLabelled(args.number("HasClassData", 0) == 1 && !args.has("ClassifiedRaster") &&
                   !args.has("ClassifiedImageFolder")),
-      withoutFeatures(args.number("OutputNoFeatureTiles", 0) == 1) {
-    const std::string wanted = args.text("MetaDataFormat");
-    if (labels.empty()) fail(E_INVALIDARG, "There are no labels of the format \"" + wanted + "\".");
-    if (format.empty()) fail(E_INVALIDARG, "Chips are written as TIFF, MRF, PNG, JPEG or CRF.");
+      withoutFeatures(args.number("OutputNoFeatureTiles", 0) == 1),
+      haveOneSize(!areCentred() || args.text("CropTileModeName") == "FIXED_SIZE") {
     if (!(strideDegree >= 0.01)) fail(E_INVALIDARG, "Chips are turned by 0.01 degrees or more at a time.");
     if (int64_t{width} * height > int64_t{1} << 28) fail(E_INVALIDARG, "Chips of this size are too large.");
 }
 
+bool ChipTerms::areCentred() const { return labels.areCentred; }
 int64_t ChipTerms::angles() const { return static_cast<int64_t>(std::ceil(360 / strideDegree)); }
 
 }  // namespace vexa

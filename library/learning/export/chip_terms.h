@@ -2,18 +2,25 @@
 #pragma once
 
 #include "command/args.h"
+#include "platform/raster_store/formats.h"
 
 #include <map>
 
 namespace vexa {
 
+struct LabelFormat;
+
+// What tells the classes of labels apart: a value or, where no field has one, names; what pixels have; a folder for each.
+enum class ClassUse { told, named, drawn, labelFolders, imageFolders };
+
 struct LabelClasses {
     std::vector<int32_t> values;  // the first one has place 0; none: features are of any class
     std::map<int32_t, size_t> places;
-    std::vector<std::string> folders;  // named like the classes, where labels lie by class
+    std::vector<std::string> folders;  // named like the classes, where files lie by class
+    int32_t background = 0;            // what pixels without a class have
 
     // Those of instances have parameters of their own, which begin with "Instance".
-    explicit LabelClasses(const Args& args, const std::string& prefix = {}, bool haveFolders = false);
+    explicit LabelClasses(const Args& args, const std::string& prefix = {}, ClassUse use = ClassUse::told);
     size_t placeOf(int32_t value) const;  // raises E_FAIL for a value that has none
 };
 
@@ -22,20 +29,19 @@ std::string folderFor(const Args& args);  // without a name it would be the root
 struct ChipTerms {
     explicit ChipTerms(const Args& args);
 
-    // Whether each feature gets chips of its own, with itself in their middle.
-    bool areCentred() const {
-        return labels == "Labeled_Tiles" || labels == "MultiLabeled_Tiles" || labels == "Imagenet";
-    }
+    bool areCentred() const;  // each feature gets chips of its own, with itself in their middle
     int64_t chipsPerCell() const { return offsets(width, strideX) * offsets(height, strideY) * angles(); }
     int64_t angles() const;
     static int64_t offsets(int32_t size, int32_t stride) { return (int64_t{size} + stride - 1) / stride; }
 
-    std::string labels, format;  // how labels are written, and chips
+    const LabelFormat& labels;
+    RasterFormat format;  // of chips
     int32_t width, height, strideX, strideY;
     double strideDegree;
     bool inImageSpace;     // pixels as they were taken
     bool areLabelled;      // by features
     bool withoutFeatures;  // chips that show none are made, too
+    bool haveOneSize;      // else those of small features are smaller
 };
 
 }  // namespace vexa

@@ -4,6 +4,7 @@
 
 #include "learning/export/chip_labels.h"
 #include "learning/export/label_counts.h"
+#include "learning/export/label_formats.h"
 #include "learning/export/label_images.h"
 #include "learning/export/sequence_image.h"
 #include "learning/tile_grid.h"
@@ -19,6 +20,7 @@
 #include "platform/geometry/shape_algebra.h"
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_core/owned_plane.h"
+#include "platform/raster_core/pixel_source_object.h"
 #include "platform/raster_core/raster_grid.h"
 #include "platform/raster_store/files.h"
 #include "platform/raster_store/small_raster.h"
@@ -36,14 +38,13 @@ public:
     explicit ChipExport(const Args& args)
         : args_(args),
           terms_(args),
-          isPanoptic_(terms_.labels == "Panoptic_Segmentation"),
-          classes_(args, {}, terms_.labels == "RCNN_Masks" || terms_.labels == "Imagenet"),
+          classes_(args, {}, terms_.labels.classes),
           target_(folderFor(args)),
           folder_(isWholeName(target_) || args.number("RunDistributed", 0) != 0 ? scratch_.makeFolder("chips_")
                                                                                 : target_),
           features_(LabelCounts::features, classes_.values.size()),
           pixels_(LabelCounts::pixels, classes_.values.size()),
-          instanceClasses_(args, "Instance", isPanoptic_),
+          instanceClasses_(args, "Instance", terms_.labels.writeEach ? ClassUse::labelFolders : ClassUse::told),
           instances_(LabelCounts::features, instanceClasses_.values.size()),
           isOfSequence_(!args.text("CurrentImageInSequence").empty()) {
         const auto raster = args.required("Raster").object<IRaster>("Raster"), second = args.object<IRaster>("Raster2"),
@@ -60,19 +61,15 @@ public:
             cells_ = GridGeometry::divided(boxOf(extent.get()), width, height);
         }
         if (cells_.cellCount() == 0) return;
-        files_.emplace(systemOf(whole_.reference.get()));
+        files_.emplace(folder_, terms_.format, systemOf(whole_.reference.get()));
         images_.push_back({shown(raster), "images", {}});
         if (second) images_.push_back({shown(second), "images2", {}});
         if (classified) classified_ = shown(classified);
         if (const auto mask = args.object<IGeometry>("MaskPolygon"))
             mask_ = shapeIn(mask.get(), whole_.reference.get());
-        if (terms_.labels == "Classified_Tiles" || isPanoptic_) {
-            for (const int32_t value : classes_.values) {
-                if (value > 65535) fail(E_INVALIDARG, "Images of classes hold values up to 65535.");
-                if (value == 0) background_ = 65535;
-            }
-            if (background_ && classes_.places.count(background_))
-                fail(E_INVALIDARG, "The classes 0 and 65535 leave no value for what has no class.");
+        for (const Image& image : images_) {
+            const SourceBands pixels = vexa::pixelsOf(image.raster.get());
+            files_->checkHolds(pixels.count, pixels.shape().type());
         }
     }
 
@@ -133,9 +130,17 @@ private:
         return own;
     }
 
+    void makeFolders(const std::string& name, bool areSorted, const LabelClasses& classes) {
+        files_->makeFolder(name);
+        if (!areSorted) return;
+        for (const std::string& one : classes.folders) files_->makeFolder(name + "/" + one);
+    }
+
     void exportBlock(const CellWindow& block) {
-        for (const Image& image : images_) makeFolders(folder_ + "/" + image.folder);
-        if (classified_ || terms_.areLabelled) makeFolders(folder_ + "/labels");
+        for (const Image& image : images_) files_->makeFolder(image.folder);
+        if (classified_ || terms_.areLabelled)
+            makeFolders("labels", terms_.labels.classes == ClassUse::labelFolders, classes_);
+        if (terms_.labels.writeEach) makeFolders("labels2", true, instanceClasses_);
         const int32_t width = terms_.width, height = terms_.height;
         // Chips reach one tile beyond their own, and turned ones as far to the other side.
         const auto readFeatures = [&](std::optional<LabelledFeatures>& features, const char* prefix) {
@@ -146,7 +151,7 @@ private:
         };
         std::optional<LabelledFeatures> features;
         if (terms_.areLabelled) readFeatures(features, "");
-        if (isPanoptic_) readFeatures(instanceFeatures_, "Instance");
+        if (terms_.labels.writeEach) readFeatures(instanceFeatures_, "Instance");
         RasterStatusHelper status;
         status.FireStart(block.columns * block.rows);
         for (int64_t row = block.row; row < block.row + block.rows; ++row)
@@ -167,9 +172,8 @@ private:
             if (sides.size() != 4) fail(E_INVALIDARG, "An area of features has four sides.");
             area_ = {sides[0], sides[2], sides[1], sides[3]}, whole = cells_.extent();
         }
-        makeFolders(folder_ + "/images");
-        for (const std::string& name : classes_.folders) makeFolders(folder_ + "/images/" + name);
-        if (terms_.labels != "Imagenet") makeFolders(folder_ + "/labels");
+        makeFolders("images", terms_.labels.classes == ClassUse::imageFolders, classes_);
+        if (terms_.labels.write) files_->makeFolder("labels");
         const std::vector<CentredFeature> features =
             centredFeatures(args_, args_.object<IFeatureClass>("FeatureClass"), whole_, whole, area_);
         const bool isFixed = args_.text("CropTileModeName") == "FIXED_SIZE";
@@ -201,25 +205,18 @@ private:
         const bool isArea = feature.shape.kind == ShapeKind::polygon;
         const Box2 whole{0, 0, static_cast<double>(chip.width), static_cast<double>(chip.height)};
         ChipLabel label{feature.value, chip.inPixels(feature.shape), {whole}, {}, feature.names};
-        if (isArea && isFixed) label.boxes = {extentOf(label.shape).common(whole)};
+        if (isArea && (isFixed || chip.angle != 0)) label.boxes = {extentOf(label.shape).common(whole)};
         for (const Plane& plane : planes) visitPlane(plane, [&](auto view) { view.fillInvalid(0); });
         if (isArea && args_.number("BlackenAroundFeature", 0) == 1) blackenAround(label.shape, planes);
 
-        const std::string number = nextNumber(), name = number + "." + extensionOf(terms_.format);
-        const bool isSorted = terms_.labels == "Imagenet";
-        const std::string path =
-            "images/" + (isSorted ? classes_.folders[classes_.placeOf(feature.value)] + "/" : "") + name;
-        for (const std::string& other : classes_.folders)  // one before it may have been of another class
-            files::remove(folder_ + "/images/" + other + "/" + name);
-        std::string line = path;
+        const std::vector<ChipLabel> labels{std::move(label)};
+        const std::string number = nextNumber();
+        const bool isSorted = terms_.labels.classes == ClassUse::imageFolders;
+        const std::string folder = isSorted ? "/" + classes_.folders[classes_.placeOf(feature.value)] : "";
+        std::string line = writeImage(images_[0], folder, number, chip, planes);
         if (!isArea) line += " " + numberText(feature.value);
-        else if (!isSorted) {
-            writeSmallFile(folder_ + "/labels/" + number + ".xml",
-                           vocText({label}, name, chip.width, chip.height, static_cast<int32_t>(planes.size())));
-            line += " labels/" + number + ".xml";
-        }
-        writeImage(images_[0], path, chip, planes);
-        features_.add({label}, classes_);
+        else if (terms_.labels.write) line += " " + writeLabels(number, chip, labels, planes.size());
+        features_.add(labels, classes_);
         lines_.push_back(line);
         ++next_;
     }
@@ -230,13 +227,21 @@ private:
     std::string nextNumber() const {
         char number[32];
         std::snprintf(number, sizeof number, "%012lld", static_cast<long long>(next_));
+        files_->forget(number);
         return number;
     }
-    void writeImage(Image& image, const std::string& path, const TileFrame& chip, std::span<const Plane> planes) const {
-        write(path, terms_.format, chip, planes, {}, false);
+    std::string writeImage(Image& image, const std::string& below, const std::string& number, const TileFrame& chip,
+                           std::span<const Plane> planes) const {
         image.bands.resize(planes.size());
         const RealPlanes real(planes);
         for (size_t band = 0; band < planes.size(); ++band) accumulate(real.all()[band], image.bands[band]);
+        return files_->write(image.folder + below + "/" + number, chip, planes);
+    }
+    std::string writeLabels(const std::string& number, const TileFrame& chip, const std::vector<ChipLabel>& labels,
+                            size_t bands) const {
+        if (!terms_.labels.write || labels.empty()) return {};
+        const std::string image = number + "." + terms_.format.extension;
+        return terms_.labels.write(*files_, {chip, number, image, static_cast<int32_t>(bands), labels, classes_});
     }
 
     void exportChip(const TileFrame& chip, const LabelledFeatures* features) {
@@ -271,25 +276,24 @@ private:
             }
 
         const std::string number = nextNumber();
-        const std::string name = number + "." + extensionOf(terms_.format);
         std::string line;
         for (size_t i = 0; i < images_.size(); ++i) {
-            const std::string path = images_[i].folder + "/" + name;
-            writeImage(images_[i], path, chip, planesOf(blocks[i].get()));
+            const std::string path = writeImage(images_[i], {}, number, chip, planesOf(blocks[i].get()));
             line += i == 0 ? path : " " + path + " ";
         }
         std::string label;
         if (classified_) {
-            label = writeClasses(number, chip, planesOf(blocks.back().get()), {});
+            label = files_->writeLabels("labels/" + number, chip, planesOf(blocks.back().get()), {});
             pixels_.add(planeOf(blocks.back().get(), 0), classes_);
         } else if (features) {
-            label = writeLabels(number, name, chip, labels, static_cast<int32_t>(images_[0].bands.size()));
+            label = writeLabels(number, chip, labels, images_[0].bands.size());
             if (labels.empty()) ++features_.images;
             else features_.add(labels, classes_);
         }
         if (instanceFeatures_) {
             const std::vector<ChipLabel> instances = instanceFeatures_->on(chip);
-            const std::string more = writeInstances(number, "labels2", chip, instances, instanceClasses_);
+            const std::string more =
+                terms_.labels.writeEach(*files_, {chip, number, {}, 0, instances, instanceClasses_, "labels2"});
             if (!more.empty()) label += (label.empty() ? "" : " ") + more;
             if (!instances.empty()) instances_.add(instances, instanceClasses_);
         }
@@ -297,63 +301,8 @@ private:
         ++next_;
     }
 
-    static std::string extensionOf(const std::string& format) {
-        return format == "TIFF" ? "tif" : format == "JPEG" ? "jpg" : lowerCase(format);
-    }
-    void write(const std::string& path, const std::string& format, const TileFrame& chip, std::span<const Plane> planes,
-               std::optional<double> noData, bool isThematic) const {
-        const Box2 extent = chip.extent();
-        files_->write(
-            folder_ + "/" + path, formatNamed(format),
-            {{extent.xMin, cells_.cellWidth, 0, extent.yMax, 0, -cells_.cellHeight}, planes, noData, isThematic});
-    }
-    // Packed with a loss, classes would become others. No planes: the chip has no such label, which one before it may have
-    // had.
-    std::string writeClasses(const std::string& number, const TileFrame& chip, std::span<const Plane> planes,
-                             std::optional<double> noData, const std::string& folder = "labels") const {
-        const std::string format = terms_.format == "JPEG" ? "PNG" : terms_.format;
-        const std::string path = folder + "/" + number + "." + extensionOf(format);
-        if (planes.empty()) return files::remove(folder_ + "/" + path), "";
-        write(path, format, chip, planes, noData, true);
-        return path;
-    }
-    std::string writeInstances(const std::string& number, const std::string& folder, const TileFrame& chip,
-                               const std::vector<ChipLabel>& labels, const LabelClasses& classes) const {
-        std::vector<std::vector<const ChipLabel*>> ofClass(classes.values.size());
-        for (const ChipLabel& label : labels) ofClass[classes.placeOf(label.value)].push_back(&label);
-        std::string paths;
-        for (size_t i = 0; i < ofClass.size(); ++i) {
-            const std::vector<OwnedPlane> drawn = imageOfEach(ofClass[i], chip.width, chip.height);
-            std::vector<Plane> planes;
-            for (const OwnedPlane& band : drawn) planes.push_back(band.plane());
-            const std::string below = folder + "/" + classes.folders[i];
-            if (!planes.empty()) makeFolders(folder_ + "/" + below);
-            const std::string path = writeClasses(number, chip, planes, 0, below);
-            paths += (paths.empty() || path.empty() ? "" : " ") + path;
-        }
-        return paths;
-    }
-
-    std::string writeLabels(const std::string& number, const std::string& image, const TileFrame& chip,
-                            const std::vector<ChipLabel>& labels, int32_t bands) const {
-        if (terms_.labels == "Export_Tiles") return {};
-        if (terms_.labels == "RCNN_Masks") return writeInstances(number, "labels", chip, labels, classes_);
-        if (terms_.labels == "Classified_Tiles" || isPanoptic_) {
-            if (labels.empty()) return writeClasses(number, chip, {}, {});
-            const OwnedPlane drawn =
-                imageOfClasses(labels, !classes_.values.empty(), background_, chip.width, chip.height);
-            return writeClasses(number, chip, {&drawn.plane(), 1}, background_);
-        }
-        const bool isKitti = terms_.labels == "KITTI_rectangles";
-        const std::string path = "labels/" + number + (isKitti ? ".txt" : ".xml");
-        if (labels.empty()) return files::remove(folder_ + "/" + path), "";
-        writeSmallFile(folder_ + "/" + path,
-                       isKitti ? kittiText(labels) : vocText(labels, image, chip.width, chip.height, bands));
-        return path;
-    }
     const Args& args_;
     const ChipTerms terms_;
-    const bool isPanoptic_;  // classes of everything, and single things beside them
     const LabelClasses classes_;
     const std::string target_;
     ScratchFileHelper scratch_;
@@ -361,7 +310,7 @@ private:
     ImagePlace whole_;          // the image
     GridGeometry cells_;        // that are exported
     Box2 area_;                 // of features that get chips of their own
-    std::optional<SmallRasterWriter> files_;
+    std::optional<ChipFiles> files_;
     std::vector<Image> images_;
     Ref<IRaster> classified_;
     std::optional<Shape> mask_;
@@ -370,7 +319,6 @@ private:
     LabelCounts instances_;
     const bool isOfSequence_;
     std::optional<LabelledFeatures> instanceFeatures_;
-    int32_t background_ = 0;  // of images of classes
     int64_t next_ = 0;
     std::vector<std::string> lines_;  // of "map.txt"
 };

@@ -6,11 +6,13 @@
 #include <vexa/xforms.h>
 
 #include "learning/export/label_counts.h"
+#include "learning/tile_frame.h"
 #include "platform/com/activation.h"
 #include "platform/com/give.h"
 #include "platform/com/object.h"
 #include "platform/core/file.h"
 #include "platform/geometry/objects.h"
+#include "platform/geometry/planar.h"
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_core/polygon_rasterizer.h"
 #include "platform/raster_core/raster_grid.h"
@@ -67,6 +69,7 @@ protected:
                  {"StrideX", size / 2},
                  {"StrideY", size / 2},
                  {"StrideDegree", 360.0},
+                 {"StartTileIndex", 0},
                  {"HasClassData", 1},
                  {"ClassValueFieldIndex", 2},
                  {"NumClasses", 2},
@@ -201,6 +204,86 @@ TEST_F(Export, BoxesSurroundWhatIsSeen) {
     EXPECT_EQ(counts.ofClass[0] + counts.ofClass[1], boxes);
 }
 
+// Of both kinds of texts.
+std::vector<Box2> boxesIn(const std::string& text) {
+    std::vector<Box2> boxes;
+    for (const std::string_view mark : {"<xmin>", " 0.00 0 0 "})
+        for (size_t at = 0; (at = text.find(mark, at)) != std::string::npos;) {
+            double sides[4];
+            at += mark.size();
+            for (double& side : sides) {
+                at = text.find_first_of("0123456789", at);
+                side = std::stod(text.substr(at, 20));
+                at = text.find_first_not_of("0123456789.", at);
+            }
+            boxes.push_back({sides[0], sides[1], sides[2], sides[3]});
+        }
+    return boxes;
+}
+
+// Whatever is asked for: what its place and its labels say of a chip is true of each of its pixels.
+TEST_F(Export, EachPixelLiesWhereItsChipAndItsLabelsSay) {
+    const auto names = Variant(newStringArray(std::vector<std::string>{"wood", "water"}));
+    set("StrideX", size), set("StrideY", size), set("StrideDegree", 130.0), set("CropTileModeName", "FIXED_SIZE");
+    set("ClassNamesArray", names), set("InstanceClassNamesArray", names), set("InstanceNumClasses", 2);
+    set("InstanceClassValueFieldIndex", 2);
+    set("InstanceClassValuesArray", property(parameters_.get(), "ClassValuesArray"));
+    instances_ = features_;
+    for (const std::string format : {"PASCAL_VOC_rectangles", "KITTI_rectangles", "Classified_Tiles", "RCNN_Masks",
+                                     "Panoptic_Segmentation", "Export_Tiles", "Labeled_Tiles", "Imagenet"}) {
+        set("MetaDataFormat", format);
+        ASSERT_EQ(run(format, 8, features_.get()), S_OK) << format;
+        const std::string folder = format + "/";
+        std::istringstream lines(readFile(path(folder + "map.txt")));
+        int chips = 0;
+        for (std::string line; std::getline(lines, line); ++chips) {
+            SCOPED_TRACE(folder + line);
+            std::istringstream words(line);
+            std::string image;
+            words >> image;
+            const std::array<double, 6> place = *RasterSource::open(path(folder + image))->info()->transform;
+            const Affine toMap{place[1], place[2], place[0], place[4], place[5], place[3]}, back = toMap.inverse();
+            const auto chip = pixelsOf<uint32_t>(folder + image, PT_U32);
+            double worst = 0;
+            for (int32_t y = 0; y < size; ++y)
+                for (int32_t x = 0; x < size; ++x) {
+                    const Coord cell = grid_.cellsAt(toMap({x + 0.5, y + 0.5}));
+                    if (!(cell.x > 1 && cell.y > 1 && cell.x < columns - 1 && cell.y < rows - 1)) continue;
+                    const double expected = (cell.y - 0.5) * columns + cell.x + 0.5;  // also between pixels
+                    worst = std::max(worst, std::abs(chip[static_cast<size_t>(y * size + x)] - expected));
+                }
+            EXPECT_LT(worst, columns * 0.01);
+
+            std::vector<Box2> boxes;
+            std::vector<char> covered(chip.size()), drawn;
+            for (auto [value, shape] : shapes_) {
+                for (Coord& point : shape.points) point = back(point);
+                Shape whole = polygonOf(grid_.extent());
+                for (Coord& point : whole.points) point = back(point);
+                const Shape seen = intersectionOf(intersectionOf(shape, whole), polygonOf(Box2{0, 0, size, size}));
+                if (!seen.isEmpty()) boxes.push_back(extentOf(seen));
+                PolygonRasterizer cells = pixelsIn(seen, size, size);
+                for (PolygonRasterizer::Run run; cells.next(run);)
+                    std::fill_n(&covered[static_cast<size_t>(run.row * size + run.first)], run.last - run.first + 1, 1);
+            }
+            for (std::string label; words >> label;) {
+                if (label.ends_with(".xml") || label.ends_with(".txt")) {
+                    for (const Box2& box : boxesIn(readFile(path(folder + label))))
+                        EXPECT_TRUE(std::ranges::any_of(boxes, [&](const Box2& one) {
+                            return one.grown(0.01, 0.01).holds(box) && box.grown(0.01, 0.01).holds(one);
+                        }));
+                    continue;
+                }
+                const auto values = pixelsOf<uint16_t>(folder + label, PT_U16);
+                drawn.resize(covered.size());
+                for (size_t i = 0; i < values.size(); ++i) drawn[i] |= values[i] != 0;
+            }
+            EXPECT_TRUE(drawn.empty() || drawn == covered);
+        }
+        EXPECT_GE(chips, 36) << format;
+    }
+}
+
 TEST_F(Export, EachFeatureHasANumberAndHidesNone) {
     Table table = tableBehind(features_.get());
     Transaction change(table.database());
@@ -225,6 +308,11 @@ TEST_F(Export, EachFeatureHasANumberAndHidesNone) {
     EXPECT_GT(found[0].size(), 3u);
     EXPECT_EQ(found[1], (std::set<uint16_t>{0, 1}));
     EXPECT_TRUE(fileExists(path("masks/labels/A & B <c>/000000000000.tif")));
+
+    set("ImageFormat", "JPEG");
+    EXPECT_EQ(run("packed", 0, features_.get()), E_INVALIDARG);  // of 32 bits
+    EXPECT_FALSE(fileExists(path("packed/images")));
+    set("ImageFormat", "TIFF");
 
     set("MetaDataFormat", "Panoptic_Segmentation");
     set("InstanceNumClasses", 2), set("InstanceClassValueFieldIndex", 2), set("InstanceClassNamesArray", names);
@@ -659,6 +747,29 @@ TEST_F(Export, SeveralIntoOneFolderTakeTurns) {
         EXPECT_TRUE(images.insert(image).second) << image;
         EXPECT_TRUE(fileExists(path("shared/" + label)));
     }
+}
+
+TEST_F(Export, FurtherChipsComeToThoseThatAreThereIfTheyAreAlike) {
+    set("StartTileIndex", Variant()), set("StrideX", size), set("StrideY", size);
+    set("ClassNamesArray", Variant(newStringArray(std::vector<std::string>{"wood", "water"})));
+    ASSERT_EQ(run("more", 0, features_.get()), S_OK);
+    const std::string first = readFile(path("more/map.txt")), image = readFile(path("more/images/000000000000.tif"));
+    set("FeatureFilter", Variant(newQueryFilter("Class = 4")));
+    ASSERT_EQ(run("more", 0, features_.get()), S_OK);
+    EXPECT_TRUE(readFile(path("more/map.txt")).starts_with(first));
+    EXPECT_TRUE(readFile(path("more/images/000000000000.tif")) == image);
+    EXPECT_EQ(chipsIn("more").size(), 24u);
+    EXPECT_EQ(chipsIn("more").back().second, "labels/000000000023.tif");
+    for (const auto& [name, value] : {std::pair<const char*, Variant>("MetaDataFormat", "KITTI_rectangles"),
+                                      {"MetaDataFormat", "RCNN_Masks"},
+                                      {"ImageFormat", "MRF"},
+                                      {"TileSizeX", size / 2}}) {
+        const Variant before = property(parameters_.get(), name);
+        set(name, value);
+        EXPECT_EQ(run("more", 0, features_.get()), E_INVALIDARG) << name;
+        set(name, before);
+    }
+    EXPECT_EQ(chipsIn("more").size(), 24u);
 }
 
 TEST_F(Export, WhatCantBeRightIsRefused) {

@@ -6,7 +6,7 @@
 #include "command/new_command.h"
 #include "command/raster_sources.h"
 #include "command/run_commands.h"
-#include "learning/export/chip_terms.h"
+#include "learning/export/chip_files.h"
 #include "learning/export/label_counts.h"
 #include "learning/generate/tile_run.h"
 #include "platform/com/class_entry.h"
@@ -205,13 +205,8 @@ private:
         setProperty(common.get(), "Width", grid.columns);
         setProperty(common.get(), "Height", grid.rows);
         setProperty(common.get(), "Extent", Variant(newEnvelope(grid.extent(), reference.get())));
-        const auto commands = create<IExportTrainingDataCommands>(classes::ExportTrainingDataCommands);
-        constexpr int32_t division = 8;  // chips have the numbers of their parts: the same on every machine
-        check(commands->Init(Bstr("ExportTrainingData"), common.get(), raster.get(), features, division));
-        VARIANT_BOOL isParallel = VARIANT_FALSE;
-        check(commands->get_RunInParallel(&isParallel));
-
         const Args args{Variant(common)};
+        const ChipTerms chips(args);
         std::string folder = folderFor(args);
         if (isWholeName(folder)) folder = args.text("TempOutputFolder", folder);
         RasterStatusHelper status(cancel);
@@ -224,6 +219,13 @@ private:
                 std::this_thread::sleep_for(std::chrono::milliseconds(50));
             }
         }
+        const int64_t next = nextNumberIn(folder, chips);
+        if (!args.has("StartTileIndex")) setProperty(common.get(), "StartTileIndex", static_cast<double>(next));
+        const auto commands = create<IExportTrainingDataCommands>(classes::ExportTrainingDataCommands);
+        constexpr int32_t division = 8;  // chips have the numbers of their parts: the same on every machine
+        check(commands->Init(Bstr("ExportTrainingData"), common.get(), raster.get(), features, division));
+        VARIANT_BOOL isParallel = VARIANT_FALSE;
+        check(commands->get_RunInParallel(&isParallel));
         const MapFile map(folder);
         Totals totals(LabelClasses(args).values.size(), LabelClasses(args, "Instance").values.size());
         CommandTerms terms;

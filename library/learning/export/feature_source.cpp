@@ -4,6 +4,7 @@
 #include <vexa/persist.h>
 #include <vexa/raster_dataset.h>
 
+#include "learning/export/label_formats.h"
 #include "platform/com/activation.h"
 #include "platform/com/text.h"
 #include "platform/geometry/objects.h"
@@ -182,8 +183,8 @@ std::vector<CentredFeature> centredFeatures(const Args& args, const Ref<IFeature
     std::vector<CentredFeature> found;
     const FeatureSource source(args, table, image);
     std::optional<RowNames> names;
-    if (equalNoCase(args.text("MetaDataFormat"), "MultiLabeled_Tiles") && args.number("ClassValueFieldIndex", -1) < 0)
-        names.emplace(args, table);
+    const bool areNamed = labelFormatNamed(args.text("MetaDataFormat")).classes == ClassUse::named;
+    if (areNamed && args.number("ClassValueFieldIndex", -1) < 0) names.emplace(args, table);
     source.each(area, [&](IRow* row, int32_t value, const Shape& shape) {
         const std::string name = names ? names->of(row) : "";
         if (names && name.empty()) return;

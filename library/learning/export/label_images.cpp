@@ -1,7 +1,6 @@
 #include "learning/export/label_images.h"
 
 #include "learning/tile_frame.h"
-#include "platform/geometry/shape_algebra.h"
 
 #include <algorithm>
 
@@ -16,11 +15,16 @@ OwnedPlane canvas(int32_t width, int32_t height, int32_t value) {
     return drawn;
 }
 
-void draw(const ChipLabel& label, int32_t value, const OwnedPlane& on) {
-    const auto view = on.plane().as<uint16_t>();
-    PolygonRasterizer cells = pixelsIn(label.shape, view.width, view.height);
-    for (PolygonRasterizer::Run run; cells.next(run);)
-        std::fill(view.row(run.row) + run.first, view.row(run.row) + run.last + 1, static_cast<uint16_t>(value));
+// work(pixels) for each run of them in the shape, until it answers false.
+template<class Work> bool eachRun(PolygonRasterizer& shape, const OwnedPlane& image, Work&& work) {
+    const auto view = image.plane().as<uint16_t>();
+    shape.restart();
+    for (PolygonRasterizer::Run run; shape.next(run);)
+        if (!work(std::span(view.row(run.row) + run.first, view.row(run.row) + run.last + 1))) return false;
+    return true;
+}
+void draw(PolygonRasterizer& shape, int32_t value, const OwnedPlane& on) {
+    eachRun(shape, on, [&](auto pixels) { return std::ranges::fill(pixels, static_cast<uint16_t>(value)), true; });
 }
 
 }  // namespace
@@ -38,30 +42,31 @@ bool hasContent(std::span<const Plane> planes) {
 OwnedPlane imageOfClasses(const std::vector<ChipLabel>& labels, bool haveClasses, int32_t background, int32_t width,
                           int32_t height) {
     OwnedPlane drawn = canvas(width, height, background);
-    for (const ChipLabel& label : labels) draw(label, haveClasses ? label.value : 1, drawn);
+    for (const ChipLabel& label : labels) {
+        PolygonRasterizer shape = pixelsIn(label.shape, width, height);
+        draw(shape, haveClasses ? label.value : 1, drawn);
+    }
     return drawn;
 }
 
 std::vector<OwnedPlane> imageOfEach(const std::vector<const ChipLabel*>& labels, int32_t width, int32_t height) {
-    constexpr size_t most = 65535;  // numbers of 16 bits
-    std::vector<std::vector<const ChipLabel*>> bands;
+    constexpr int32_t most = 65535;  // numbers of 16 bits
+    std::vector<OwnedPlane> bands;
+    std::vector<int32_t> numbers;  // the last one on each
     for (const ChipLabel* label : labels) {
-        const auto isApart = [&](const ChipLabel* other) {
-            return !extentOf(label->shape).touches(extentOf(other->shape)) ||
-                   related(label->shape, Relation::disjoint, other->shape);
+        PolygonRasterizer shape = pixelsIn(label->shape, width, height);
+        if (PolygonRasterizer::Run run; !shape.next(run)) continue;
+        const auto isFree = [&](const OwnedPlane& band) {
+            return eachRun(shape, band, [](auto pixels) {
+                return std::ranges::all_of(pixels, [](auto value) { return value == 0; });
+            });
         };
-        const auto free = std::ranges::find_if(
-            bands, [&](const auto& band) { return band.size() < most && std::ranges::all_of(band, isApart); });
-        if (free == bands.end()) bands.push_back({label});
-        else free->push_back(label);
+        size_t band = 0;
+        while (band < bands.size() && (numbers[band] == most || !isFree(bands[band]))) ++band;
+        if (band == bands.size()) bands.push_back(canvas(width, height, 0)), numbers.push_back(0);
+        draw(shape, ++numbers[band], bands[band]);
     }
-    std::vector<OwnedPlane> drawn;
-    for (const auto& band : bands) {
-        OwnedPlane plane = canvas(width, height, 0);
-        for (size_t k = 0; k < band.size(); ++k) draw(*band[k], static_cast<int32_t>(k + 1), plane);
-        if (hasContent({&plane.plane(), 1})) drawn.push_back(std::move(plane));
-    }
-    return drawn;
+    return bands;
 }
 
 }  // namespace vexa

@@ -10,8 +10,8 @@ namespace vexa {
 OwnedPlane imageOfClasses(const std::vector<ChipLabel>& labels, bool haveClasses, int32_t background, int32_t width,
                           int32_t height);
 
-// Each label has a number, from 1 on in every band: as many bands as it takes for none to hide another. Those that are smaller
-// than a pixel give none.
+// Each label has a number, from 1 on in every band: as many bands as it takes for none to hide a pixel of another. Those that
+// cover no pixel have no number.
 std::vector<OwnedPlane> imageOfEach(const std::vector<const ChipLabel*>& labels, int32_t width, int32_t height);
 
 bool hasContent(std::span<const Plane> planes);  // a valid pixel that isn't 0
