@@ -16,4 +16,9 @@ inline std::optional<FileLock> turnFor(const Table& table, const char* work = "a
     return turn;
 }
 
+// Whoever adds points to a table numbers them after those that are there.
+inline std::optional<FileLock> turnToAddPoints(ITable* tiePoints) {
+    return turnFor(tableBehind(tiePoints), "search for tie points", ".matching");
+}
+
 }  // namespace vexa

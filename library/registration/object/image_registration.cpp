@@ -102,7 +102,8 @@ public:
     }
     HRESULT ComputeAllFeaturePoints(IUnknown* catalog, IQueryFilter* filter, ITable* mask, IQueryFilter* maskFilter,
                                     ITable* featurePoints, ITrackCancel* cancel) override {
-        return guarded([&] { computeAllFeaturePoints(job(cancel), catalog, filter, mask, maskFilter, featurePoints); });
+        return guarded(
+            [&] { leftOut(computeAllFeaturePoints(job(cancel), catalog, filter, mask, maskFilter, featurePoints)); });
     }
     HRESULT MatchAllFeaturePoints(ITable* featurePoints, IQueryFilter* filter, ITable* tiePoints,
                                   ITrackCancel* cancel) override {
@@ -457,8 +458,7 @@ public:
     HRESULT ProjectImageShapes(IUnknown* shapes, IQueryFilter* filter, VARIANT* images, IUnknown* elevation,
                                IUnknown* output) override {
         if (!images) return E_INVALIDARG;
-        return guarded(
-            [&] { cancellable([&] { projectImageShapes(shapes, filter, Variant(*images), elevation, output); }); });
+        return guarded([&] { projectImageShapes(shapes, filter, Variant(*images), elevation, output); });
     }
 
     // Texts for other programs
@@ -466,22 +466,22 @@ public:
                                  VARIANT folder, VARIANT extension, VARIANT prefix, VARIANT zeroCalibration) override {
         return guarded([&] {
             const bool without = zeroCalibration.vt == VT_I2 && zeroCalibration.i2 == -1;
-            cancellable([&] {
-                exportOrientations(job(cancel), source, filter, bstrToUtf8(path), naming(folder, extension, prefix),
-                                   without);
-            });
+            exportOrientations(job(cancel), source, filter, bstrToUtf8(path), naming(folder, extension, prefix),
+                               without);
         });
     }
     HRESULT OutputSensorModels(IUnknown* source, IQueryFilter* filter, BSTR path, ITrackCancel* cancel, VARIANT folder,
                                VARIANT extension, VARIANT prefix) override {
         return guarded([&] {
-            cancellable([&] {
-                exportSensorModels(job(cancel), source, filter, bstrToUtf8(path), naming(folder, extension, prefix));
-            });
+            exportSensorModels(job(cancel), source, filter, bstrToUtf8(path), naming(folder, extension, prefix));
         });
     }
 
 private:
+    // Whatever its caller cancels ends with E_ABORT.
+    template<class Body> HRESULT guarded(Body&& body) noexcept {
+        return Object::guarded([&] { return cancellable(body); });
+    }
     Job job(ITrackCancel* cancel = nullptr) const { return {settings_, parameters_, cancel}; }
     static std::string text(BSTR value) { return bstrToUtf8(value); }
     static std::optional<std::string> optional(BSTR value) { return value ? std::optional(text(value)) : std::nullopt; }

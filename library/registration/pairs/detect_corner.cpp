@@ -5,6 +5,7 @@
 #include "platform/raster_store/raster_input.h"
 #include "registration/pairs/operations.h"
 
+#include <algorithm>
 #include <bit>
 
 namespace vexa {
@@ -20,18 +21,22 @@ Ref<IImageFeaturePoint> detectCorner(const Job& job, IUnknown* image, IPoint* lo
     const SourceBands shown = shownPixels(Variant(Ref(image)));
     const auto shape = shown.source->shape();
     const Coord cells = shape->grid.cellsAt(shapeIn(queryAs<IGeometry>(location).get(), shape->reference).points.at(0));
-    const int32_t whole = side + 2 + 2 * std::max(static_cast<int32_t>(std::ceil(3 * sigma)), 1);
+    // Corners lie in the square in the middle; its outermost pixels have neighbours, too.
+    const int32_t edge = 2 + std::max(static_cast<int32_t>(std::ceil(3 * sigma)), 1), whole = side + 2 * edge;
     const CellWindow window{static_cast<int64_t>(std::floor(cells.x)) - whole / 2,
                             static_cast<int64_t>(std::floor(cells.y)) - whole / 2, whole, whole};
     const std::vector<Corner> corners =
         findCorners(cornerResponse(readGray(*shown.source, shown.first, window), {sigma, k}), threshold);
-    if (corners.empty()) return nullptr;
+    const auto isSearched = [&](int32_t at) { return at >= edge && at < edge + side; };
+    const auto corner =
+        std::ranges::find_if(corners, [&](const Corner& one) { return isSearched(one.column) && isSearched(one.row); });
+    if (corner == corners.end()) return nullptr;
     const auto point = create<IImageFeaturePoint>(classes::ImageFeaturePoint);
-    const auto bytes = std::bit_cast<std::array<uint8_t, 8>>(corners[0].response);
-    check(point->putref_Location(
-        newPoint(shape->grid.centreOf(window.column + corners[0].column, window.row + corners[0].row),
-                 newReference(shape->reference).get())
-            .get()));
+    const auto bytes = std::bit_cast<std::array<uint8_t, 8>>(corner->response);
+    check(
+        point->putref_Location(newPoint(shape->grid.centreOf(window.column + corner->column, window.row + corner->row),
+                                        newReference(shape->reference).get())
+                                   .get()));
     check(point->put_Signature(Variant(SafeArray::of(std::span<const uint8_t>(bytes)))));
     return point;
 }

@@ -33,7 +33,7 @@ void writeLinkFile(const std::string& path, const Links& links, const std::vecto
 // of them obey, by more than `sigma` times what is usual among these and by more than `tolerance`. Gives their places in the list,
 // from the last. None when too few are left to tell.
 std::vector<size_t> findBlunders(const Links& links, int32_t order, double sigma, double tolerance);
-// From then on the worst goes as long as the root mean square of all is above this, but half of what the order needs always stays.
+// From then on the worst goes as long as the root mean square of all is above this, but twice what the order needs always stays.
 std::vector<size_t> findWorst(const Links& links, int32_t order, double mostRMS);
 
 }  // namespace vexa

@@ -1,4 +1,5 @@
 // Points of one image, found in others.
+#include <vexa/image_registration.h>
 #include <vexa/raster_dataset.h>
 
 #include "command/commander.h"
@@ -7,11 +8,14 @@
 #include "platform/core/in_order.h"
 #include "platform/core/messages.h"
 #include "platform/core/progress.h"
+#include "platform/core/settings.h"
 #include "platform/geometry/objects.h"
 #include "platform/geometry/projection.h"
+#include "platform/raster_store/raster_input.h"
 #include "registration/base/catalog_images.h"
 #include "registration/base/ground_units.h"
 #include "registration/base/point_table.h"
+#include "registration/base/turn.h"
 #include "registration/pairs/located_points.h"
 #include "registration/pairs/measured_points.h"
 #include "registration/pairs/operations.h"
@@ -141,11 +145,60 @@ HRESULT locateByCommand(const Args& args, Variant& result) {
 CommandHandler locating{"LocateTiePoints", &locateByCommand,
                         "PixelValues ManualPoint CheckPoint [Rasters Images ImageIDs Similarity]"};
 
+// By what the images show beside the point in the map alone, each for itself: no image needs a sensor's model.
+Ref<IArray> locateByPatches(const Job& job, const std::vector<Ref<IUnknown>>& datasets, const std::vector<int32_t>& ids,
+                            const Ref<IPoint>& anchor) {
+    Job own = job;
+    own.matchMethod = TemplateMatching;
+    setProperty(own.parameters.get(), "SearchExt_W", 33);
+    setProperty(own.parameters.get(), "SearchExt_H", 33);
+    const auto found = newArray();
+    const auto add = [&](size_t image, const Ref<IPoint>& place, double score) {
+        const auto point = create<ITiePoint3>(classes::TiePoint);
+        check(point->put_ImageID(ids[image]));
+        check(point->putref_Location(place.get()));
+        check(point->put_Score(score));
+        check(found->Add(point.get()));
+    };
+    const Ref<IRaster> first = rasterBehind(Variant(datasets[0]));
+    for (size_t i = 1; i < datasets.size(); ++i) {
+        const auto matches = create<IImageMatchPoints>(classes::ImageMatchPoints);
+        const auto match = create<IImageMatchPoint>(classes::ImageMatchPoint);
+        const auto from = create<IImageFeaturePoint>(classes::ImageFeaturePoint),
+                   to = create<IImageFeaturePoint>(classes::ImageFeaturePoint);
+        check(from->putref_Location(anchor.get()));
+        check(to->putref_Location(copyOf(anchor).get()));
+        check(match->putref_From(from.get()));
+        check(match->putref_To(to.get()));
+        check(matches->Add(match.get()));
+        double score = 0;
+        Ref<IPoint> place;
+        try {
+            matchImagePatch(own, first.get(), rasterBehind(Variant(datasets[i])).get(), matches.get());
+        } catch (const Failure& failure) {  // this one doesn't show it
+            if (failure.code() == E_CANCELLED || failure.code() == E_ABORT) throw;
+            continue;
+        }
+        check(match->get_Score(&score));
+        check(to->get_Location(place.out()));
+        if (score >= 0.5) add(i, place, score);
+    }
+    int32_t count = 0;
+    check(found->get_Count(&count));
+    if (count > 0) add(0, anchor, 1);
+    return found;
+}
+
 }  // namespace
 
 Ref<IArray> locateTiePoints(const Job& job, const std::vector<Ref<IUnknown>>& datasets, const std::vector<int32_t>& ids,
                             IPoint* point) {
     const Anchor anchor(point);
+    if (RasterRegistry::GetDword("RyZMch", 1) == 0) {
+        if (datasets.size() < 2 || ids.size() < datasets.size())
+            fail(E_INVALIDARG, "Two images and their ids are needed at least.");
+        return locateByPatches(job, datasets, ids, Ref(point));
+    }
     const std::vector<LocatingImage> images = imagesOf(datasets, ids, anchor.map);
     const auto found = newArray();
     for (const auto& one : locatedIn(job, images, onGround(images[0].view, anchor.place), 25))
@@ -314,6 +367,7 @@ void locateAllTiePoints(const Job& job, IUnknown* catalog, IQueryFilter* filter,
     const CatalogImages images(catalog, filter);
     const auto table = queryAs<ITable>(tiePoints);
     if (tiePoints && !table) fail(E_INVALIDARG, "The tie points need a table.");
+    const auto turn = table ? turnToAddPoints(table.get()) : std::nullopt;
     SpatialReference map = images.reference();
     if (const TableSchema schema = table ? tableBehind(table.get()).schema() : TableSchema();
         schema.shape != ShapeKind::none)

@@ -38,7 +38,7 @@ void matchImagePatch(const Job& job, IRaster* pattern, IRaster* searched, IImage
 Ref<IImageFeaturePoint> detectCorner(const Job& job, IUnknown* raster, IPoint* location);
 
 // The first image shows the point; the answer is a tie point for each image that shows it too, that of the first one in front.
-// They need a sensor's model.
+// They need a sensor's model, unless the setting "RyZMch" is 0: then they are compared as they lie in the map.
 Ref<IArray> locateTiePoints(const Job& job, const std::vector<Ref<IUnknown>>& images, const std::vector<int32_t>& ids,
                             IPoint* anchor);
 // The same with the pixels around it in the first image, which come from elsewhere: their columns, rows and bytes, packed by four.

@@ -18,6 +18,7 @@
 #include "xform/control_points.h"
 
 #include <cfloat>
+#include <numeric>
 
 namespace vexa {
 namespace {
@@ -83,13 +84,11 @@ Ref<IPointCollection> collectionOf(const Links& links, const SpatialReference& m
     return newGeometry(shape, newReference(map).get()).query<IPointCollection>();
 }
 
-void removeWrong(const Job& job, Links& links, int32_t order, double tolerance, bool isLimit,
-                 std::vector<Coord>* removed) {
+// Tells each that goes by its place in what is there then.
+template<class Removed>
+void removeWrong(const Job& job, Links& links, int32_t order, double tolerance, bool isLimit, Removed&& removed) {
     const auto remove = [&](const std::vector<size_t>& wrong) {
-        for (const size_t i : wrong) {
-            if (removed) removed->push_back(links.from[i]);
-            links.remove(i);
-        }
+        for (const size_t i : wrong) removed(i), links.remove(i);
     };
     remove(findBlunders(links, order, job.args().number("Sigma", 3.3), tolerance));
     if (isLimit) remove(findWorst(links, order, tolerance));
@@ -123,7 +122,7 @@ CommandHandler registering{"Register", &registerByCommand,
 Ref<IImageMatchPoints> registerImages(const Job& job, IRaster* first, const std::vector<Ref<IUnknown>>& others) {
     PairMatches all;
     SpatialReference map = systemOf(referenceShown(first).get());
-    std::string failure = "There is no image to compare with.";
+    std::optional<Failure> failure;
     for (const Ref<IUnknown>& other : others) {
         if (!other) continue;
         try {
@@ -136,12 +135,13 @@ Ref<IImageMatchPoints> registerImages(const Job& job, IRaster* first, const std:
                 };
                 all.matches.push_back({row(link.from), row(link.to)});
             }
-        } catch (const Failure& problem) {
-            if (problem.code() != E_FAIL) throw;
-            failure = problem.text();
+        } catch (const Failure& problem) {  // in the others there may still be something
+            if (problem.code() == E_CANCELLED || problem.code() == E_ABORT) throw;
+            if (!failure) failure = problem;
         }
     }
-    if (all.matches.empty()) fail(E_FAIL, failure);
+    if (all.matches.empty() && failure) throw *failure;
+    if (all.matches.empty()) fail(E_FAIL, "There is no image to compare with.");
     return newMatchPoints(all, map);
 }
 
@@ -192,7 +192,8 @@ void registerRaster(const Job& job, const Ref<IRaster>& given, const Ref<IRaster
     check(size->get_Y(&cell.y));
     const double limit = args.number("MaximumRMS", -1.0), mean = (cell.x + cell.y) / 2;
     if (isFitted(terms.order) && limit != 0)
-        removeWrong(job, links, terms.order, std::max(limit < 0 ? mean / 2 : limit, mean * 0.3), limit > 0, nullptr);
+        removeWrong(job, links, terms.order, std::max(limit < 0 ? mean / 2 : limit, mean * 0.3), limit > 0,
+                    [](size_t) {});
     if (links.size() == 0) fail(E_INVALIDARG, "There are no links.");
 
     // A fit begins with the dataset's own place, before an earlier fit.
@@ -208,7 +209,7 @@ void registerRaster(const Job& job, const Ref<IRaster>& given, const Ref<IRaster
     const Ref<IPointCollection> from = newPoints(links.from), to = collectionOf(links, map),
                                 own = moved(from, VARIANT_FALSE);
     if (links.size() > 2) check(proc->Warp(own.get(), to.get(), terms.order, raster.get()));
-    else if (links.size() == 2) check(proc->FitTwoPointSimilarity(from.get(), to.get(), raster.get()));
+    else if (links.size() == 2) check(proc->FitTwoPointSimilarity(own.get(), to.get(), raster.get()));
     else check(proc->Shift(links.to[0].x - links.from[0].x, links.to[0].y - links.from[0].y, raster.get()));
     if (!terms.residualFile.empty()) writeLinkFile(terms.residualFile, links, pointsOf(moved(own, VARIANT_TRUE).get()));
     if (!equalNoCase(terms.mode, "CREATE_LINKS")) store();
@@ -223,13 +224,19 @@ Ref<IPointCollection> removeBlunders(const Job& job, IPointCollection* from, IPo
     links.heights.resize(links.size());
     if (!(mostRMS > 0) || !isFitted(order)) return nullptr;
     std::vector<Coord> removed;
-    removeWrong(job, links, order, mostRMS, true, &removed);
-    const auto put = [](IPointCollection* points, const std::vector<Coord>& places) {
-        std::vector<WKSPoint> left;
-        for (const Coord p : places) left.push_back({p.x, p.y});
-        check(points->SetPoints(static_cast<int32_t>(left.size()), left.data()));
-    };
-    if (!removed.empty()) put(from, links.from), put(to, links.to);
+    std::vector<int32_t> left(links.size());
+    std::iota(left.begin(), left.end(), 0);
+    removeWrong(job, links, order, mostRMS, true, [&](size_t i) {
+        removed.push_back(links.from[i]);
+        left.erase(left.begin() + static_cast<ptrdiff_t>(i));
+    });
+    for (IPointCollection* const end : {from, to}) {
+        if (removed.empty()) break;
+        std::vector<Ref<IPoint>> points(left.size());  // with their heights, where they have some
+        for (size_t i = 0; i < left.size(); ++i) check(end->get_Point(left[i], points[i].out()));
+        check(end->SetPoints(0, nullptr));
+        for (const auto& point : points) check(end->AddPoint(point.get()));
+    }
     return newPoints(removed);
 }
 

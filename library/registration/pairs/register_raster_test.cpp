@@ -8,6 +8,7 @@
 #include "registration/base/sensor_view.h"
 #include "registration/base/test_photos.h"
 #include "registration/pairs/operations.h"
+#include "xform/control_points.h"
 
 #include <functional>
 #include <gdal_alg.h>
@@ -134,6 +135,58 @@ TEST_F(Registering, LinksAreFittedAsOthersFitThem) {
     EXPECT_EQ(listing(), files);
 }
 
+// Two links lead exactly where they say, also after an earlier fit.
+TEST_F(Registering, TwoLinksAreObeyed) {
+    const GridGeometry grid{400000, 5000000, 2, 2, 500, 400};
+    const auto image = write(
+        "image.tif", 500, 400, [](Coord p) { return p; }, &grid);
+    const auto fit = [&](const std::vector<std::pair<Coord, Coord>>& links) {
+        std::string text;
+        for (const auto& [from, to] : links)
+            text += numberText(from.x) + '\t' + numberText(from.y) + '\t' + numberText(to.x) + '\t' + numberText(to.y) +
+                    '\n';
+        replaceFile(path("links.txt"), text);
+        check(image->OpenFromFile(Bstr(path("image.tif"))));
+        registerRaster(Job({}, newPropertySet(), nullptr), full(image), nullptr, {"", 1, path("links.txt"), ""});
+        check(image->OpenFromFile(Bstr(path("image.tif"))));
+    };
+    const Coord at{400000.5, 4999800.5};
+    fit({{at, {at.x + 30, at.y - 12}},
+         {{at.x + 700, at.y}, {at.x + 731, at.y - 14}},
+         {{at.x, at.y - 400}, {at.x + 28, at.y - 413}},
+         {{at.x + 700, at.y - 400}, {at.x + 729, at.y - 415}}});
+    const std::vector<std::pair<Coord, Coord>> two{{{400100.5, 4999700.5}, {400090.5, 4999705.5}},
+                                                   {{400700.5, 4999400.5}, {400691.5, 4999402.5}}};
+    // What lies at a source now lies at its target afterwards.
+    std::vector<WKSPointZ> pixels;
+    for (const auto& [from, to] : two) pixels.push_back({from.x, from.y, 0});
+    SensorView(image.get(), testMap()).toPixels(pixels);
+    fit(two);
+    SensorView(image.get(), testMap()).toMap(pixels);
+    for (size_t i = 0; i < 2; ++i)
+        EXPECT_LT(std::hypot(pixels[i].x - two[i].second.x, pixels[i].y - two[i].second.y), 1e-5);
+}
+
+TEST(Links, ThatStayKeepTheirHeights) {
+    const auto from = create<IPointCollectionZ>(classes::Multipoint),
+               to = create<IPointCollectionZ>(classes::Multipoint);
+    for (int i = 0; i < 12; ++i) {
+        const double x = i % 4 * 100, y = i / 4 * 100, miss = i == 5 ? 40 : 0;
+        const WKSPointZ source{x, y, 10.0 + i}, target{x + 3 + miss, y, 20.0 + i};
+        check(from->AddPoints(1, &source));
+        check(to->AddPoints(1, &target));
+    }
+    const auto removed = removeBlunders(Job({}, newPropertySet(), nullptr), from.query<IPointCollection>().get(),
+                                        to.query<IPointCollection>().get(), 1, 1);
+    EXPECT_EQ(pointsOf(removed.get()), std::vector<Coord>({{100, 100}}));
+    for (const auto& [list, first] : {std::pair(from, 10.0), std::pair(to, 20.0)}) {
+        std::array<WKSPointZ, 11> left;
+        ASSERT_EQ(list->QueryPoints(0, 11, left.data()), S_OK);
+        EXPECT_EQ(left[4].z, first + 4);
+        EXPECT_EQ(left[5].z, first + 6);
+    }
+}
+
 // What shows another ground stays where it was, however much it looks like this one.
 TEST_F(Registering, AnImageOfSomethingElseStays) {
     const GridGeometry grid{TestBlock::east - 60, TestBlock::north + 50, 0.25, 0.25, 480, 400};
@@ -150,6 +203,34 @@ TEST_F(Registering, AnImageOfSomethingElseStays) {
     EXPECT_THROW(registerRaster(Job({}, newPropertySet(), nullptr), full(image), full(reference), {"", 1, "", ""}),
                  Failure);
     EXPECT_EQ(listing(), files);
+}
+
+// A setting has points found in images that lie in a map already, by what these show there.
+TEST_F(Registering, PointsAreFoundWithoutASensor) {
+    const double east = TestBlock::east, north = TestBlock::north;
+    const GridGeometry grid{east - 60, north + 50, 0.25, 0.25, 480, 400},
+        beside{grid.left + 2, grid.top, 0.25, 0.25, 480, 400};
+    const auto truth = [&](Coord p) { return grid.centreOf(int64_t(p.x), int64_t(p.y)); };
+    const std::vector<Ref<IUnknown>> images{write("a.tif", 480, 400, truth, &grid),
+                                            write("b.tif", 480, 400, truth, &beside)};
+    const Job job({}, newPropertySet(), nullptr);
+    const auto anchor = newPoint(grid.centreOf(240, 210), NAN, newReference(testMap()).get());
+    EXPECT_THROW(locateTiePoints(job, images, {7, 9}, anchor.get()), Failure);
+    setenv("VEXA_Raster_RyZMch", "0", 1);
+    const auto found = objectsOf<ITiePoint3>(locateTiePoints(job, images, {7, 9}, anchor.get()).get());
+    unsetenv("VEXA_Raster_RyZMch");
+    ASSERT_EQ(found.size(), 2u);
+    for (const size_t i : {0, 1}) {
+        int32_t id = 0;
+        Ref<IPoint> place;
+        Coord at{};
+        check(found[i]->get_ImageID(&id));
+        check(found[i]->get_Location(place.out()));
+        check(place->QueryCoords(&at.x, &at.y));
+        const Coord wanted = (i ? grid : beside).centreOf(240, 210);
+        EXPECT_EQ(id, i ? 7 : 9);
+        EXPECT_LT(std::hypot(at.x - wanted.x, at.y - wanted.y), 0.13);
+    }
 }
 
 Ref<IPoint> placeOf(const Ref<IImageMatchPoint>& match, bool isSecond) {
@@ -288,6 +369,8 @@ TEST_F(Registering, CornersAreFoundBesideThePlaceThatIsGiven) {
     EXPECT_NEAR(at.x, grid.centreOf(20, 12).x, 2.1);
     EXPECT_NEAR(at.y, grid.centreOf(20, 12).y, 2.1);
     EXPECT_FALSE(detectCorner(job, full(dataset).get(), newPoint(grid.centreOf(8, 8)).get()));
+    // The square that is searched ends beside the corner.
+    EXPECT_FALSE(detectCorner(job, full(dataset).get(), newPoint(grid.centreOf(24, 12)).get()));
 }
 
 }  // namespace

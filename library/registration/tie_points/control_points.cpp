@@ -1,5 +1,6 @@
 #include "platform/com/activation.h"
 #include "registration/base/point_table.h"
+#include "registration/base/turn.h"
 #include "registration/tie_points/operations.h"
 
 namespace vexa {
@@ -7,6 +8,7 @@ namespace vexa {
 void computeControlPoints(const Job& job, ITable* tiePoints, const ControlPointSource& source) {
     if (!tiePoints || !source.table)
         fail(E_INVALIDARG, "Control points need a table that they come from and one that they go to.");
+    const auto turn = turnToAddPoints(tiePoints);
     Table table = tableBehind(tiePoints);
     if (!bstrToUtf8(source.tagField).empty() && table.schema().find("Tag") < 0)
         table.addField({.name = "Tag", .type = FieldType::text, .length = 256});

@@ -13,16 +13,13 @@
 #include "platform/raster_core/block_planes.h"
 #include "registration/base/gray_band.h"
 #include "registration/base/registration_tables.h"
+#include "registration/tie_points/harris_correlator.h"
 #include "registration/tie_points/matched_image.h"
 #include "registration/tie_points/operations.h"
 #include "registration/tie_points/stored_features.h"
 
 namespace vexa {
 namespace {
-
-void needSift(const Job& job) {
-    if (job.correlator != siftCorrelator) fail(E_NOTIMPL, "Features are found by \"SIFT\" alone.");
-}
 
 // What a table tells of an image in its own pixels.
 void readNative(Records<NativeFeatureRow>& table, MatchedImage& image) {
@@ -36,9 +33,13 @@ void readNative(Records<NativeFeatureRow>& table, MatchedImage& image) {
 }  // namespace
 
 Ref<IImageFeaturePoints> extractFeaturePoints(const Job& job, IRaster* raster) {
-    needSift(job);
     if (!raster) fail(E_INVALIDARG, "There is no raster.");
-    auto found = std::make_unique<FeatureSet>(extractFeatures(*grayBand(Variant(Ref(raster))), job.args()));
+    const auto gray = grayBand(Variant(Ref(raster)));
+    const GridGeometry grid = gray->shape()->grid;
+    auto found = std::make_unique<FeatureSet>(
+        job.correlator == harrisCorrelator
+            ? extractCorners(readGray(*gray, 1, {0, 0, grid.columns, grid.rows}), job.args())
+            : extractFeatures(*gray, job.args()));
     if (found->features.empty()) return nullptr;
     const auto points = create<IImageFeaturePoints>(classes::ImageFeaturePoints);
     const auto features = points.query<IImageFeatures>();

@@ -29,12 +29,11 @@ struct FoundPoints {
 FoundPoints computeMatchPoints(const Job& job, const std::vector<Ref<IUnknown>>& datasets, IEnvelope* extent,
                                const std::vector<int32_t>& ids, bool wantsFeatures);
 
-void computeAllFeaturePoints(const Job& job, IUnknown* catalog, IQueryFilter* filter, ITable* mask,
-                             IQueryFilter* maskFilter, ITable* featurePoints);
+// Of whole catalogs. All rows come into the table together, or none, and those who write the same tie points take turns. Answers
+// which images couldn't be read, by their ids, and why; null when all could.
+Ref<IPropertySet> computeAllFeaturePoints(const Job& job, IUnknown* catalog, IQueryFilter* filter, ITable* mask,
+                                          IQueryFilter* maskFilter, ITable* featurePoints);
 void matchAllFeaturePoints(const Job& job, ITable* featurePoints, IQueryFilter* filter, ITable* tiePoints);
-
-// All rows come into the table together, or none. Answers which images couldn't be read, by their ids, and why; null when all
-// could.
 Ref<IPropertySet> computeAllTiePoints(Job& job, IUnknown* catalog, IQueryFilter* filter, ITable* mask,
                                       IQueryFilter* maskFilter, ITable* featurePoints, ITable* tiePoints);
 Ref<IPropertySet> computeControlPointMatches(const Job& job, IUnknown* catalog, IQueryFilter* filter,

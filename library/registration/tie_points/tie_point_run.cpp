@@ -189,7 +189,36 @@ private:
     const Ref<IPropertySet> pattern_;
 };
 
-// Of whole images, each by a command of its own; those that can't be read are told.
+// Results of commands that read one image each. What can't be read is left out and told, unless nothing can: then the fault
+// lies elsewhere.
+class ReadImages {
+public:
+    bool isRead(CommandResult& result) {
+        if (!failed(result.status)) return ++read_, true;
+        if (result.status == E_CANCELLED || result.status == E_ABORT) result.checkStatus();
+        if (!first_) first_ = result;
+        int32_t id = 0;
+        check(result.command->get_ID(&id));
+        if (!unreadable_) unreadable_ = newPropertySet();
+        try {
+            result.checkStatus();
+        } catch (const Failure& failure) {
+            setProperty(unreadable_.get(), numberText(id), failure.text());
+        }
+        return false;
+    }
+    Ref<IPropertySet> unreadable() {
+        if (read_ == 0 && first_) first_->checkStatus();
+        return unreadable_;
+    }
+
+private:
+    size_t read_ = 0;
+    std::optional<CommandResult> first_;
+    Ref<IPropertySet> unreadable_;
+};
+
+// Of whole images, each by a command of its own.
 Ref<IPropertySet> computeNativeFeatures(const Job& job, IFeatureClass* catalog, IQueryFilter* filter, ITable* table) {
     const Ref<IPropertySet> pattern = newPropertySet();
     setProperty(pattern.get(), "ExtractNativeFeatures", true);
@@ -207,27 +236,14 @@ Ref<IPropertySet> computeNativeFeatures(const Job& job, IFeatureClass* catalog, 
 
     Records<NativeFeatureRow> features(table);
     TableChange all(features);
-    Ref<IPropertySet> failed;
-    std::optional<CommandResult> first;
-    size_t read = 0;
+    ReadImages reading;
     CommandTerms terms = job.terms();
     terms.failuresToo = true;
     terms.expected = count, terms.message = messageText(627);
     runCommands(commands.get(), terms, [&](CommandResult& result) {
+        if (!reading.isRead(result)) return;
         int32_t id = 0;
         check(result.command->get_ID(&id));
-        if (vexa::failed(result.status)) {
-            if (result.status == E_CANCELLED || result.status == E_ABORT) result.checkStatus();
-            if (!first) first = result;
-            if (!failed) failed = newPropertySet();
-            try {
-                result.checkStatus();
-            } catch (const Failure& failure) {
-                setProperty(failed.get(), numberText(id), failure.text());
-            }
-            return;
-        }
-        ++read;
         const Args found(result.value);
         features.insert({.image = id,
                          .columns = found.number("Cols", 0),
@@ -235,15 +251,15 @@ Ref<IPropertySet> computeNativeFeatures(const Job& job, IFeatureClass* catalog, 
                          .count = found.number("PointCount", 0),
                          .data = bytesIn(found.value("Data").object().get())});
     });
-    if (read == 0 && first) first->checkStatus();  // then the fault lies elsewhere
+    const Ref<IPropertySet> unreadable = reading.unreadable();
     all.commit();
-    return failed;
+    return unreadable;
 }
 
 }  // namespace
 
-void computeAllFeaturePoints(const Job& job, IUnknown* catalog, IQueryFilter* filter, ITable* mask,
-                             IQueryFilter* maskFilter, ITable* featurePoints) {
+Ref<IPropertySet> computeAllFeaturePoints(const Job& job, IUnknown* catalog, IQueryFilter* filter, ITable* mask,
+                                          IQueryFilter* maskFilter, ITable* featurePoints) {
     const Ref<IFeatureClass> images = neededCatalog(catalog);
     if (!featurePoints) fail(E_INVALIDARG, "The features need a table.");
     const Ref<IQueryFilter> shown = shownAmong(images.get(), filter);
@@ -252,20 +268,28 @@ void computeAllFeaturePoints(const Job& job, IUnknown* catalog, IQueryFilter* fi
     const auto commands = run.commands<ITiePointCommands>(classes::TiePointCommands);
     check(commands->Init(Bstr("ExtractFeaturePoints"), run.pattern(), images.get(), shown.get(), mask, maskFilter));
     TableChange all(table);
-    runCommands(commands.get(), job.terms(), [&](CommandResult& result) {
-        const auto points = result.value.object<IImageFeaturePoints>();
+    ReadImages reading;
+    CommandTerms terms = job.terms();
+    terms.failuresToo = true;
+    runCommands(commands.get(), terms, [&](CommandResult& result) {
+        const auto points = reading.isRead(result) ? result.value.object<IImageFeaturePoints>() : nullptr;
         if (!points) return;
         int32_t id = 0;
         check(result.command->get_ID(&id));
         check(points->put_ImageID(id));
         saveFeatures(table, points.get(), id);
     });
+    Ref<IPropertySet> leftOut;
+    check(commands.query<ILeftOut>()->get_LeftOut(leftOut.out()));
+    leftOut = joined(leftOut, reading.unreadable());
     all.commit();
+    return leftOut;
 }
 
 void matchAllFeaturePoints(const Job& job, ITable* featurePoints, IQueryFilter* filter, ITable* tiePoints) {
     const auto sets = queryAs<IFeatureClass>(featurePoints);
     if (!sets || !tiePoints) fail(E_INVALIDARG, "Tables of features and of tie points are needed.");
+    const auto turn = turnToAddPoints(tiePoints);
     const auto points = create<ITiePointOperation4>(classes::TiePointCollection);
     check(points->SetTable(tiePoints));
     const Run run(job);
@@ -286,7 +310,7 @@ Ref<IPropertySet> computeAllTiePoints(Job& job, IUnknown* catalog, IQueryFilter*
     int64_t count = 0;
     check(images.query<ITable>()->RowCount(shown.get(), &count));
     if (count == 0) fail(E_INVALIDARG, "There are no images to be tied.");
-    const auto turn = turnFor(tableBehind(tiePoints), "search for tie points", ".matching");
+    const auto turn = turnToAddPoints(tiePoints);
 
     const bool isNative = job.usesNativeFeatures() && job.args().flag("ExtractNativeFeatures"),
                isFollowed = isNative && !job.args().flag("Refine");
@@ -334,6 +358,7 @@ Ref<IPropertySet> computeControlPointMatches(const Job& job, IUnknown* catalog, 
                                              IUnknown* reference, ITable* featurePoints, ITable* tiePoints) {
     const Ref<IFeatureClass> images = neededCatalog(catalog);
     if (!tiePoints || !reference) fail(E_INVALIDARG, "A reference and a table of tie points are needed.");
+    const auto turn = turnToAddPoints(tiePoints);
     const Run run(job);
     setProperty(run.pattern(), "ReturnFeaturePoints", featurePoints != nullptr);
     const auto commands = run.commands<IControlPointCommands>(classes::ControlPointCommands);

@@ -3,10 +3,12 @@
 #include "platform/com/object.h"
 #include "platform/raster_store/test_folder.h"
 #include "platform/tables/objects.h"
+#include "platform/raster_store/raster_input.h"
 #include "registration/base/catalog_images.h"
 #include "registration/base/registration_tables.h"
 #include "registration/base/test_photos.h"
 #include "registration/tie_points/matched_image.h"
+#include "registration/tie_points/harris_correlator.h"
 #include "registration/tie_points/operations.h"
 #include "registration/tie_points/stored_features.h"
 
@@ -195,6 +197,16 @@ TEST_F(TiePointRun, LooksBetweenTheMarksOfScannedPhotos) {
 
 TEST_F(TiePointRun, ComparesCornersToo) {
     const auto city = writeTestCatalog(path(""), 3);
+    for (const char* correlator : {"SIFT", "RyZMch"}) {  // each finds what it calls features
+        const Job one({.correlator = correlator}, newPropertySet(), nullptr);
+        const auto points =
+            extractFeaturePoints(one, rasterBehind(Variant(CatalogImages(city.get())[0].dataset())).get());
+        int32_t count = 0;
+        check(points->get_Count(&count));
+        EXPECT_GT(count, 50);
+        EXPECT_EQ(featuresOf(points.get()).features.empty(), one.correlator == harrisCorrelator)
+            << "corners have no looks";
+    }
     std::string texts[2];
     for (const int32_t threads : {8, 1}) {
         Job own({.threads = threads, .sampleBlockSize = 200, .correlator = "RyZMch"}, newPropertySet(), nullptr);
@@ -275,12 +287,14 @@ TEST_F(TiePointRun, RefinesMatches) {
 }
 
 TEST_F(TiePointRun, MatchesFeaturesThatATableKeeps) {
-    const auto city = writeTestCatalog(path(""), 3);
+    const auto city = writeTestCatalog(path(""), 4);
+    std::filesystem::remove(path("frame4.tif"));
     const auto features = newTestTable(RegistrationTable::featurePoints);
     Job own({.threads = 4, .sampleBlockSize = 300, .sampleBlockCount = 2}, newPropertySet(), nullptr);
     setProperty(own.parameters.get(), "ReduceLimit", "500");
     setProperty(own.parameters.get(), "EstimatorModel", "RANSAC_Fundamental");
-    computeAllFeaturePoints(own, city.get(), nullptr, nullptr, nullptr, features.get());
+    const auto failed = computeAllFeaturePoints(own, city.get(), nullptr, nullptr, nullptr, features.get());
+    EXPECT_FALSE(property(failed.get(), "4").empty());
     EXPECT_GT(tableBehind(features.get()).count({.where = "PointCount > 100"}), 3);
     const auto table = newTiePoints();
     matchAllFeaturePoints(own, features.get(), nullptr, table.get());
