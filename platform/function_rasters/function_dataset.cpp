@@ -49,6 +49,7 @@ public:
 
     void open(FunctionChain chain, const std::string& file) {
         if (!chain.properties) chain.properties = newPropertySet();
+        const std::lock_guard turn(inside_.filling());
         const Binding now(*this);
         const PlacedPixels bound = bindFunction(chain.function.get(), chain.arguments.get());
         // Nobody finds it by the name that it has for this moment.
@@ -121,6 +122,7 @@ public:
 
     // Looks once after each change of any arguments: all datasets above ask, and each would go through all that lies below.
     uint64_t revision() override {
+        const std::lock_guard turn(inside_.filling());
         if (const uint64_t now = lastArgumentsRevision(); std::exchange(lookedAt_, now) != now) {
             lastChange_ = now;  // for all that is known, when what lies below can't be looked at
             lastChange_ = lastChangeIn(chain_);
@@ -131,8 +133,9 @@ public:
     HRESULT GetPixelSource(SourceBands* bands) override {
         if (!bands) return E_POINTER;
         return guarded([&] {
+            const std::lock_guard turn(inside_.filling());
             if (binding_) fail(E_INVALIDARG, "A function raster can't read itself.");
-            const Pixels& pixels = bound().pixels;
+            const Pixels pixels = bound().pixels;
             *bands = {pixels, 1, static_cast<int32_t>(pixels->shape()->bands.size())};
         });
     }
@@ -291,11 +294,14 @@ private:
     }
     void catchUp() {
         const uint64_t now = lastArgumentsRevision();
-        if (!refreshes_ || binding_ || !chain_.function || seen_ == now) return;
+        if (!refreshes_ || seen_ == now) return;
+        const std::lock_guard turn(inside_.filling());
+        if (binding_ || !chain_.function || seen_ == now) return;
         if (revision() > boundAt_) rebind();
         else seen_ = now;
     }
-    const PlacedPixels& bound() {
+    PlacedPixels bound() {  // a copy: another thread may bind it anew meanwhile
+        const std::lock_guard turn(inside_.filling());
         catchUp();
         if (!bound_.pixels) fail(E_PENDING, "The function raster has no function yet, or can't be bound.");
         return bound_;
@@ -310,7 +316,7 @@ private:
     HRESULT placed(HRESULT made, IRaster** raster) {
         if (made != S_OK) return made;
         return guarded([&] {
-            if (bound_.place) check(queryAs<IRaster2>(*raster)->put_GeodataXform(bound_.place.get()));
+            if (const auto place = bound().place) check(queryAs<IRaster2>(*raster)->put_GeodataXform(place.get()));
             const auto size = property(chain_.properties.get(), "_cellsize").object<IPoint>();
             const Variant native = property(chain_.properties.get(), "_native");
             if (!size || (!native.empty() && native.as<bool>())) return;
@@ -329,8 +335,9 @@ private:
 
     FunctionChain chain_;
     PlacedPixels bound_;
-    std::string file_;                 // from which it was read, or to which it was saved
-    uint64_t boundAt_ = 0, seen_ = 0;  // changes of arguments until then
+    std::string file_;      // from which it was read, or to which it was saved
+    uint64_t boundAt_ = 0;  // changes of arguments until then
+    std::atomic<uint64_t> seen_ = 0;
     uint64_t lookedAt_ = 0, lastChange_ = 0;
     bool refreshes_ = true, binding_ = false;
 };

@@ -47,7 +47,7 @@ public:
     static constexpr Guid clsid = classes::MosaicItem;
     static constexpr auto className = "MosaicItem";
     static constexpr bool raisesErrors = true;
-    MosaicItem() { inside_ = InnerDataset(classes::FunctionRasterDataset); }
+    MosaicItem() { inside_.be(classes::FunctionRasterDataset); }
 
     void take(ItemRecord record, ItemPlace place) {
         record_ = std::move(record);

@@ -7,6 +7,8 @@
 #include "platform/mosaic/item_source.h"
 #include "platform/mosaic/test_folder.h"
 
+#include <barrier>
+#include <future>
 #include <thread>
 
 namespace vexa {
@@ -252,6 +254,33 @@ TEST_F(ItemDatasetTest, TellsStatisticsOfItsRow) {
         const ItemRecord record = city.item(id);
         ASSERT_TRUE(record.hasStatistics()) << id;
         EXPECT_EQ(record.raster.bands[0].statistics->mean, mean);
+    }
+}
+
+// A map server opens a mosaic once, and all of its threads ask for the first tile at the same time.
+TEST_F(ItemDatasetTest, ThreadsMayShareWhatFillsItself) {
+    MosaicStore::create(path("City.qmd"), utm33).add({image("a.tif", 500000, 7), image("b.tif", 500100, 8)});
+    for (int run = 0; run < 20; ++run) {
+        Ref<IRasterDataset> item;
+        check(rowOf(open(), 2).query<IRasterCatalogItem>()->get_RasterDataset(item.out()));
+        const auto city = open();
+        constexpr int count = 8;
+        std::barrier together(count);
+        std::vector<std::future<std::string>> threads;
+        for (int i = 0; i < count; ++i)
+            threads.push_back(std::async(std::launch::async, [&] {
+                together.arrive_and_wait();
+                try {
+                    Ref<IMosaicDefinition> definition;
+                    int32_t most = 0;
+                    check(city->get_Definition(definition.out()));
+                    check(definition->get_MaxRasterCount(&most));
+                    return std::to_string(valueAt(city)) + std::to_string(valueAt(item)) + std::to_string(most);
+                } catch (const Failure& failure) {
+                    return failure.text();
+                }
+            }));
+        for (auto& thread : threads) ASSERT_EQ(thread.get(), "7820");
     }
 }
 

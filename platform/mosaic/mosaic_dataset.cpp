@@ -22,6 +22,10 @@
 #include "platform/raster_store/path_tests.h"
 #include "platform/tables/objects.h"
 
+#include <map>
+#include <mutex>
+#include <thread>
+
 namespace vexa {
 namespace {
 
@@ -84,12 +88,12 @@ public:
     HRESULT get_Catalog(IFeatureClass** catalog) override {
         if (!catalog) return E_POINTER;
         *catalog = nullptr;
-        return guarded([&] { return give(catalog, newTable(store().catalog(), home_).query<IFeatureClass>()); });
+        return guarded([&] { return give(catalog, newTable(store().catalog(), here().home).query<IFeatureClass>()); });
     }
     HRESULT get_StereoTable(ITable** pairs) override {
         if (!pairs) return E_POINTER;
         *pairs = nullptr;
-        return guarded([&] { return give(pairs, newTable(store().stereoPairs(), home_)); });
+        return guarded([&] { return give(pairs, newTable(store().stereoPairs(), here().home)); });
     }
     HRESULT get_Boundary(IGeometry** boundary) override {
         if (!boundary) return E_POINTER;
@@ -104,7 +108,7 @@ public:
         *table = nullptr;
         return guarded([&] {
             const auto found = store().colorCorrection();
-            return give(table, found ? newTable(*found, home_) : nullptr);
+            return give(table, found ? newTable(*found, here().home) : nullptr);
         });
     }
     HRESULT get_Definition(IMosaicDefinition** definition) override {
@@ -121,7 +125,7 @@ public:
     HRESULT get_Members(IEnumDataset** members) override {
         if (!members) return E_POINTER;
         *members = nullptr;
-        return guarded([&] { return give(members, make<ItemEnumerator>(newTable(store().catalog(), home_))); });
+        return guarded([&] { return give(members, make<ItemEnumerator>(newTable(store().catalog(), here().home))); });
     }
     // Its own changes are kept as they come, and each image saves itself; but not what was computed from all pixels.
     HRESULT Save() override {
@@ -211,7 +215,9 @@ public:
     HRESULT get_Type(vexaDatasetType* type) override { return give(type, DatasetMosaic); }
     HRESULT get_Category(BSTR* category) override { return give(category, messageText(601)); }
     // Its own database, where callers make tables.
-    HRESULT get_Workspace(IWorkspace** workspace) override { return give(workspace, home_.query<IWorkspace>()); }
+    HRESULT get_Workspace(IWorkspace** workspace) override {
+        return guarded([&] { return give(workspace, here().home.query<IWorkspace>()); });
+    }
     HRESULT get_PropertySet(IPropertySet** properties) override { return give(properties, Ref<IPropertySet>()); }
 
     // IRasterDataset2
@@ -243,6 +249,7 @@ protected:
     // One text in the catalog keeps them all, so that types and letter case come back as they were.
     static constexpr auto propertiesName = "Properties";
     Ref<IPropertySet> ownProperties() override {
+        const std::lock_guard turn(inside_.filling());
         if (!properties_) {
             const auto stored = store().value(propertiesName);
             properties_ = stored ? fromJson(*stored).query<IPropertySet>() : newPropertySet();
@@ -273,23 +280,38 @@ private:
             if (reasons) give(reasons, newStringArray(texts));
         });
     }
+    // A database belongs to one thread at a time: those that share the dataset have it open for themselves.
+    struct Opened {
+        MosaicStore store;
+        Ref<IFeatureWorkspace> home;  // one for all tables, as it knows which transactions were started
+
+        explicit Opened(MosaicStore opened) : store(std::move(opened)), home(newWorkspace(store.database())) {}
+    };
+    Opened here() const {
+        const std::lock_guard turn(opening_);
+        if (opened_.empty()) fail(E_PENDING, "The mosaic dataset isn't open yet.");
+        const auto id = std::this_thread::get_id();
+        const auto found = opened_.find(id);
+        return found != opened_.end() ? found->second
+                                      : opened_.emplace(id, MosaicStore::open(state.path)).first->second;
+    }
+    MosaicStore store() override { return here().store; }
     void take(MosaicStore store, const std::string& path) {
-        home_ = newWorkspace(store.database());
-        store_ = std::move(store);
-        state.path = path;
+        {
+            const std::lock_guard turn(opening_);
+            opened_.clear();
+            opened_.emplace(std::this_thread::get_id(), std::move(store));
+            state.path = path;
+        }
         properties_ = nullptr;
         fillAnew();
     }
-    MosaicStore& store() override {
-        if (!store_) fail(E_PENDING, "The mosaic dataset isn't open yet.");
-        return *store_;
-    }
 
-    std::optional<MosaicStore> store_;
+    mutable std::mutex opening_;
+    mutable std::map<std::thread::id, Opened> opened_;
     std::shared_ptr<const PixelSource> pixels_;
     std::string shownAs_;  // by which the dataset inside reads them
     Ref<IPropertySet> properties_;
-    Ref<IFeatureWorkspace> home_;  // one for all tables, as it knows which transactions were started
 };
 REGISTER_CLASS(MosaicDataset);
 

@@ -91,7 +91,7 @@ struct MosaicDefinition : IMosaicDefinition {
     }
 
 protected:
-    virtual MosaicStore& store() = 0;
+    virtual MosaicStore store() = 0;
     virtual void definitionChanged() = 0;
 
 private:

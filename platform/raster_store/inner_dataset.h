@@ -1,5 +1,6 @@
 // The ordinary raster dataset inside of one whose pixels come from elsewhere. It is made when it is first needed, as a part of
-// the whole, and answers all interfaces that the whole doesn't have itself.
+// the whole, and answers all interfaces that the whole doesn't have itself. Threads may share the whole: one of them makes and
+// fills what is inside, and the others wait for it.
 #pragma once
 
 #include <vexa/raster_dataset.h>
@@ -8,11 +9,14 @@
 #include "platform/com/give.h"
 #include "platform/com/object.h"
 
+#include <atomic>
+#include <mutex>
+
 namespace vexa {
 
 class InnerDataset {
 public:
-    explicit InnerDataset(const Guid& kind = classes::RasterDataset) : kind_(kind) {}
+    void be(const Guid& kind) { kind_ = kind; }  // before it is made
 
     // For the whole's own `answer`; null where the dataset doesn't know the interface, either.
     void* answer(IUnknown* whole, const Guid& id) {
@@ -37,14 +41,24 @@ public:
     }
     bool isEnding() const { return isEnding_; }
 
+    // Held by whoever makes or fills it. What is below may be asked meanwhile, what is above never.
+    std::recursive_mutex& filling() { return filling_; }
+
 private:
     HRESULT make(IUnknown* whole) {
-        if (dataset_ || isEnding_) return S_OK;
-        return JxCreateInstance(kind_, whole, 23, IUnknown::iid, reinterpret_cast<void**>(dataset_.out()));
+        if (isMade_ || isEnding_) return S_OK;
+        const std::lock_guard turn(filling_);
+        if (dataset_) return S_OK;
+        const HRESULT made =
+            JxCreateInstance(kind_, whole, 23, IUnknown::iid, reinterpret_cast<void**>(dataset_.out()));
+        isMade_ = dataset_ != nullptr;
+        return made;
     }
 
-    Guid kind_;
+    Guid kind_ = classes::RasterDataset;
+    std::recursive_mutex filling_;
     Ref<IUnknown> dataset_;
+    std::atomic<bool> isMade_ = false;
     bool isEnding_ = false;
 };
 
@@ -88,7 +102,9 @@ protected:
     virtual IUnknown* whole() const = 0;
     virtual void fill() {}
     virtual void ready() {
-        if (isFilled_ || isFilling_ || inside_.isEnding()) return;
+        if (isFilled_ || inside_.isEnding()) return;
+        const std::lock_guard turn(inside_.filling());
+        if (isFilled_ || isFilling_) return;
         struct Filling {  // questions that come meanwhile are answered as things are
             explicit Filling(bool& now) : now(now) { now = true; }
             ~Filling() { now = false; }
@@ -117,7 +133,8 @@ protected:
     InnerDataset inside_;
 
 private:
-    bool isFilled_ = false, isFilling_ = false;
+    std::atomic<bool> isFilled_ = false;
+    bool isFilling_ = false;  // by the thread that asks
 };
 
 }  // namespace vexa
