@@ -2,7 +2,7 @@
 #pragma once
 
 #include "platform/core/file.h"
-#include "platform/tables/table.h"
+#include "platform/tables/objects.h"
 
 namespace vexa {
 
