@@ -55,7 +55,7 @@ std::vector<Corner> findCorners(const GrayImage& response, double threshold) {
             bool isPeak = true;
             for (int32_t dy = -1; dy <= 1; ++dy)
                 for (int32_t dx = -1; dx <= 1; ++dx)
-                    if (dx || dy) isPeak = isPeak && response.at(x + dx, y + dy) < value;
+                    if (dx || dy) isPeak = isPeak && !(response.at(x + dx, y + dy) >= value);
             if (isPeak) found.push_back({x, y, value});
         }
     std::ranges::stable_sort(found, std::ranges::greater{}, &Corner::response);

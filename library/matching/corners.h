@@ -18,8 +18,7 @@ struct Corner {
     int32_t column = 0, row = 0;
     double response = 0;
 };
-// Pixels above all of their neighbours and not below the threshold, the strongest first. Those beside a hole are none: who knows
-// what grows on beyond it?
+// Pixels above all of their neighbours and not below the threshold, the strongest first.
 std::vector<Corner> findCorners(const GrayImage& response, double threshold);
 
 }  // namespace vexa
