@@ -56,6 +56,7 @@ Json descriptionOf(const Flight& flight) {
                {"perspectiveCenter",
                 {camera.centre[0] + 5 * normal(), camera.centre[1] + 5 * normal(), camera.centre[2] + 5 * normal()}},
                {"averageZ", 300},
+               {"APrioriAccuracyXYZ", 5},
                {"omega", flight.angles ? camera.omega + normal() : 0},
                {"phi", flight.angles ? camera.phi + normal() : 0},
                {"kappa", flight.angles ? camera.kappa + normal() : i * 137 % 360},
@@ -122,7 +123,7 @@ TEST(Engine, AdjustsFrames) {
         {{}, 0.12, 7, ""},
         {{.options = {{"CalibrateF", "1"}}, .focalLength = 714}, 0.12, 7, ""},
         {{.options = {{"CameraCalibration", "1"}}, .lens = {0, -1.5e-3, 2e-5}}, 0.3, 7, ""},
-        {{.angles = false}, 0.12, 7, "The angles of the images contradict what they show, and were found anew."},
+        {{.angles = false}, 0.12, 7, "The angles that images tell contradict what they show, and were found anew"},
         {{.typo = 20}, 0.12, 7, "Control point 20 contradicts the images and takes no part."},
         // Such photos fit any focal length, as the ground may lie as deep as one likes.
         {{.options = {{"CalibrateF", "1"}}, .focalLength = 714, .vertical = true, .controls = false},
@@ -135,7 +136,7 @@ TEST(Engine, AdjustsFrames) {
         std::string points;
         const Json solution = solutionOf(descriptionOf(one.flight), points);
         const std::string warning = solution["warnings"].empty() ? "" : solution["warnings"][0].get<std::string>();
-        EXPECT_EQ(warning.substr(0, warning.find(" They see")), one.warning);
+        EXPECT_EQ(warning.substr(0, std::min(warning.find(" They see"), warning.find(':'))), one.warning);
         ASSERT_EQ(solution["adjustments"].size(), size_t(TestBlock::images));
         for (const Json& image : solution["adjustments"]) {
             const int i = image["imageId"].get<int>() - 1;

@@ -5,7 +5,7 @@
 #include "adjustment_engine/blunders.h"
 #include "adjustment_engine/calibration.h"
 #include "adjustment_engine/documents.h"
-#include "adjustment_engine/network.h"
+#include "adjustment_engine/first_places.h"
 #include "platform/com/error.h"
 
 #include <algorithm>
@@ -18,7 +18,7 @@ namespace {
 constexpr double degree = std::numbers::pi / 180;
 
 // Where nothing is told of devices: those of a consumer's drone.
-constexpr double usualPlace = 10, usualAngle = 5;
+constexpr double usualPlace = 3, usualAngle = 5;
 
 Rotation forward(const Rotation& film, int32_t polarity) {  // and back
     if (polarity > 0) return film;
@@ -59,7 +59,13 @@ public:
     }
 
     Solution solve() {
-        findPlaces();
+        if (block_.sights.empty()) fail(E_INVALIDARG, "The images share no points.");
+        if (const std::vector<int32_t> images = findPlaces(block_, terms_); !images.empty()) {
+            std::string all;
+            for (const int32_t image : images)
+                all += (all.empty() ? "" : ", ") + seen_.images[static_cast<size_t>(image)]->called();
+            warn("The angles that images tell contradict what they show, and were found anew: " + all + ".");
+        }
         terms_.points = seen_.controls(groundCell());
         for (const KnownPlace& known : terms_.points) block_.points[static_cast<size_t>(known.of)] = known.place;
         findInteriors();
@@ -115,40 +121,10 @@ private:
             centre[i] = known(image.centreDeviations[i], usualPlace);
             turn[i] = known(image.angleDeviations[i], usualAngle) * degree;
         }
+        const auto& [omega, phi, kappa] = image.angles;
+        if (omega == 0 && phi == 0 && kappa == 0) turn[2] = INFINITY;  // what cameras say that know nothing of it
         terms_.centres.push_back({index, image.centre, centre});
         terms_.turns.push_back({index, block_.images.back().rotation, turn});
-    }
-
-    // By how much sights miss their points, in the middle of all; infinite when most have none.
-    static double usualMiss(const Block& block) {
-        std::vector<double> misses;
-        for (const Sight& sight : block.sights) {
-            const auto missed = block.missedBy(sight);
-            misses.push_back(missed ? std::hypot(missed->x, missed->y) : INFINITY);
-        }
-        if (misses.empty()) fail(E_INVALIDARG, "The images share no points.");
-        const auto middle = misses.begin() + static_cast<ptrdiff_t>(misses.size() / 2);
-        std::ranges::nth_element(misses, middle);
-        return *middle;
-    }
-    // From where the images say that they were, or from nothing where that leads nowhere: some tell of no angles.
-    void findPlaces() {
-        constexpr double near = 5;
-        Block told = block_;
-        placePoints(told);
-        if (std::ranges::any_of(told.points, [](const Vector3& point) { return std::isfinite(point[0]); }))
-            adjust(told, terms_);
-        if (const double miss = usualMiss(told); miss > near) {
-            Block found = block_;
-            if (buildNetwork(found) > 2 && bringToPlaces(found, block_.images) && usualMiss(found) < miss) {
-                block_ = std::move(found);
-                for (KnownTurn& turn : terms_.turns)
-                    turn.rotation = block_.images[static_cast<size_t>(turn.image)].rotation;
-                warn("The angles of the images contradict what they show, and were found anew.");
-                return;
-            }
-        }
-        block_ = std::move(told);
     }
 
     double groundCell() const {  // what a pixel shows, in the middle of all

@@ -35,33 +35,65 @@ std::string packed(const Sightings& seen) {
     return bytes;
 }
 
+double middleOf(std::vector<double>& values) {
+    const auto middle = values.begin() + static_cast<ptrdiff_t>(values.size() / 2);
+    std::ranges::nth_element(values, middle);
+    return *middle;
+}
+
+// The middle of all points that images see well.
+Json centreOf(const Sightings& seen) {
+    std::array<std::vector<double>, 3> places;
+    std::vector<int32_t> used(seen.points.size());
+    for (const Sightings::Sight& sight : seen.sights) used[static_cast<size_t>(sight.point)] += sight.used;
+    for (size_t p = 0; p < seen.points.size(); ++p)
+        for (size_t k = 0; k < 3 && used[p] > 1 && isPlaced(seen.points[p]); ++k)
+            places[k].push_back(seen.points[p].place[k]);
+    if (places[0].empty()) return Json::array();
+    return {{{names::pointId, -1},
+             {names::type, 1},
+             {names::status, 1},
+             {names::x, middleOf(places[0])},
+             {names::y, middleOf(places[1])},
+             {names::z, middleOf(places[2])}}};
+}
+
 }  // namespace
 
 void Solution::tellImages(const std::function<Json(size_t)>& modelOf, int32_t least) {
     struct Sum {
-        double squares = 0, height = 0;
-        int32_t used = 0, all = 0;
+        double squares = 0;
+        int32_t used = 0, all = 0, tied = 0;
+        std::vector<double> heights;
     };
     std::vector<Sum> sums(seen.images.size());
+    std::vector<int32_t> seenBy(seen.points.size());
+    for (const Sightings::Sight& sight : seen.sights) ++seenBy[static_cast<size_t>(sight.point)];
     for (const Sightings::Sight& sight : seen.sights) {
         Sum& sum = sums[static_cast<size_t>(sight.image)];
-        ++sum.all;
+        ++sum.all, sum.tied += seenBy[static_cast<size_t>(sight.point)] > 1;
         if (!sight.used || !std::isfinite(sight.missed.x)) continue;
         ++sum.used, sum.squares += sight.missed.x * sight.missed.x + sight.missed.y * sight.missed.y;
-        sum.height += seen.points[static_cast<size_t>(sight.point)].place[2];
+        sum.heights.push_back(seen.points[static_cast<size_t>(sight.point)].place[2]);
     }
     constexpr double noPlace = 999;
     for (size_t i = 0; i < sums.size(); ++i) {
-        const Sum& sum = sums[i];
+        Sum& sum = sums[i];
+        // Tiles of a map lie well alone, too.
+        const bool isAlone = sum.used < least, isLost = isAlone || (!isFlat && 2 * sum.used < sum.tied);
         images.push_back({{names::imageId, seen.images[i]->id},
                           {names::model, modelOf(i)},
-                          {names::rms, sum.used < least ? noPlace : Sightings::rmsOf(sum.squares, sum.used)},
+                          {names::rms, isLost ? noPlace : Sightings::rmsOf(sum.squares, sum.used)},
                           {names::pointsUsed, sum.used},
                           {names::pointsGiven, sum.all}});
-        if (isFlat) continue;  // tiles of a map lie well alone, too
-        if (sum.used > 0) images.back()[names::averageZ] = sum.height / sum.used;
-        if (sum.used < least)
-            seen.warnings.push_back("Image " + seen.images[i]->called() + " shares too few points with others.");
+        if (isFlat) continue;
+        // Images are shown on a level at this height. They meet best on the ground that most of their points lie on, whatever
+        // cliffs and trees are there, too.
+        if (sum.used > 0) images.back()[names::averageZ] = middleOf(sum.heights);
+        if (isLost)
+            seen.warnings.push_back("Image " + seen.images[i]->called() +
+                                    (isAlone ? " shares too few points with others."
+                                             : " contradicts others in most of the points that it shares."));
     }
 }
 
@@ -92,6 +124,7 @@ void Solution::write(const std::string& path, const BlockDescription& asked) con
             document[names::adjustments][static_cast<size_t>(sight.image)][names::residuals].push_back(std::move(one));
         }
     }
+    if (!isFlat) document[names::gravityCenter] = centreOf(seen);
     document[names::qualityDetails] = {{names::imagePairs, pairs}};
     Json& quality = document[names::quality] = {{names::rms, seen.rms()}};
     for (const auto& [type, name] : {std::pair{2, names::controlRms}, {3, names::checkRms}})

@@ -1,0 +1,149 @@
+#include "adjustment_engine/first_places.h"
+
+#include "adjustment_engine/network.h"
+
+#include <Eigen/Geometry>
+
+#include <algorithm>
+#include <cmath>
+
+namespace vexa {
+namespace {
+
+using Rows = Eigen::Map<Eigen::Matrix<double, 3, 3, Eigen::RowMajor>>;
+
+// How many images have no place, or a wrong one: their sights usually miss by more than chance and a lens that nobody knows explain, or
+// they came away from where they were told to be.
+size_t lostIn(const Block& block, const std::vector<KnownPlace>& centres) {
+    constexpr double near = 5, likely = 4;
+    const Grouping ofImage(block.sights, block.images.size(), [](const Sight&sight) { return sight.image; }),
+        ofPoint(block.sights, block.points.size(), [](const Sight&sight) { return sight.point; });
+    std::vector<bool> lost(block.images.size());
+    std::vector<double> misses;
+    for (size_t i = 0; i < lost.size(); ++i) {
+        misses.clear();
+        for (const int32_t s : ofImage.of(i)) {
+            const Sight& sight = block.sights[static_cast<size_t>(s)];
+            if (ofPoint.of(static_cast<size_t>(sight.point)).size() < 2) continue;  // it says nothing
+            const auto missed = block.missedBy(sight);
+            misses.push_back(missed ? std::hypot(missed->x, missed->y) : INFINITY);
+        }
+        if (misses.empty()) continue;
+        const auto middle = misses.begin() + static_cast<ptrdiff_t>(misses.size() / 2);
+        std::ranges::nth_element(misses, middle);
+        lost[i] = *middle > near;
+    }
+    for (const KnownPlace& known : centres)
+        for (size_t k = 0; k < 3; ++k)
+            if (std::fabs(block.images[static_cast<size_t>(known.of)].centre[k] - known.place[k]) >
+                likely * known.deviations[k])
+                lost[static_cast<size_t>(known.of)] = true;
+    return static_cast<size_t>(std::ranges::count(lost, true));
+}
+
+// These images alone, with what they see.
+Block partOf(const Block& block, const std::vector<size_t>& images) {
+    Block part{.cameras = block.cameras};
+    std::vector<int32_t> places(block.images.size(), -1);
+    for (const size_t i : images)
+        places[i] = static_cast<int32_t>(part.images.size()), part.images.push_back(block.images[i]);
+    for (Sight sight : block.sights)
+        if ((sight.image = places[static_cast<size_t>(sight.image)]) >= 0) part.sights.push_back(sight);
+    part.points.assign(block.points.size(), {NAN, NAN, NAN});
+    return part;
+}
+
+// Flights apart from each other make networks of their own; each comes to the places that its images tell.
+Block fromNothing(const Block& told) {
+    Block found = told;
+    std::vector<size_t> left;
+    for (size_t i = 0; i < found.images.size(); ++i) found.images[i].placed = false, left.push_back(i);
+    while (left.size() > 2) {
+        Block part = partOf(told, left);
+        const std::vector<BlockImage> known = part.images;
+        if (buildNetwork(part) < 3) break;
+        const bool isBrought = bringToPlaces(part, known);
+        std::vector<size_t> others;
+        for (size_t i = 0; i < left.size(); ++i) {
+            if (!part.images[i].placed) others.push_back(left[i]);
+            else if (isBrought) found.images[left[i]] = part.images[i];
+        }
+        left = std::move(others);
+    }
+    placePoints(found);
+    return found;
+}
+
+// Told angles count as far as they agree with what was found: a wrong heading says nothing of how an image was tilted.
+std::vector<int32_t> reconcile(std::vector<KnownTurn>& turns, const Block& found) {
+    std::vector<int32_t> contradicting;
+    for (KnownTurn& known : turns) {
+        BlockImage image = found.images[static_cast<size_t>(known.image)];
+        if (!image.placed) continue;
+        const Rows now(image.rotation.data()), told(known.rotation.data());
+        const auto agrees = [&] {
+            const Eigen::AngleAxisd off(Eigen::Matrix3d(told.transpose() * now));
+            for (int k = 0; k < 3; ++k)
+                if (std::fabs(off.angle() * off.axis()[k]) > 4 * known.deviations[static_cast<size_t>(k)]) return false;
+            return true;
+        };
+        const bool isHeadingKnown = known.deviations[2] < unknownHeading;
+        if (isHeadingKnown && agrees()) continue;
+        const Eigen::Matrix3d off = told.transpose() * now;
+        Rows(known.rotation.data()) =
+            told * Eigen::AngleAxisd(std::atan2(off(1, 0) - off(0, 1), off(0, 0) + off(1, 1)), Eigen::Vector3d::UnitZ())
+                       .toRotationMatrix();
+        known.deviations[2] = INFINITY;
+        if (!agrees()) known.deviations = {INFINITY, INFINITY, INFINITY};
+        else if (!isHeadingKnown) continue;
+        contradicting.push_back(known.image);
+    }
+    return contradicting;
+}
+
+struct Attempt {
+    Block block;
+    BundleTerms terms;
+    std::vector<int32_t> contradicting;
+    size_t lost = 0;
+
+    Attempt(Block start, const BundleTerms& known, const std::vector<BlockImage>& told)
+        : block(std::move(start)), terms(known) {
+        // What contradicts pulls the others along, and only shows once all are near their places. Without it they go back as a whole.
+        const auto doubt = [&] {
+            const std::vector<int32_t> more = reconcile(terms.turns, block);
+            contradicting.insert(contradicting.end(), more.begin(), more.end());
+            return !more.empty();
+        };
+        doubt();
+        for (adjust(block, terms); doubt(); adjust(block, terms)) bringToPlaces(block, told);
+        std::ranges::sort(contradicting);  // some twice: first their headings, then the rest
+        contradicting.erase(std::ranges::unique(contradicting).begin(), contradicting.end());
+        lost = lostIn(block, terms.centres);
+    }
+};
+
+}  // namespace
+
+std::vector<int32_t> findPlaces(Block& block, BundleTerms& terms) {
+    std::optional<Attempt> best;
+    if (std::ranges::all_of(terms.turns, [](const KnownTurn& turn) { return turn.deviations[2] < unknownHeading; })) {
+        Block told = block;
+        placePoints(told);
+        best.emplace(std::move(told), terms, block.images);
+    }
+    if (!best || best->lost > 0) {
+        Block found = fromNothing(block);
+        if (std::ranges::any_of(found.images, &BlockImage::placed))
+            if (Attempt other(std::move(found), terms, block.images); !best || other.lost < best->lost)
+                best = std::move(other);
+    }
+    if (!best) {  // too few images for a network, perhaps
+        placePoints(block);
+        best.emplace(block, terms, block.images);
+    }
+    block = std::move(best->block), terms = std::move(best->terms);
+    return best->contradicting;
+}
+
+}  // namespace vexa

@@ -1,0 +1,17 @@
+// Where the images of a block are to begin with. Most say where they were and how they were turned, and an adjustment gets from there to
+// the truth. Where it leads some of them astray, or nobody told of a heading, the places are found from what the images see alone.
+#pragma once
+
+#include "adjustment_engine/bundle.h"
+
+namespace vexa {
+
+// Headings known no better than this aren't known at all. Radians.
+inline constexpr double unknownHeading = 1.5;
+
+// The block's images stand where they were told to be, and the terms say how sure that is. Afterwards they are near their true places;
+// those that can't be tied to others aren't `placed`. What was told of an image's angles and contradicts what it sees counts no more:
+// gives these images.
+std::vector<int32_t> findPlaces(Block& block, BundleTerms& terms);
+
+}  // namespace vexa

@@ -1,0 +1,60 @@
+#include "adjustment_engine/first_places.h"
+#include "adjustment_engine/test_views.h"
+
+#include <gtest/gtest.h>
+
+#include <numbers>
+
+namespace vexa {
+namespace {
+
+TEST(FirstPlaces, AreFoundWhateverWasToldOfHeadings) {
+    const struct {
+        const char* what;
+        double turned;  // degrees, of every `each`th image's heading
+        size_t each;    // none where 0
+        bool headings;  // are told at all
+        bool apart;     // two flights that share no points
+        size_t contradicting;
+    } cases[]{
+        {"all is well", 0, 0, true, false, 0},
+        {"some fly backwards", 180, 11, true, false, 3},
+        {"cameras are mounted across", 90, 1, true, false, 24},
+        {"nobody tells of headings", 137, 1, false, false, 0},
+        {"nor in flights apart from each other", 137, 1, false, true, 0},
+    };
+    for (const auto& one : cases) {
+        SCOPED_TRACE(one.what);
+        TestViews views(0.3);
+        const Block truth = views.block;
+        Block& block = views.block;
+        if (one.apart)
+            std::erase_if(block.sights, [](const Sight& sight) {
+                return (sight.image < TestBlock::images / 2) != (sight.point % 2 == 0);
+            });
+        views.disturb(2, 1);
+        for (size_t i = 0; i < block.images.size() && one.each; i += one.each) {
+            Rotation& m = block.images[i].rotation;
+            const double turn = one.turned * (one.headings ? 1 : static_cast<double>(i)) * std::numbers::pi / 180,
+                         c = std::cos(turn), s = std::sin(turn);
+            for (size_t r = 0; r < 9; r += 3) {
+                const double x = m[r], y = m[r + 1];
+                m[r] = c * x + s * y, m[r + 1] = c * y - s * x;
+            }
+        }
+        BundleTerms terms = views.knownAs(block, 3, 5);
+        for (KnownTurn& known : terms.turns)
+            if (!one.headings) known.deviations[2] = INFINITY;
+        EXPECT_EQ(findPlaces(block, terms).size(), one.contradicting);
+        for (size_t i = 0; i < truth.images.size(); ++i) {
+            const Vector3 &at = block.images[i].centre, &to = truth.images[i].centre;
+            EXPECT_LT(std::hypot(at[0] - to[0], at[1] - to[1], at[2] - to[2]), 4) << i;
+            double trace = 0;
+            for (size_t k = 0; k < 9; ++k) trace += block.images[i].rotation[k] * truth.images[i].rotation[k];
+            EXPECT_GT(trace, 1 + 2 * std::cos(2 * std::numbers::pi / 180)) << i;
+        }
+    }
+}
+
+}  // namespace
+}  // namespace vexa
