@@ -17,15 +17,18 @@ struct Around {
 // Carries the local mean onto the wished one by a power, so that black stays black and the brightest value bright. Means
 // near these would ask for powers without end: clouds and snow. Dark pixels don't become black.
 template<class T>
-void byPower(const T* pixels, size_t count, const float* local, const float* target, float highest, float* made) {
+void byPower(const T* pixels, size_t count, const float* local, const float* target, const ValueRange& range,
+             float* made) {
+    const auto black = static_cast<float>(std::min(range.least, 0.0)),  // temperatures, and echoes in decibels
+        width = static_cast<float>(range.greatest) - black;
     vectorized([=] {
-        const float least = highest * 0.004F, most = highest * 0.996F, whole = log2Of(highest), by = 1 / highest;
+        const float least = width * 0.004F, most = width * 0.996F, whole = log2Of(width), by = 1 / width;
         for (size_t i = 0; i < count; ++i) {
-            const float s = log2Of(std::min(std::max(local[i], least), most)) - whole,
-                        t = log2Of(std::min(std::max(target[i], least), most)) - whole;
+            const float s = log2Of(std::min(std::max(local[i] - black, least), most)) - whole,
+                        t = log2Of(std::min(std::max(target[i] - black, least), most)) - whole;
             const float power = std::min(std::max(t / s, 0.2F), 5.0F);
-            const float share = std::max(static_cast<float>(pixels[i]) * by, 1e-30F);
-            made[i] = highest * std::max(exp2Of(power * log2Of(share)), std::min(0.2F * share, 0.01F));
+            const float share = std::max((static_cast<float>(pixels[i]) - black) * by, 1e-30F);
+            made[i] = black + width * std::max(exp2Of(power * log2Of(share)), std::min(0.2F * share, 0.01F));
         }
     });
 }
@@ -116,8 +119,7 @@ void Correction::followSurface(int32_t first, const GridGeometry& cells, const S
                 if (isLinear) {
                     byDeviation(pixels, width, around, target->addsContrast ? contrast : 1, made.data());
                 } else {
-                    byPower(pixels, width, around.local.data(), around.target.data(),
-                            static_cast<float>(range.greatest), made.data());
+                    byPower(pixels, width, around.local.data(), around.target.data(), range, made.data());
                     if (addsContrast)
                         addContrast(pixels, width, around.localDeviation.data(), around.targetDeviation.data(),
                                     contrast, made.data());

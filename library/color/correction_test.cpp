@@ -75,6 +75,21 @@ TEST(Correction, CarriesLocalMeansOntoTheTarget) {
         }
 }
 
+// Temperatures below 0 and echoes in decibels aren't black.
+TEST(Correction, CarriesNegativeMeansOntoTheTarget) {
+    Correction correction = alongSurface(false);
+    correction.local->means.assign(120, -2000);
+    auto target = std::make_shared<TargetColors>(*correction.target);
+    target->range = {-3000, -200}, target->surface.means = {-1500, -1500};
+    correction.target = target;
+    const auto made = [&](double value) {
+        return at(corrected(correction, 1, {0, 0, 200, 120}, 4, value, PT_S16).plane(), 9, 9);
+    };
+    EXPECT_NEAR(made(-2000), -1500, 1);
+    EXPECT_LT(made(-2900), made(-2500));
+    EXPECT_LT(made(-1500), made(-1000));
+}
+
 // Where an image varies less than it should, the correction goes farther.
 TEST(Correction, AddsContrast) {
     Correction correction = alongSurface(false);

@@ -39,6 +39,11 @@ struct MosaicColors {
     int32_t bands() const { return static_cast<int32_t>(tellsOpacity.size()); }
 };
 
+// Bytes have all levels but the one that mostly marks holes; others have what images show.
+inline ValueRange correctedRange(rstPixelType type, const ValueRange& seen) {
+    return type == PT_U8 ? ValueRange{1, 255} : seen;
+}
+
 inline bool tellsOpacity(const BandInfo& band) { return band.isAlpha || band.colorRole == 6; }
 
 // Of a histogram without such parts at its ends; zeros when it is empty.

@@ -136,8 +136,8 @@ SurveyedColors SurveyOfColors::finish() {
     }
     for (const BandStatistics& histogram : mosaic.histograms)
         mosaic.clipped.push_back(clippedColors(histogram, 0.05, 0.05));
-    if (bitsPerPixel(mosaic.type) > 8) {
-        mosaic.range = {std::max(least_, 0.0), std::min(greatest_, 65535.0)};
+    if (mosaic.type != PT_U8) {
+        mosaic.range = correctedRange(mosaic.type, {least_, greatest_});
         mosaic.mean = (mosaic.range.greatest - mosaic.range.least) / 2, mosaic.deviation = mosaic.mean / 2.844;
     }
     const double side = std::round(std::sqrt(mostCells_));

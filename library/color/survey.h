@@ -10,6 +10,7 @@
 #include "platform/com/error.h"
 #include "platform/mosaic/item_record.h"
 
+#include <cmath>
 #include <map>
 #include <optional>
 
@@ -45,7 +46,7 @@ private:
     SurveyedColors found_;
     size_t counted_ = 0;
     double mostCells_ = 0, finestOfLargest_ = 0;
-    double least_ = 65535, greatest_ = 0;  // of all bands
+    double least_ = INFINITY, greatest_ = -INFINITY;  // of all bands
 };
 
 }  // namespace vexa

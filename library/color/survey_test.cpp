@@ -58,6 +58,11 @@ TEST(SurveyOfColors, AddsValuesOfAllImages) {
     EXPECT_EQ(mosaic.range.least, 1000);
     EXPECT_EQ(mosaic.range.greatest, 3499);
     EXPECT_EQ(clippedColors({}, 0.1, 0.1).maximum, 0);
+
+    SurveyOfColors echoes(utm33);  // in hundredths of decibels
+    echoes.add(1, image(PT_S16, 500000, -3000, 1000, 250));
+    const ValueRange range = echoes.finish().mosaic.range;
+    EXPECT_EQ(std::pair(range.least, range.greatest), std::pair(-3000.0, -2001.0));
 }
 
 // What others were brought to is no different when one more comes.

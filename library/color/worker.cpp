@@ -65,9 +65,9 @@ ColorWorker::ColorWorker(IColorCorrectionParameters* parameters) {
 
     Ref<IDoubleArray> array;
     check(parameters->get_CCMinMaxInclusive(array.out()));
-    if (const std::vector<double> ends = perBand(array, bands, 2); !ends.empty() && bitsPerPixel(mosaic_.type) > 8)
-        mosaic_.range = {std::max(*std::min_element(ends.begin(), ends.begin() + bands), 0.0),
-                         std::min(*std::max_element(ends.begin() + bands, ends.end()), 65535.0)};
+    if (const std::vector<double> ends = perBand(array, bands, 2); !ends.empty())
+        mosaic_.range = correctedRange(mosaic_.type, {*std::min_element(ends.begin(), ends.begin() + bands),
+                                                      *std::max_element(ends.begin() + bands, ends.end())});
     check(parameters->get_CCTarMeanStdPxlVs(array.out()));
     const std::vector<double> means = perBand(array, bands, 1);
     check(parameters->get_CCStretchLowerUpperCutVs(array.out()));

@@ -76,6 +76,24 @@ TEST_F(BalanceTest, LightBecomesEvenAroundEachPlace) {
     }
 }
 
+// Woods are darker than fields, and that is no fault of the light.
+class LargeImagesTest : public PhotographedCity {
+protected:
+    LargeImagesTest() : PhotographedCity(300) {}
+};
+TEST_F(LargeImagesTest, TheSceneStaysAsItIs) {
+    photograph({{0, 0}, {240, 0}, {0, 240}, {240, 240}}, false, [](const Place&) {
+        return [](int x, int y) { return (x / 95 * 5 + y / 75 * 3) % 4 * 30 + 60 + (x * 7 + y * 13) % 5; };
+    });
+    const auto correction = create<IRasterColorCorrection>(classes::RasterColorCorrection);
+    ASSERT_EQ(correction->PrepareMosaicDataset(nullptr, nullptr, city.get()), S_OK);
+    const Photos all = corrected();
+    double changed = 0;
+    for (size_t image = 0; image < all.size(); ++image)
+        for (size_t i = 0; i < all[image].size(); ++i) changed += std::abs(all[image][i] - pixels[image][i]);
+    EXPECT_LT(changed / (4 * side * side), 4) << "of 90 levels from the darkest field to the brightest";
+}
+
 TEST_F(BalanceTest, TheTableIsWholeAndTheSameOnAnyNumberOfThreads) {
     photograph();
     ASSERT_EQ(balance(BalanceLocally, 1), S_OK);

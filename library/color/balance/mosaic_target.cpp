@@ -15,8 +15,7 @@ constexpr double leastPixels = 25;
 
 GridGeometry gridOver(const Box2& extent, size_t images, bool isGrid) {
     const double side = std::sqrt(extent.width() * extent.height() / static_cast<double>(images));
-    // Polynomials are smooth by themselves, and need places to go by.
-    const double cell = isGrid ? 2 * side : side / 2;
+    const double cell = isGrid ? side / 8 : side / 2;
     const auto count = [&](double length) {
         return static_cast<int32_t>(std::clamp(std::round(length / cell), isGrid ? 1.0 : 4.0, 256.0));
     };

@@ -1,5 +1,6 @@
-// How bright the mosaic shall be around each place: what all images together show there. The cells are wide enough for
-// several images to lie in each, as one alone would only be told to stay as it is.
+// How bright the mosaic shall be around each place: what all images together show there. So neighbours meet, and where an
+// image lies alone it stays as it is. The cells are as wide as what measureImage takes for the surroundings of a place: by
+// wider ones a wood would be told to be as bright as the fields around it.
 //
 //     MosaicTarget target(mosaic, images.size(), settings);
 //     for (...) target.add(measureImage(..., target.grid(), ...));
