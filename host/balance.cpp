@@ -23,7 +23,7 @@ constexpr std::pair<const char*, int32_t> balanceMethods[] = {
     {"dodging", BalanceLocally}, {"histogram", BalanceHistograms}, {"deviation", BalanceDeviations}};
 constexpr int32_t atPoints = -1;  // which balances, as the library has it
 constexpr std::pair<const char*, int32_t> matchMethods[] = {
-    {"histogram", MatchHistograms}, {"deviation", MatchDeviations}, {"levels", MatchLevels}, {"points", atPoints}};
+    {"points", atPoints}, {"histogram", MatchHistograms}, {"deviation", MatchDeviations}, {"levels", MatchLevels}};
 
 // The first one when none is named.
 int32_t methodIn(std::vector<std::string>& words, std::span<const std::pair<const char*, int32_t>> methods) {

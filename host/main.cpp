@@ -22,13 +22,14 @@ const host::Command commands[] = {
      &host::alignImage, "Its pixels stay as they are; the place is kept beside the file.\n"},
     {"balance", "CATALOG.qmd [--method NAME] [--like IMAGE] [--mask RASTER] [--group FIELD] [--new] [--undo]",
      "make the images of a mosaic dataset one even picture, or show their own colours again", &host::balanceMosaic,
-     "  --method NAME                 dodging: as bright around each place as all images are there\n"
+     "  --method NAME                 dodging: neighbours meet where they see the same ground, all else stays\n"
      "                                histogram: each level as often as in all images together\n"
      "                                deviation: each image over the whole range\n"
      "  --like IMAGE                  a picture whose colours the images take\n"
      "  --mask RASTER                 pixels count for brightness where it is valid\n"
      "  --group FIELD                 images with the same value in this field are balanced as one\n"
-     "  --new                         only images that have no correction yet get one\n"},
+     "  --new                         only images that have no correction yet get one\n"
+     "Images that are darker than others as a whole still show that, as soft blots: `vexa match` makes them alike.\n"},
     {"batch", "COMMANDS.json [WORKERS]", "run the commands in a file on all cores and tell what each answered",
      &host::runBatch,
      "  COMMANDS.json                 [{\"command\": \"BuildPyramids\", \"Raster\": \"a.tif\", \"Levels\": 4}, ...]\n"
@@ -86,9 +87,11 @@ const host::Command commands[] = {
     {"info", "NAME", "tell what a raster is", &host::rasterInfo},
     {"match", "CATALOG.qmd [--method NAME] [--like IMAGE] [--heights RASTER] [--search] [--new]",
      "give all images of a mosaic dataset the same colours, by what they see in common", &host::matchMosaic,
-     "  --method NAME                 histogram, deviation or levels: from one image to the next, by what is compared\n"
-     "                                points: all at once, meeting in the middle at places on the ground\n"
-     "  --like IMAGE                  the one that stays as it is; else the one with the most neighbours, or none\n"
+     "  --method NAME                 points: all at once, meeting in the middle at places on the ground\n"
+     "                                histogram, deviation or levels: from one image to the next, by what is "
+     "compared;\n"
+     "                                for a few clean images, as small errors add up on the way\n"
+     "  --like IMAGE                  the one that stays as it is; else none, or the one with the most neighbours\n"
      "  --heights RASTER              the ground below photos, whose hills show up beside their places; with points\n"
      "  --search                      look for each place in all photos, where the heights aren't known; with points\n"
      "  --new                         only images that have no correction yet get one, and come to the others\n"

@@ -119,12 +119,15 @@ private:
     std::vector<PointColors> adjustWithContrast(std::vector<SharedPlace> points,
                                                 const std::function<void()>& ask) const {
         const std::vector<double> gains = adjustContrast(points, isFixed_);
+        const double level = levelOfContrast(points, gains);
         for (SharedPlace& point : points)
-            for (ColorSight& sight : point) sight.value *= gains[static_cast<size_t>(sight.image)];
+            for (ColorSight& sight : point)
+                sight.value = level + (sight.value - level) * gains[static_cast<size_t>(sight.image)];
         std::vector<PointColors> colors = adjustColors(points, isFixed_, 3, ask);
         for (size_t image = 0; image < colors.size(); ++image) {
+            const double share = 1 - gains[image];
             colors[image].conservativeResize(4);
-            colors[image][3] = 1 - gains[image];
+            colors[image][0] -= share * level, colors[image][3] = share;
         }
         return colors;
     }

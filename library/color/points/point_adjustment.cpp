@@ -124,6 +124,22 @@ std::vector<double> adjustContrast(const std::vector<SharedPlace>& points, const
     return gains;
 }
 
+double levelOfContrast(const std::vector<SharedPlace>& points, const std::vector<double>& gains) {
+    double together = 0, all = 0;  // of how far gains, and values that grow about 0, are from their means at each place
+    for (const SharedPlace& point : points) {
+        const double part = 1 / static_cast<double>(point.size());
+        double usualGain = 0, usualValue = 0;
+        const auto gainOf = [&](const ColorSight& sight) { return gains[static_cast<size_t>(sight.image)]; };
+        for (const ColorSight& sight : point)
+            usualGain += part * gainOf(sight), usualValue += part * gainOf(sight) * sight.value;
+        for (const ColorSight& sight : point) {
+            const double more = gainOf(sight) - usualGain;
+            together += more * (gainOf(sight) * sight.value - usualValue), all += more * more;
+        }
+    }
+    return all > 0 ? together / all : 0;
+}
+
 double correctedValue(const ColorSight& sight, const std::vector<PointColors>& colors) {
     const PointColors& own = colors[static_cast<size_t>(sight.image)];
     return sight.value - own.dot(termsOf(sight, own.size()));

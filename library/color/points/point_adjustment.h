@@ -31,6 +31,9 @@ std::vector<PointColors> adjustColors(
 // By how much the contrast of each image has to grow for all to differ as much from place to place, 1: not at all. Terms of
 // the value can't tell that where images don't lie exactly on each other: they see least difference in flat images.
 std::vector<double> adjustContrast(const std::vector<SharedPlace>& points, const std::vector<bool>& isFixed);
+// The value that stays while the contrasts grow, chosen so that images differ least where they see the same place then: near 0
+// for light, and in the middle of what they see for temperatures, whose values say nothing about their contrast.
+double levelOfContrast(const std::vector<SharedPlace>& points, const std::vector<double>& gains);
 
 // What an image shows there when it is corrected, and what all of them shall show.
 double correctedValue(const ColorSight& sight, const std::vector<PointColors>& colors);

@@ -22,4 +22,20 @@ TEST(PointAdjustment, TwoImagesMeetInTheMiddleUnlessOneIsTheReference) {
         }
 }
 
+// Cameras see more or less of the same differences, about black or about any temperature.
+TEST(PointAdjustment, ContrastGrowsAboutTheLevelWhereImagesAgree) {
+    const std::vector<double> gains{1.25, 0.8, 1};
+    for (const double level : {0.0, 0.9, -0.4}) {
+        std::vector<SharedPlace> points;
+        for (int i = 0; i < 50; ++i) {
+            const double shown = 0.5 + i % 7 * 0.02;
+            SharedPlace& point = points.emplace_back();
+            for (int32_t image = i % 2; image < 3; ++image)
+                point.push_back({image, 0, 0, level + (shown - level) / gains[static_cast<size_t>(image)]});
+        }
+        EXPECT_NEAR(levelOfContrast(points, gains), level, 1e-9);
+        EXPECT_EQ(levelOfContrast(points, {1, 1, 1}), 0);
+    }
+}
+
 }  // namespace vexa
