@@ -288,6 +288,13 @@ TEST(FastMarch, FreeGroundWarnsAndStillRises) {
     }
 }
 
+TEST(FastMarch, SteepGroundThatCostsDoesntWarn) {
+    DistanceCase request = marchCase(200, 200, {{9, 9}, {150, 60}, {80, 170}});
+    request.bind(Input::cost, roughRaster(request.settings.raster, 30, 0.5, 0.6));
+    request.bind(Input::surface, roughRaster(request.settings.raster, 130, 0, 100));
+    EXPECT_FALSE(runDistance(request).valueWarning);  // though a front often passes two cells at the same time
+}
+
 // --- cutting ---------------------------------------------------------------------------------------------------------
 
 TEST(FastMarch, SameDistanceHoweverTheRasterIsCut) {

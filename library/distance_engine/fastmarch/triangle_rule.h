@@ -74,23 +74,23 @@ public:
             const Vector toHere = here - point[d];
             TriangleArrival best{notReached, 0, 1};
             Direction second = d;
-            bool raised = false;  // the best one
-            const auto isBest = [&](TriangleArrival arrival) {
-                bool wasRaised = false;
-                arrival.value = raisedAbove(arrival.start, arrival.value, wasRaised);
+            const auto isBest = [&](TriangleArrival arrival, bool& raised) {
+                arrival.value = raisedAbove(arrival.start, arrival.value, raised);
                 if (!(arrival.value < best.value)) return false;
                 best = arrival;
-                raised = wasRaised;
                 return true;
             };
+            // A front may pass two cells at the same time, whatever they cost: only the straight way tells of costs.
+            bool isTogether = false, isFree = false;
             for (const Direction n : readingOrder) {
                 if (!(front >> n & 1) || !spansTriangle(ring, d, n)) continue;
-                if (isBest(SolvePlainTriangle(toHere, point[n] - point[d], taken.value, ring[n]->value, rate)))
+                if (isBest(SolvePlainTriangle(toHere, point[n] - point[d], taken.value, ring[n]->value, rate),
+                           isTogether))
                     second = n;
             }
-            isBest({taken.value + rate * toHere.length(), taken.value, 1});
+            isBest({taken.value + rate * toHere.length(), taken.value, 1}, isFree);
             if (!(best.value < ring[d]->value) || !(best.value <= taken.characteristics.capacity)) continue;
-            warned |= raised;
+            warned |= isFree;
             run.improve(taken.cell + tiles.steps()[d], taken.cell, best.value,
                         {tiles.localDirection ? back(tiles, taken.cell, d, second, best.t) : 0});
         }
