@@ -71,6 +71,12 @@ struct FrameState : SensorState {
         if (a.reading || principalPoint) a("PrincipalPoint", principalPoint, {.forms = inText, .type = "Point"});
         if (a.reading || position) a("SensorPosition", position, {.forms = inText, .type = "Point"});
         a("ExteriorOrientation", rotation);
+        if constexpr (!a.reading) {  // for people: they follow from the rotation
+            const OrientationAngles angles = anglesOf(rotation, clockwise);
+            for (const auto& [name, angle] :
+                 {std::pair("Omega", angles.omega), {"Phi", angles.phi}, {"Kappa", angles.kappa}})
+                a(name, angle, {.forms = inXml});
+        }
         a("FocalLength", focalLength);
         a("Polarity", polarity);
         a("AverageZ", constantZ, {.since = 5});
