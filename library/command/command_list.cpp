@@ -1,6 +1,7 @@
 #include "command/command_list.h"
 
 #include "command/commander.h"
+#include "platform/com/numbers.h"
 #include "platform/core/messages.h"
 #include "platform/core/path.h"
 
@@ -34,8 +35,23 @@ std::vector<Argument> listOf(const CommandHandler& command) {
     return all;
 }
 
-bool isOfKind(const Variant& value, const std::string& kind) {
+// "JPEG|LZW" or "0=nearest|1=bilinear": a text has to be one of these words and gets its spelling, a number one of these.
+bool isAmong(Variant& value, const std::string& kind) {
+    const bool isText = value.type() == VT_BSTR, hasNumbers = kind.find('=') != std::string::npos;
+    if (!isText && !hasNumbers) return true;
+    const std::string said = isText ? value.text() : numberText(value.as<int32_t>());
+    for (const std::string& one : splitList(kind, "|")) {
+        const std::string word = one.substr(0, one.find('='));
+        if (!equalNoCase(word, said)) continue;
+        if (isText) value = Variant(word);
+        return true;
+    }
+    return false;
+}
+
+bool isOfKind(Variant& value, const std::string& kind) {
     try {
+        if (kind.find('|') != std::string::npos) return isAmong(value, kind);
         if (kind == "number") value.as<double>();
         else if (kind == "flag") value.as<bool>();
         else if (kind == "numbers") value.list<double>();
@@ -84,7 +100,10 @@ void checkArguments(const std::string& command, IPropertySet* arguments) {
         if (std::ranges::any_of(common, [&](std::string_view one) { return equalNoCase(one, name); })) continue;
         const auto found = std::ranges::find_if(all, [&](const Argument& one) { return equalNoCase(one.name, name); });
         if (found == all.end()) refuse("has no argument \"" + name + "\".");
-        if (!isOfKind(elementOf(values, i), found->kind)) refuse("wants a " + found->kind + " as \"" + name + "\".");
+        Variant value = elementOf(values, i);
+        const Variant given = value;
+        if (!isOfKind(value, found->kind)) refuse("wants " + found->kind + " as \"" + name + "\".");
+        if (!(value == given)) setProperty(arguments, name, value);
     }
     for (const Argument& argument : all)
         if (argument.needed && property(arguments, argument.name).empty()) refuse("needs \"" + argument.name + "\".");

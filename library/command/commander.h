@@ -1,6 +1,7 @@
 // Commands by name. Each is a function that reads its arguments, does the work and puts what it answers into `result`. It
 // stands in a file of its own and enters itself into the list, with the names of its arguments: first those that it needs,
-// then in brackets those that may be missing, plain values with their kind (number, numbers, flag or text):
+// then in brackets those that may be missing, plain values with their kind (number, numbers, flag, text, or what is possible:
+// "JPEG|LZW", "0=nearest|1=bilinear"):
 //
 //     HRESULT buildPyramids(const Args& args, Variant& result) { ... return S_OK; }
 //     CommandHandler entry{"BuildPyramids", &buildPyramids, "Raster [Levels:number Compression SkipExisting:flag]"};

@@ -8,7 +8,9 @@
 
 namespace vexa {
 
-inline constexpr char pyramidArguments[] = "[Levels:number Resampling:number Compression Quality:number]";
+inline constexpr char pyramidArguments[] =
+    "[Levels:number Resampling:0=nearest|1=bilinear|2=cubic|3=majority "
+    "Compression:JPEG|LZW|DEFLATE|ZSTD|PACKBITS|LERC|WEBP|NONE Quality:number]";
 inline constexpr char statisticsArguments[] = "[SkipX:number SkipY:number IgnoreValues:numbers]";
 
 Variant nameOf(const Ref<IRasterDataset>& dataset);  // what such commands answer

@@ -126,7 +126,8 @@ CommandHandler splitting{"SplitRaster",
                          &splitRaster,
                          tileArguments,
                          "OutputWorkspace:text [Format:text Extension:text BaseName:text Counter:number TileName:text "
-                         "Resample:number SpatialReference ClippingGeometry Overlap:number NoData ComputeNoData:flag "
+                         "Resample:0=nearest|1=bilinear|2=cubic|3=majority|5=blurred SpatialReference ClippingGeometry "
+                         "Overlap:number NoData ComputeNoData:flag "
                          "StorageDef BuildPyramids:flag CalcualteStats:flag]",
                          pyramidArguments,
                          statisticsArguments};

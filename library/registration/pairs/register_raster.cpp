@@ -114,7 +114,8 @@ HRESULT registerByCommand(const Args& args, Variant& result) {
     return S_OK;
 }
 CommandHandler registering{"Register", &registerByCommand,
-                           "Raster [ReferenceRaster Mode GeoTransformType:number LinkFile OutputLinkFile OID:number "
+                           "Raster [ReferenceRaster Mode:RESET|REGISTER_MS|CREATE_LINKS GeoTransformType:number "
+                           "LinkFile OutputLinkFile OID:number "
                            "Parameters]"};
 
 }  // namespace

@@ -313,7 +313,7 @@ HRESULT matchImages(const Args& args, Variant&) {
 CommandHandler matching{
     "GenerateDSM", &matchImages,
     "Path:text GSD:number Extent [Rasters Images ImageIDs Image Image2 ImageID:number ImageID2:number "
-    "StereoPairs Method:text Options:text]"};
+    "StereoPairs Method:ETM|SGM|MVM Options:text]"};
 
 // ---- clouds
 
