@@ -70,9 +70,8 @@ std::string helpOnOperations(const std::vector<std::string>& words) {
         check(help->get_Usage(line.out()), "asking the operation");
         return text + line.str() +
                "\nWhat stands in brackets may be missing; behind the arrow are the results, of which one at least is "
-               "wanted: "
-               "files to be made.\nAll take ComputeStatistics, BuildPyramid, PyramidLevels and "
-               "PyramidResamplingType.\n";
+               "wanted: files to be made.\nAll take ComputeStatistics=false, BuildPyramid=true, PyramidLevels and "
+               "PyramidResamplingType (0 nearest, 1 bilinear, 2 cubic, 3 majority).\n";
     }
     for (const auto& [name, operation] : operations()) {
         check(operation.query<IBellmanOperationHelp>()->get_Purpose(line.out()), "asking the operation");
@@ -95,7 +94,7 @@ void runOperation(const Arguments& arguments) {
         value.text = text;
         check(values->SetProperty(Bstr(word.substr(0, equals)), value), "taking the arguments");
     }
-    check(operation->Bind(values.get()), arguments.words[0]);
+    check(operation.query<IBellmanOperationHelp>()->BindWritten(values.get()), arguments.words[0]);
 
     Notes notes;
     const auto engine = create<IBellman>(classes::Bellman);

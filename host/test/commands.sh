@@ -57,6 +57,8 @@ expect "a batch's reasons" 1 "none.tif" "$vexa" batch batch.json
 echo '[{"command": "Test", "Duration": 0, "Mesage": "hi"}, {"command": "Nonsense"}]' > batch.json
 expect "a batch with a misspelt name" 1 'no argument "Mesage". It takes .Message:text Duration:number.' "$vexa" batch batch.json
 expect "a batch with an unknown command" 1 'Known are BuildPyramids' "$vexa" batch batch.json
+echo '[{"command": "BuildPyramids", "Raster": "ramp.tif", "Compression": "lzv"}]' > batch.json
+expect "a batch with a misspelt word" 1 'JPEG.LZW.* as "Compression"' "$vexa" batch batch.json
 expect "a batch that breaks off" 1 'batch.json: .* no JSON' bash -c 'echo "[{" > batch.json; "$0" batch batch.json' "$vexa"
 expect "a batch with a wrong number of workers" 2 'WORKERS is' "$vexa" batch batch.json many
 echo '[{"command": "BuildPyramids", "Raster": "ramp.tif"}, {"command": "SplitRaster", "Raster": "ramp.tif", "Width": 20, "Height": 20, "OutputWorkspace": ".",
@@ -84,6 +86,8 @@ expect "an operation" 0 'no depressions to fill' "$vexa" run fill Surface=ramp.t
 expect "an operation's result" 0 'EPSG:32633' "$vexa" info filled.tif
 expect "an operation's result is there already" 1 'filled.tif exists' "$vexa" run Fill Surface=ramp.tif Fill=filled.tif
 expect "an operation with a misspelt argument" 1 'no argument "ZLIMT"' "$vexa" run Fill Surface=ramp.tif Fill=b.tif ZLIMT=3
+expect "an operation with a misspelt word" 1 'PLANAR or GEODESIC, not "geodetic"' "$vexa" run Distance Source=ramp.tif DistanceMethod=geodetic Distance=b.tif
+expect "how factors are written" 0 'Kind=11, Low=-45, Hi=45' "$vexa" run ZhaoDistance --help
 expect "an operation without its input" 1 'needs "Surface"' "$vexa" run Fill Fill=b.tif
 expect "an operation without a result" 1 'It knows Surface, Mask, ZLIMIT, Fill\.' "$vexa" run Fill Surface=ramp.tif
 expect "no such operation" 2 'no operation "Flll"' "$vexa" run Flll

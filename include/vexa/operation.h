@@ -50,12 +50,16 @@ struct IBellmanOperationMetrics : IUnknown {
     virtual HRESULT get_RequestSeconds(double* seconds) = 0;  // from handing blocks out to having them back
 };
 
-// What a person has to know who writes the arguments. Answered by every operation.
+// For what people write. Answered by every operation.
 struct IBellmanOperationHelp : IUnknown {
     static constexpr Guid iid{"6F1C2B7A-94D3-4E58-A0B6-3C7E15D8F942"};
     virtual HRESULT get_Purpose(BSTR* line) = 0;
     // By name, as listed below: "Surface [Mask] -> Fill".
-    virtual HRESULT get_Usage(BSTR* arguments) = 0;
+    virtual HRESULT get_Usage(BSTR* arguments) = 0;  // with a line for each that has to be explained
+    // As IBellmanOperation::Bind, which passes over words, names in texts and factors that it doesn't understand, and takes
+    // some switches for set whatever their value is. Here such words are refused, with those that are possible; in
+    // `arguments` the others are brought to their spelling, and switches that are false are taken out.
+    virtual HRESULT BindWritten(IPropertySet* arguments) = 0;
 };
 
 // Runs operations. Class Bellman.
@@ -131,15 +135,31 @@ struct IBellmanTable : IUnknown {
 //   ZhaoDistance       Source Cost [Value Surface Horizontal Vertical Destinations] [MaximumDistance DistanceMethod
 //                      ValueField SourceCharacteristics HorizontalFactor VerticalFactor SingleBlock]
 //                      -> Distance, LocalDirection, Allocation, GlobalDirection, SourceLocation, Backlink
-//       Characteristics and factors are property sets, or texts: "Capacity=500, StartCost=20"; "Kind=1, Zero=0.5, Cut=45".
-//       Backlink comes with UseNetworkDistance alone.
+//       Characteristics and factors are property sets, or texts.
+//       SourceCharacteristics: "Capacity=500, StartCost=20, CostMultiplier=2, ResistanceRate=0.01, MotionFromSource=1", each
+//       a number or a field of the sources' table. The rate counts with UseNetworkDistance; with a motion of 1 factors are
+//       those of the way to the source, not from it.
+//       HorizontalFactor, by the angle between a way and the direction in "Horizontal", in degrees: "Kind=1, Zero=1, Cut=45"
+//       (allowed up to there), "Kind=2, Zero=0.5, Side=1" (below 45 and 90), 3 "Zero=1, Cut=90, Coefficient=0.02" (rises
+//       with the angle), 4 (1 divided by that), 5 "Path=angles.txt" (an angle and a factor a line).
+//       VerticalFactor, by the slope between the heights in "Vertical"; no way leads where it isn't from Low to Hi, which are
+//       0 unless told: "Kind=1, Zero=1, Low=-30, Hi=30"; 2, 3 the same with a Coefficient as above, 5, 6 also up and down
+//       alike; 4 "Path=slopes.txt"; 7 to 10 "Low=-45, Hi=45, CosPow=1, SecPow=2" (the cosine's power downhill, the
+//       secant's uphill); 11, 12 "Low=-45, Hi=45" (hours of a walk, there or there and back).
+//       UseNetworkDistance: ways lead from cell to cell. Backlink comes with it alone. It, LocalDirectionAsBand (a second
+//       band of Distance) and SourceLocationAsBand (row and column in Allocation) are set by being there, whatever they say.
+//       WrapAroundSupport: "GEODESIC" ways lead across the edge of a map of the world, unless it is false.
 //   Expand             Raster ZoneList NumCells [Expand] -> OutputDataset
 //       The zones grow, or shrink while Expand isn't true.
 //   BoundaryClean      Raster [NumberOfRuns SortType RemapKeys RemapValues] -> OutputDataset
+//       With a SortType of 2 or 3 zones have priorities, else the greater value wins.
 //   Nibble             Raster Mask [Zone] [UseNoData NibbleNoData Raster.QueryFilter] -> Nibble
 //
 // All take ComputeStatistics (true unless said), BuildPyramid, PyramidLevels, PyramidSkipFirst, PyramidResamplingType and
-// Threads, where these are to be more than the engine has workers.
+// Threads, where these are to be more than the engine has workers. Resampling: 0 nearest, 1 bilinear, 2 cubic, 3 majority.
+//
+// Results have the cells of Surface, Cost, Direction or Raster, in Distance those of Value or else of Source. Other inputs
+// may lie in other cells and in another reference: each source, sink, road and cell of a mask marks the cell that it is in.
 
 namespace classes {
 // A task of an operation as a command that travels: its argument holds "Operation", an IBellmanOperation or one that was

@@ -3,6 +3,7 @@
 // hear of each other, in rounds, so that the result is the same on any number of threads.
 #include "distance_engine/frame/engine.h"
 #include "operation/distance/factor_arguments.h"
+#include "operation/distance/source_characteristics.h"
 #include "operation/distance/source_table.h"
 #include "operation/distance/wrap_seam.h"
 #include "operation/engine/operation_object.h"
@@ -87,12 +88,10 @@ private:
         settings_.inputs.destinations = bound(fmm::Input::destinations, "Destinations", InputKind::places);
         for (const auto& [name, found] : inputs())
             if (!isReal(found.info().type)) fail(E_NOTIMPL, "The cells of \"" + name + "\" have to be real numbers.");
-        const Variant characteristics = argument("SourceCharacteristics"), most = argument("MaximumDistance"),
-                      field = argument("ValueField");
-        const SourceCharacteristics found = readSourceCharacteristics(characteristics, most, field, source);
+        const SourceCharacteristics found = readSourceCharacteristics(*this, source);
         settings_.defaultCharacteristics = found.all;
         settings_.sourceCharacteristics = found.bySource;
-        if (!values) settings_.sourceIds = readSourceIds(source, field, {});
+        if (!values) settings_.sourceIds = readSourceIds(source, argument("ValueField"), {});
         choosePlaces(source, {}, values);
         defineFrom(*inputs_[fmm::Input::cost]);
         // What callers tell those who share their work between processes; here nothing is shared by files.
@@ -100,10 +99,11 @@ private:
         isWhole_ = argument("SingleBlock", false);
 
         bindPlaces();
-        const Variant horizontal = argument("HorizontalFactor"), vertical = argument("VerticalFactor");
-        if (settings_.inputs.horizontal) settings_.horizontalFactor = horizontalFactorOf(horizontal);
-        if (settings_.inputs.vertical) settings_.verticalFactor = verticalFactorOf(vertical, settings_.metresPerUnit);
-        settings_.networkDistance = !argument("UseNetworkDistance").empty() && !settings_.geodesic;
+        const auto horizontal = horizontalFactorOf(*this, settings_.inputs.horizontal);
+        const auto vertical = verticalFactorOf(*this, settings_.inputs.vertical, settings_.metresPerUnit);
+        if (horizontal) settings_.horizontalFactor = *horizontal;
+        if (vertical) settings_.verticalFactor = *vertical;
+        settings_.networkDistance = isThere("UseNetworkDistance") && !settings_.geodesic;
         severalSources_.reset();
         settings_.margin = settings_.hasFactors() && !settings_.networkDistance ? 4 : 1;
         threads_ = argument("ThreadsPerOperation",
@@ -125,11 +125,11 @@ private:
         settings_.surfaceMetresPerUnit = heightsOf(fmm::Input::surface);
         settings_.verticalMetresPerUnit = heightsOf(fmm::Input::vertical);
 
-        const Variant method =
-            argument("DistanceMethod");  // taken by the letter; whatever else is said means the plane
+        // Taken by the letter; whatever else is said means the plane.
+        const std::string method = word("DistanceMethod", {"PLANAR", "GEODESIC"});
         const bool seamless = argument("WrapAroundSupport", true);
         isTorn_ = false;
-        settings_.geodesic = !method.empty() && method.text() == "GEODESIC";
+        settings_.geodesic = method == "GEODESIC";
         if (!settings_.geodesic) return;
         if (!reference.isGeographic() && !reference.isProjected())
             fail(E_FAIL, "Distances on the ground need a coordinate system.");
@@ -148,8 +148,8 @@ private:
 
     void bindOutputs(const OperationInput& values) {
         fmm::WantedOutputs& wanted = settings_.outputs;
-        wanted.localDirectionAsBand = !argument("LocalDirectionAsBand").empty();
-        wanted.sourceLocationAsBand = !argument("SourceLocationAsBand").empty();
+        wanted.localDirectionAsBand = isThere("LocalDirectionAsBand");
+        wanted.sourceLocationAsBand = isThere("SourceLocationAsBand");
         rstPixelType type = values.info().type;
         if (settings_.sourceIds) type = typeOf(*settings_.sourceIds, type);
         const double nothing = rangeOf(PT_F32).least;
@@ -157,9 +157,9 @@ private:
             output("Distance", {.type = PT_F32, .noData = nothing, .bands = wanted.localDirectionAsBand ? 2 : 1});
         wanted.localDirection = output("LocalDirection", {.type = PT_F32, .noData = nothing});
         wanted.allocation =
-            output("Allocation", {.type = isInteger(type) && !wanted.sourceLocationAsBand ? type : PT_S32,
-                                  .bands = wanted.sourceLocationAsBand ? 3 : 1,
-                                  .histogram = binsLike(values, settings_.sourceIds)});
+            output("Allocation", ofSources(values, settings_.sourceIds,
+                                           isInteger(type) && !wanted.sourceLocationAsBand ? type : PT_S32,
+                                           wanted.sourceLocationAsBand ? 3 : 1));
         wanted.globalDirection = output("GlobalDirection", {.type = PT_U16, .noData = rangeOf(PT_U16).greatest});
         wanted.sourceLocation =
             output("SourceLocation", {.type = PT_S32, .noData = -1, .bands = 2, .bandNames = {"row", "col"}});
@@ -369,8 +369,46 @@ struct ZhaoDistanceOperation final : OperationObject<ZhaoDistanceOperation, Accu
     static constexpr auto purpose = "cost distance: what the cheapest way to a source costs";
     static constexpr auto usage =
         "Source Cost [Value Surface Horizontal Vertical Destinations MaximumDistance DistanceMethod ValueField "
-        "SourceCharacteristics HorizontalFactor VerticalFactor] -> Distance, LocalDirection, Allocation, "
-        "GlobalDirection, SourceLocation, Backlink";
+        "SourceCharacteristics HorizontalFactor VerticalFactor UseNetworkDistance WrapAroundSupport "
+        "LocalDirectionAsBand SourceLocationAsBand] -> Distance, LocalDirection, Allocation, GlobalDirection, "
+        "SourceLocation, Backlink";
+    static constexpr auto details =
+        "  Surface                 heights: ways are as long as the ground between the cells\n"
+        "  MaximumDistance=5000    the greatest cost that counts, in the unit of the map times that of the costs\n"
+        "  DistanceMethod=GEODESIC measures on the ground; else PLANAR, in the map\n"
+        "  ValueField=Zone         a field of the sources' table with their numbers\n"
+        "  SourceCharacteristics=\"Capacity=500, StartCost=20\"\n"
+        "                          what sources impose: numbers, or fields of their table\n"
+        "      Capacity            as MaximumDistance, for each source\n"
+        "      StartCost           what it costs to begin\n"
+        "      CostMultiplier      makes all costs dearer, or cheaper\n"
+        "      ResistanceRate      by which part costs grow with every move; with UseNetworkDistance\n"
+        "      MotionFromSource    true: factors are those of the way to the source, not from it\n"
+        "  HorizontalFactor=\"Kind=2, Zero=0.5, Side=1\"\n"
+        "                          what it costs to go in a direction that isn't that of \"Horizontal\", whose cells "
+        "have\n"
+        "                          degrees clockwise from north. By the angle between the two:\n"
+        "      Kind=1              Zero up to the angle Cut, and no way beyond\n"
+        "      Kind=2              Zero below 45 degrees, Side below 90, and no way beyond\n"
+        "      Kind=3              Zero + Coefficient * angle, up to Cut\n"
+        "      Kind=4              1 / (Zero + Coefficient * angle), up to Cut\n"
+        "      Kind=5              the file Path, with an angle from 0 to 180 and its factor a line\n"
+        "  VerticalFactor=\"Kind=11, Low=-45, Hi=45\"\n"
+        "                          what it costs to go up and down on the heights in \"Vertical\". Low and Hi are the\n"
+        "                          steepest slopes in degrees that can be gone, down and up:\n"
+        "      Kind=1              Zero\n"
+        "      Kind=2, 3           Zero + Coefficient * slope, or 1 divided by it\n"
+        "      Kind=5, 6           the same, up and down alike\n"
+        "      Kind=4              the file Path, with a slope from -90 to 90 and its factor a line\n"
+        "      Kind=7 to 10        the cosine of the slope to the power of CosPow downhill, its secant to that of "
+        "SecPow\n"
+        "                          uphill\n"
+        "      Kind=11, 12         hours of a walk from the source, or the mean of there and back\n"
+        "  UseNetworkDistance=true ways lead from cell to cell, as \"Backlink\" needs it, and not straight over the "
+        "ground\n"
+        "  WrapAroundSupport=false no way leads across the edge of a map of the world; with GEODESIC\n"
+        "  LocalDirectionAsBand, SourceLocationAsBand=true\n"
+        "                          further bands of \"Distance\", and row and column of the source in \"Allocation\"\n";
 };
 REGISTER_CLASS(ZhaoDistanceOperation);
 

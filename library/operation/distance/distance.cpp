@@ -25,21 +25,19 @@ class Distance final : public NearestSourceOperation {
         values_ = optionalInput("Value");
         const OperationInput& values = values_ ? *values_ : *sources_;
         if (!isReal(values.info().type)) fail(E_NOTIMPL, "The values of sources have to be real numbers.");
-        const Variant characteristics = argument("SourceCharacteristics"), most = argument("MaximumDistance"),
-                      field = argument("ValueField");
         // What comes to the same by another road may end in another last digit.
-        most_ = readSourceCharacteristics(characteristics, most, field, *sources_).all.capacity * (1 + 1e-12);
-        ids_ = values_ ? std::nullopt : readSourceIds(*sources_, field, {});
+        most_ = readSourceCharacteristics(*this, *sources_).all.capacity * (1 + 1e-12);
+        ids_ = values_ ? std::nullopt : readSourceIds(*sources_, argument("ValueField"), {});
         choosePlaces(*sources_, chosenBy(*sources_, argument("Source.QueryFilter")), values_);
         defineFrom(values);
         cellLength = cellHeight() / cellWidth();
         reach = most_ / cellWidth();
 
         // The method's name is taken by the letter; whatever else is said means the plane.
-        const Variant method = argument("DistanceMethod");
+        const std::string method = word("DistanceMethod", {"PLANAR", "GEODESIC"});
         const bool seamless = argument("WrapAroundSupport", true);
         ground_ = nullptr;
-        if (!method.empty() && method.text() == "GEODESIC") {
+        if (method == "GEODESIC") {
             if (!shape().reference.isGeographic() && !shape().reference.isProjected())
                 fail(E_FAIL, "Distances on the ground need a coordinate system.");
             ground_ = std::make_unique<GroundSearch>(shape(), seamless);
@@ -50,15 +48,14 @@ class Distance final : public NearestSourceOperation {
             what.bands = static_cast<int32_t>(bands.size());
             if (output(name, what)) results_.push_back({name, std::move(bands)});
         };
-        const bool directionAsBand = !argument("LocalDirectionAsBand").empty(),
-                   placeAsBand = !argument("SourceLocationAsBand").empty();
+        const bool directionAsBand = isThere("LocalDirectionAsBand"), placeAsBand = isThere("SourceLocationAsBand");
         const rstPixelType type = ids_ ? typeOf(*ids_, values.info().type) : values.info().type;
         const double nothing = rangeOf(PT_F32).least;
         result("Distance", {.type = PT_F32, .noData = nothing},
                directionAsBand ? std::vector{distance, direction} : std::vector{distance});
         result("LocalDirection", {.type = PT_F32, .noData = nothing}, {direction});
         allocationType_ = isInteger(type) && !placeAsBand ? type : PT_S32;
-        result("Allocation", {.type = allocationType_, .histogram = binsLike(values, ids_)},
+        result("Allocation", ofSources(values, ids_, allocationType_, 1),
                placeAsBand ? std::vector{value, sourceRow, sourceColumn} : std::vector{value});
         result("GlobalDirection", {.type = PT_S16, .noData = -1}, {wholeDirection});
     }
@@ -199,8 +196,17 @@ struct DistanceOperation final : OperationObject<DistanceOperation, Distance> {
     static constexpr auto className = "DistanceOperation";
     static constexpr auto purpose = "measures how far the nearest source is";
     static constexpr auto usage =
-        "Source [Value MaximumDistance DistanceMethod ValueField Source.QueryFilter] -> Distance, LocalDirection, "
-        "Allocation, GlobalDirection";
+        "Source [Value MaximumDistance DistanceMethod ValueField Source.QueryFilter WrapAroundSupport "
+        "LocalDirectionAsBand SourceLocationAsBand] -> Distance, LocalDirection, Allocation, GlobalDirection";
+    static constexpr auto details =
+        "  Value                   other values for the sources, whose cells are those of the results\n"
+        "  DistanceMethod=GEODESIC measures on the ground; else PLANAR, in the map\n"
+        "  ValueField=Zone         a field of the sources' table with their numbers\n"
+        "  Source.QueryFilter=\"Kind = 'well'\"\n"
+        "                          the sources that count, by their table\n"
+        "  WrapAroundSupport=false nothing is near across the edge of a map of the world; with GEODESIC\n"
+        "  LocalDirectionAsBand, SourceLocationAsBand=true\n"
+        "                          further bands of \"Distance\", and row and column of the source in \"Allocation\"\n";
 };
 REGISTER_CLASS(DistanceOperation);
 

@@ -148,6 +148,23 @@ TEST(AccumulatedDistance, AnEmptyColumnWhereTheWorldClosesIsNoWall) {
     }
 }
 
+TEST(FlowDistance, IsAsLongAsTheWay) {
+    Raster sink{6, 1, {none, none, none, none, none, 1}}, down = sink;
+    for (double& way : down.cells) way = 1;
+    for (const bool turned : {false, true}) {  // to the south
+        if (turned) std::swap(sink.width, sink.height), std::swap(down.width, down.height);
+        Raster ways = down;
+        for (double& way : ways.cells) way = turned ? 4 : 1;
+        const Raster found = runOperation(classes::FlowDistanceOperation,
+                                          {{"Sink", object(sink, PT_U8, 10, 30)},
+                                           {"Surface", object(down, PT_F32, 10, 30)},
+                                           {"Direction", object(ways, PT_U8, 10, 30)},
+                                           {"Type", "HORIZONTAL"}},
+                                          {"Distance"})["Distance"];
+        EXPECT_EQ(found.cells[0], turned ? 150 : 50);
+    }
+}
+
 // Hosts know the results by their places.
 TEST(AccumulatedDistance, ResultsKeepTheirPlacesAndTellWhatIsMissing) {
     ScratchFileHelper scratch;
@@ -204,6 +221,54 @@ TEST(AccumulatedDistance, SourcesInSmallCellsArentLost) {
     for (int32_t i = 0; i < 16; ++i) {
         EXPECT_EQ(found["Distance"].at(2, i), 0) << i;
         EXPECT_EQ(found["Allocation"].at(2, i), i < 15 ? i + 1 : 99) << i;
+    }
+}
+
+// Hosts know what they say: what isn't understood is passed over, and some switches are set by being there. People don't.
+TEST(AccumulatedDistance, WhatPeopleWriteIsUnderstoodOrRefused) {
+    ScratchFileHelper scratch;
+    const Variant even = object(Raster{9, 9, std::vector<double>(81, 1)}, PT_F32);
+    const struct {
+        const char *name, *written;
+        const char* told;  // by the error; null: it is taken
+        const char* kept = nullptr;
+    } cases[] = {
+        {"DistanceMethod", "planar", nullptr, "PLANAR"},
+        {"DistanceMethod", "foo", "PLANAR or GEODESIC"},
+        {"UseNetworkDistance", "false", nullptr, ""},
+        {"UseNetworkDistance", "true", nullptr, "true"},
+        {"SourceCharacteristics", "MotionFromSource=true", nullptr},
+        {"SourceCharacteristics", "CostMultiplir=3", "CostMultiplier, StartCost"},
+        {"SourceCharacteristics", "Capacity=Reach", "no \"Reach\""},
+        {"VerticalFactor", "Kind=11", "needs Low, Hi"},
+        {"VerticalFactor", "Knd=11", "no \"Knd\""},
+        {"VerticalFactor", "kind=11; Low=-45; Hi=45", nullptr},
+        {"HorizontalFactor", "Kind=1, Zero=1, Cut=45", "only with the raster \"Horizontal\""},
+        {"Sorce", "a.tif", "no argument \"Sorce\""},
+    };
+    for (const auto& one : cases) {
+        const auto bind = [&](bool written) {
+            const Ref<IPropertySet> arguments = newPropertySet();
+            for (const char* name : {"Source", "Cost", "Vertical"}) setProperty(arguments.get(), name, even);
+            setProperty(arguments.get(), "VerticalFactor", "Kind=1, Zero=1, Low=-9, Hi=9");
+            setProperty(arguments.get(), "Distance", scratch.makeFolder("written_") + "/distance.tif");
+            setProperty(arguments.get(), one.name, one.written);
+            const auto operation = create<IBellmanOperation>(classes::ZhaoDistanceOperation);
+            check(written ? operation.query<IBellmanOperationHelp>()->BindWritten(arguments.get())
+                          : operation->Bind(arguments.get()));
+            return property(arguments.get(), one.name);
+        };
+        SCOPED_TRACE(std::string(one.name) + "=" + one.written);
+        std::string told;
+        try {
+            const Variant kept = bind(true);
+            EXPECT_TRUE(!one.kept || (kept.empty() ? "" : kept.text()) == one.kept);
+        } catch (const Failure& failure) {
+            told = failure.text();
+        }
+        EXPECT_NE(told.find(one.told ? one.told : ""), std::string::npos) << told;
+        EXPECT_EQ(told.empty(), !one.told) << told;
+        EXPECT_TRUE(one.name == std::string_view("Sorce") || bind(false).text() == one.written);
     }
 }
 

@@ -2,12 +2,15 @@
 #pragma once
 
 #include "distance_engine/frame/factor_builder.h"
-#include "operation/distance/source_characteristics.h"
+#include "operation/engine/operation.h"
+
+#include <optional>
 
 namespace vexa {
 
-// Raises E_INVALIDARG for a description that makes no factor; for a missing one, too.
-fmm::HorizontalFactor horizontalFactorOf(const Variant& description);
-fmm::VerticalFactor verticalFactorOf(const Variant& description, double metresPerUnit);
+// Of the arguments "HorizontalFactor" and "VerticalFactor"; none where there is no raster for it. Raises E_INVALIDARG for a
+// description that makes no factor, and for a missing one.
+std::optional<fmm::HorizontalFactor> horizontalFactorOf(const Operation& operation, bool hasRaster);
+std::optional<fmm::VerticalFactor> verticalFactorOf(const Operation& operation, bool hasRaster, double metresPerUnit);
 
 }  // namespace vexa

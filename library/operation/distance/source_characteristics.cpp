@@ -2,7 +2,9 @@
 
 #include "operation/distance/source_table.h"
 #include "platform/com/numbers.h"
+#include "platform/com/text.h"
 
+#include <algorithm>
 #include <array>
 
 namespace vexa {
@@ -18,7 +20,7 @@ std::optional<double> numberIn(const Variant& value) {
 }
 
 struct Characteristic {
-    const char* name;
+    std::string_view name;
     void (*put)(Entry&, double);
 };
 constexpr std::array characteristics{
@@ -31,34 +33,23 @@ constexpr std::array characteristics{
 
 }  // namespace
 
-Ref<IPropertySet> namedValues(const std::string& argument, const Variant& value) {
-    if (value.type() != VT_BSTR) {
-        if (const auto set = value.object<IPropertySet>()) return set;
-        if (!value.empty()) fail(E_INVALIDARG, "\"" + argument + "\" has to be a property set.");
-        return {};
-    }
-    const Ref<IPropertySet> set = newPropertySet();
-    const std::string text = value.text();
-    constexpr auto between = ", ;";
-    for (size_t at = text.find_first_not_of(between); at != std::string::npos;) {
-        const size_t end = std::min(text.find_first_of(between, at), text.size()), equals = text.find('=', at);
-        if (equals >= end) fail(E_INVALIDARG, "\"" + argument + "\" is a list of NAME=VALUE.");
-        setProperty(set.get(), text.substr(at, equals - at), Variant(text.substr(equals + 1, end - equals - 1)));
-        at = text.find_first_not_of(between, end);
-    }
-    return set;
-}
-
-SourceCharacteristics readSourceCharacteristics(const Variant& given, const Variant& maximumDistance,
-                                                const Variant& valueField, const OperationInput& source) {
+SourceCharacteristics readSourceCharacteristics(const Operation& operation, const OperationInput& source) {
+    const Variant maximumDistance = operation.argument("MaximumDistance"),
+                  valueField = operation.argument("ValueField");
     SourceCharacteristics found;
     if (!maximumDistance.empty()) {
         const std::optional<double> most = numberIn(maximumDistance);
         if (!most || !(*most >= 0)) fail(E_INVALIDARG, "\"MaximumDistance\" has to be a number from 0 on.");
         found.all.capacity = *most;
     }
-    const Ref<IPropertySet> set = namedValues("SourceCharacteristics", given);
+    std::array<std::string_view, characteristics.size()> names;
+    std::ranges::transform(characteristics, names.begin(), &Characteristic::name);
+    const Ref<IPropertySet> set = operation.namedValues("SourceCharacteristics", names);
     if (!set) return found;
+    const Variant towards = property(set.get(), "MotionFromSource");
+    if (operation.isWritten() && towards.type() == VT_BSTR)
+        for (const char* const said : {"false", "true"})
+            if (equalNoCase(towards.text(), said)) setProperty(set.get(), "MotionFromSource", *said == 't' ? 1 : 0);
 
     const std::optional<Table> table = attributeTable(source);
     std::vector<std::pair<size_t, const Characteristic*>> fields;
@@ -68,7 +59,10 @@ SourceCharacteristics readSourceCharacteristics(const Variant& given, const Vari
         if (const std::optional<double> number = numberIn(value)) characteristic.put(found.all, *number);
         else if (const int field = table ? table->schema().find(nameOf(value)) : -1; field >= 0)
             fields.push_back({static_cast<size_t>(field), &characteristic});
-        // Callers name fields that only some of their sources have.
+        else if (operation.isWritten())  // other callers name fields that only some of their sources have
+            fail(E_INVALIDARG, "\"" + std::string(characteristic.name) +
+                                   "\" is a number, or a field in the table of \"" + source.name +
+                                   "\", which has no \"" + nameOf(value) + "\".");
     }
     if (fields.empty()) return found;
     const size_t ids = fieldOf(*table, source, valueField.empty() ? Variant("Value") : valueField);

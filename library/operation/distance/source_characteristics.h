@@ -12,11 +12,7 @@ struct SourceCharacteristics {
     std::map<int64_t, fmm::SourceCharacteristicsEntry> bySource;
 };
 
-// A property set; or a text such as "Capacity=500, StartCost=20" for those who can only give texts.
-Ref<IPropertySet> namedValues(const std::string& argument, const Variant& value);
-
 // Of the arguments "SourceCharacteristics", "MaximumDistance" and "ValueField", which may all be missing.
-SourceCharacteristics readSourceCharacteristics(const Variant& characteristics, const Variant& maximumDistance,
-                                                const Variant& valueField, const OperationInput& source);
+SourceCharacteristics readSourceCharacteristics(const Operation& operation, const OperationInput& source);
 
 }  // namespace vexa

@@ -76,6 +76,17 @@ std::optional<WholeNumbers> binsLike(const OperationInput& values, const std::op
     return binsBetween(static_cast<double>(least), static_cast<double>(greatest));
 }
 
+OperationOutput ofSources(const OperationInput& values, const std::optional<SourceIds>& ids, rstPixelType type,
+                          int32_t bands) {
+    const std::optional<double>& theirs = values.info().noData;
+    const double own = rangeOf(type).least < 0 ? rangeOf(type).least : rangeOf(type).greatest;
+    return {.type = type,
+            .noData = theirs && rangeOf(type).holds(*theirs) ? *theirs : own,
+            .noDataMayGo = true,
+            .bands = bands,
+            .histogram = binsLike(values, ids)};
+}
+
 rstPixelType typeOf(const SourceIds& ids, rstPixelType type) {
     for (const auto& [value, id] : ids) type = typeHolding(type, static_cast<double>(id));
     if (!isInteger(type)) fail(E_FAIL, "The numbers of the sources need more than 32 bits.");

@@ -33,6 +33,10 @@ void readChosen(const Operation& operation, const OperationInput& input, const s
 // For results with these numbers or, without any, with the values of the input.
 std::optional<WholeNumbers> binsLike(const OperationInput& values, const std::optional<SourceIds>& ids);
 
+// A result with the values of sources: of the nearest, say.
+OperationOutput ofSources(const OperationInput& values, const std::optional<SourceIds>& ids, rstPixelType type,
+                          int32_t bands);
+
 // The smallest type for them from `type` on. Raises E_FAIL when it needs more than 32 bits.
 rstPixelType typeOf(const SourceIds& ids, rstPixelType type);
 

@@ -31,6 +31,15 @@ constexpr const char* common[] = {"ComputeStatistics", "BuildPyramid",     "Pyra
                                   "PyramidLevels",     "PyramidSkipFirst", "Threads",
                                   "PX.JobID"};
 
+std::string listOf(const auto& names, std::string_view last) {
+    std::string list;
+    for (auto name = std::begin(names); name != std::end(names); ++name) {
+        if (name != std::begin(names)) list += std::next(name) == std::end(names) ? last : ", ";
+        list += *name;
+    }
+    return list;
+}
+
 // Positions in cells of another grid; what comes within a millionth of a cell's edge lies on it.
 double onEdge(double cells) { return std::abs(cells - std::round(cells)) < 1e-6 ? std::round(cells) : cells; }
 
@@ -51,7 +60,7 @@ bool liesInCells(const GridGeometry& grid, const GridGeometry& cells) {
 
 }  // namespace
 
-void Operation::bind(IPropertySet* arguments) {
+void Operation::bind(IPropertySet* arguments, bool written) {
     if (!arguments) fail(E_INVALIDARG, "The operation has no arguments.");
     inputs_.clear();
     outputs_.clear();
@@ -60,6 +69,8 @@ void Operation::bind(IPropertySet* arguments) {
     arguments_ = Ref(arguments);
     asked_.assign(std::begin(common), std::end(common));
     binding_ = true;
+    written_ = written;
+    ending();
     bindInputs();
     binding_ = false;
     refuseUnknown();
@@ -70,6 +81,45 @@ void Operation::bind(IPropertySet* arguments) {
 Variant Operation::argument(const std::string& name) const {
     if (binding_) asked_.push_back(name);
     return property(arguments_.get(), name);
+}
+
+std::string Operation::word(const std::string& name, std::initializer_list<std::string_view> known) const {
+    const Variant value = argument(name);
+    if (value.empty() || !written_) return value.empty() ? "" : value.text();
+    const std::string text = value.text();
+    for (const std::string_view one : known)
+        if (equalNoCase(one, text)) return setProperty(arguments_.get(), name, std::string(one)), std::string(one);
+    fail(E_INVALIDARG, "\"" + name + "\" is " + listOf(known, " or ") + ", not \"" + text + "\".");
+}
+
+bool Operation::isThere(const std::string& name) const {
+    const Variant value = argument(name);
+    if (value.empty() || !written_ || as<bool>(name, value)) return !value.empty();
+    check(arguments_.query<IPropertySet2>()->RemoveProperty(Bstr(name)));
+    return false;
+}
+
+Ref<IPropertySet> Operation::namedValues(const std::string& name, std::span<const std::string_view> known) const {
+    const Variant value = argument(name);
+    if (value.type() != VT_BSTR) {
+        if (const auto set = value.object<IPropertySet>()) return set;
+        if (!value.empty()) fail(E_INVALIDARG, "\"" + name + "\" has to be a property set.");
+        return {};
+    }
+    const Ref<IPropertySet> set = newPropertySet();
+    const std::string text = value.text();
+    constexpr auto between = ", ;";
+    for (size_t at = text.find_first_not_of(between); at != std::string::npos;) {
+        const size_t end = std::min(text.find_first_of(between, at), text.size()), equals = text.find('=', at);
+        if (equals >= end) fail(E_INVALIDARG, "\"" + name + "\" is a list of NAME=VALUE.");
+        const std::string key = text.substr(at, equals - at);
+        if (written_ && std::ranges::none_of(known, [&](std::string_view one) { return equalNoCase(one, key); }))
+            fail(E_INVALIDARG, "\"" + name + "\" has no \"" + key + "\". It knows " + listOf(known, " and ") + ".");
+        setProperty(set.get(), key, Variant(text.substr(equals + 1, end - equals - 1)));
+        at = text.find_first_not_of(between, end);
+    }
+    if (written_) setProperty(arguments_.get(), name, Variant(set));
+    return set;
 }
 
 // For the person who has to guess otherwise: the operation's own arguments, in the order in which it looks for them.
@@ -107,7 +157,12 @@ const OperationInput* Operation::optionalInput(const std::string& name, InputKin
 
 const OperationInput& Operation::input(const std::string& name, InputKind kind) {
     if (const OperationInput* found = optionalInput(name, kind)) return *found;
-    fail(withoutInput, "The operation needs \"" + name + "\".");
+    Variant names, values;  // a misspelt one is among them
+    check(arguments_->GetAllProperties(names.out(), values.out()));
+    std::vector<std::string> given;
+    for (size_t i = 0; i < countOf(names); ++i) given.push_back(elementOf(names, i).text());
+    fail(withoutInput, "The operation needs \"" + name + "\"." +
+                           (given.empty() ? "" : " It was given " + listOf(given, " and ") + "."));
 }
 
 void Operation::choosePlaces(const OperationInput& places, std::function<bool(double)> counts,
@@ -223,6 +278,7 @@ void Operation::prepare(const BlockGrid& grid) {
         shape.bands = output.what.bands;
         shape.type = output.what.type;
         shape.noData = output.what.noData;
+        shape.noDataMayGo = output.what.noDataMayGo;
         shape.transform = transformOf(shape_.grid);
         shape.reference = shape_.reference;
         try {
@@ -255,12 +311,20 @@ std::optional<WholeNumbers> binsLike(const OperationInput& input) {
     return known ? binsBetween(known->minimum, known->maximum) : WholeNumbers{};
 }
 
+Operation::Ending Operation::ending() const {
+    const auto resampling = argument("PyramidResamplingType", int32_t{0});
+    if (written_ && (resampling < 0 || resampling > 3))
+        fail(E_INVALIDARG, "\"PyramidResamplingType\" is 0 (nearest), 1 (bilinear), 2 (cubic) or 3 (majority).");
+    return {argument("ComputeStatistics", true), argument("BuildPyramid", false), static_cast<Resampling>(resampling),
+            argument("PyramidLevels", int32_t{-1}), argument("PyramidSkipFirst", false)};
+}
+
 void Operation::finish() {
     for (const auto& [name, input] : inputs_)
         if (input.kind == InputKind::places && *input.places == OperationInput::Places::none)
             notice("No cell of \"" + name + "\" with data lies where the results are.");
     // Cells that no block wrote hold no data.
-    const bool statistics = argument("ComputeStatistics", true), pyramids = argument("BuildPyramid", false);
+    const Ending ending = this->ending();
     for (const std::string& name : order_) {
         const auto wanted = outputs_.find(name);
         if (wanted == outputs_.end()) {
@@ -277,15 +341,13 @@ void Operation::finish() {
                 for (const std::string& band : output.what.bandNames) descriptions.push_back({{}, band, {}});
                 writeDescriptions(descriptions, made.path());
             }
-            if (statistics && all.isValid() && output.what.bands == 1) {
+            if (ending.statistics && all.isValid() && output.what.bands == 1) {
                 all.hasFractions = !isInteger(output.what.type);
                 all.finish();
                 made.setStatistics(1, {all.running.minimum, all.running.maximum, all.mean, all.deviation},
                                    all.hasHistogram() ? std::optional(histogramOf(all)) : std::nullopt);
             }
-            if (pyramids)
-                made.buildPyramids(static_cast<Resampling>(argument("PyramidResamplingType", int32_t{0})),
-                                   argument("PyramidLevels", int32_t{-1}), "", 0, argument("PyramidSkipFirst", false));
+            if (ending.pyramids) made.buildPyramids(ending.resampling, ending.levels, "", 0, ending.skipsFirst);
         }));
         output.writer = nullptr;
     }

@@ -69,6 +69,7 @@ std::optional<WholeNumbers> binsLike(const OperationInput& input);
 struct OperationOutput {
     rstPixelType type = PT_S32;
     std::optional<double> noData;  // without one, a mask tells of cells without data
+    bool noDataMayGo = false;      // so it does where a cell has that value
     int32_t bands = 1;
     std::optional<WholeNumbers> histogram;  // with a bin for each; there is none when the result has others, too
     std::vector<std::string> bandNames = {};
@@ -78,8 +79,9 @@ class Operation : public BlockWork {
 public:
     static constexpr int32_t usualBlock = 1024;
 
-    // Raises what is wrong with the arguments: a raster that can't be opened, none to make.
-    void bind(IPropertySet* arguments);
+    // Raises what is wrong with the arguments: a raster that can't be opened, none to make. `written`: by a person, as
+    // IBellmanOperationHelp has it.
+    void bind(IPropertySet* arguments, bool written = false);
 
     // Of the raster that comes out, or of the part of it that a map extent touches.
     virtual BlockGrid grid(const Box2* extent = nullptr) const;
@@ -102,6 +104,20 @@ public:
         std::string text;  // without a code
     };
     const std::vector<Notice>& notices() const { return notices_; }  // for the caller, after `finish`
+
+    // Ask for all that the operation knows of in bindInputs: arguments that nobody asks for there are refused.
+    Variant argument(const std::string& name) const;
+    template<class T> T argument(const std::string& name, T otherwise) const {
+        const Variant value = argument(name);
+        return value.empty() ? otherwise : as<T>(name, value);
+    }
+    // One of some words, of which callers know the spelling. What a person wrote is brought to it, or refused.
+    std::string word(const std::string& name, std::initializer_list<std::string_view> known) const;
+    bool isThere(
+        const std::string& name) const;  // a switch that counts whatever its value is, but for a person's "false"
+    // A property set; or a text such as "Capacity=500, StartCost=20" for those who can only give texts. Null: not given.
+    Ref<IPropertySet> namedValues(const std::string& name, std::span<const std::string_view> known) const;
+    bool isWritten() const { return written_; }
 
     void prepare(const BlockGrid& grid) override;
     void finish() override;
@@ -127,13 +143,6 @@ protected:
     // False when the caller doesn't want it, or can't have it.
     bool output(const std::string& name, const OperationOutput& output, bool canBeMade = true);
     bool wants(const std::string& name) const { return outputs_.contains(name); }
-    // Ask for all that the operation knows of in bindInputs: arguments that nobody asks for there are refused.
-    Variant argument(const std::string& name) const;
-    template<class T> T argument(const std::string& name, T otherwise) const {
-        const Variant value = argument(name);
-        return value.empty() ? otherwise : as<T>(name, value);
-    }
-
     std::vector<double> numbers(const std::string& name) const;  // an array, one number, or a text such as "3, 5"
 
     // For runs, on any thread.
@@ -160,6 +169,13 @@ private:
                  "\"" + name + "\" has to be " + (std::is_same_v<T, bool> ? "true or false." : "a number."));
         }
     }
+    struct Ending {
+        bool statistics, pyramids;
+        Resampling resampling;
+        int32_t levels;
+        bool skipsFirst;
+    };
+    Ending ending() const;  // what is done with the results
     std::string knownNames() const;
     void refuseUnknown() const;
 
@@ -174,7 +190,7 @@ private:
 
     Ref<IPropertySet> arguments_;
     mutable std::vector<std::string> asked_;  // while it is bound
-    bool binding_ = false;
+    bool binding_ = false, written_ = false;
     std::map<std::string, OperationInput> inputs_;
     std::map<std::string, Output> outputs_;
     std::vector<std::string> order_;  // of all that there could be

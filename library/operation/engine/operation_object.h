@@ -5,6 +5,7 @@
 //         static constexpr auto className = "FillOperation";
 //         static constexpr auto purpose = "raises the cells ...";
 //         static constexpr auto usage = "Surface [Mask] -> Fill";  // all that it asks for: what may be missing in brackets
+//         static constexpr auto details = "  Mask    ...\n";         // lines on single arguments; may be missing
 //     };
 //     REGISTER_CLASS(FillOperation);
 #pragma once
@@ -86,7 +87,19 @@ public:
         return give(megabytes, inMegabytes(work_.temporaryBytes()));
     }
     HRESULT get_Purpose(BSTR* line) override { return give(line, std::string(Self::purpose)); }
-    HRESULT get_Usage(BSTR* arguments) override { return give(arguments, std::string(Self::usage)); }
+    HRESULT get_Usage(BSTR* arguments) override {
+        std::string text = Self::usage;
+        if constexpr (requires { Self::details; }) text += std::string("\n") + Self::details;
+        return give(arguments, text);
+    }
+    HRESULT BindWritten(IPropertySet* arguments) override {
+        return this->guarded([&] {
+            state.arguments = Ref(arguments);
+            isBound_ = false;
+            work_.bind(arguments, true);
+            isBound_ = true;
+        });
+    }
     HRESULT get_WorkerSeconds(double* seconds) override { return give(seconds, work_.effort.working); }
     HRESULT get_RequestSeconds(double* seconds) override { return give(seconds, work_.effort.waiting); }
 

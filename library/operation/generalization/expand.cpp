@@ -57,6 +57,10 @@ struct ExpandOperation final : OperationObject<ExpandOperation, Expand> {
     static constexpr auto className = "ExpandOperation";
     static constexpr auto purpose = "lets zones grow or shrink by some cells";
     static constexpr auto usage = "Raster ZoneList NumCells [Expand] -> OutputDataset";
+    static constexpr auto details =
+        "  ZoneList=\"3, 5\"         the values of the zones\n"
+        "  NumCells=2              how far their edges move\n"
+        "  Expand=true             lets them grow; they shrink unless that is said\n";
 };
 REGISTER_CLASS(ExpandOperation);
 

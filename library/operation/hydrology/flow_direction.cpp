@@ -38,6 +38,10 @@ class FlowDirection final : public StateOperation {
         output("Partition", {.type = PT_U8, .bands = 10});
         output("Drop", {.type = PT_F32, .noData = lowest});
     }
+    void prepare(const BlockGrid& grid) override {
+        StateOperation::prepare(grid);
+        if (shape().reference.isGeographic()) warn(10814);
+    }
     std::vector<rstPixelType> layout() const override { return {PT_U32, PT_F32, wide_ ? PT_F64 : PT_F32, PT_U8}; }
 
     template<class Work> void withHeights(const OperationBlock& block, Work&& work) const {

@@ -2,6 +2,7 @@
 // ways of the parts make a minimum, a maximum or a mean.
 #include "operation/distance/source_table.h"
 #include "operation/engine/operation_object.h"
+#include "operation/hydrology/flow_estimate.h"
 #include "operation/hydrology/flow_field.h"
 
 #include <deque>
@@ -19,12 +20,12 @@ class FlowDistance final : public StateOperation {
         directions_ = &input("Direction");
         choosePlaces(*sinks_, chosenBy(*sinks_, argument("QueryFilter")));
         defineFrom(*surface_);
-        vertical_ = argument("Type").empty() || equalNoCase(argument("Type").text(), "VERTICAL");
-        const std::string statistic =
-            argument("StatisticsType").empty() ? "MINIMUM" : argument("StatisticsType").text();
-        statistic_ = equalNoCase(statistic, "MINIMUM")         ? Statistic::least
-                     : equalNoCase(statistic, "WEIGHTED_MEAN") ? Statistic::mean
-                                                               : Statistic::greatest;
+        const std::string type = word("Type", {"VERTICAL", "HORIZONTAL"}),
+                          statistic = word("StatisticsType", {"MINIMUM", "MAXIMUM", "WEIGHTED_MEAN"});
+        vertical_ = type.empty() || equalNoCase(type, "VERTICAL");
+        statistic_ = statistic.empty() || equalNoCase(statistic, "MINIMUM") ? Statistic::least
+                     : equalNoCase(statistic, "WEIGHTED_MEAN")              ? Statistic::mean
+                                                                            : Statistic::greatest;
         output("Distance", {.type = PT_F32, .noData = rangeOf(PT_F32).least});
     }
     std::vector<rstPixelType> layout() const override { return {PT_F64, PT_F64}; }  // distances, heights
@@ -48,7 +49,8 @@ class FlowDistance final : public StateOperation {
         double* const distances = block.cells<double>(0);
         const double* const heights = block.cells<double>(1);
         const BitMask &known = block.valid(0), &surface = block.valid(1);
-        const double side = (cellWidth() + cellHeight()) / 2, corner = side * fmm::squareRootOf2;
+        std::array<double, 8> lengths;
+        for (int k = 0; k < 8; ++k) lengths[size_t(k)] = stepLength(k, cellWidth(), cellHeight());
 
         const auto distanceOf = [&](size_t i) -> std::optional<double> {
             double least = std::numeric_limits<double>::infinity(), greatest = -least, sum = 0, whole = 0;
@@ -56,7 +58,7 @@ class FlowDistance final : public StateOperation {
                 const double share = flow.share(i, k);
                 const size_t n = i + size_t(block.step(k));
                 if (share == 0 || !surface.isValid(n) || !known.isValid(n)) continue;
-                const double far = distances[n] + (vertical_ ? heights[i] - heights[n] : k & 1 ? corner : side);
+                const double far = distances[n] + (vertical_ ? heights[i] - heights[n] : lengths[size_t(k)]);
                 least = std::min(least, far);
                 greatest = std::max(greatest, far);
                 sum += far * share;
@@ -108,6 +110,10 @@ struct FlowDistanceOperation final : OperationObject<FlowDistanceOperation, Flow
     static constexpr auto className = "FlowDistanceOperation";
     static constexpr auto purpose = "measures how far water flows until it reaches a stream";
     static constexpr auto usage = "Sink Surface Direction [Type StatisticsType QueryFilter] -> Distance";
+    static constexpr auto details =
+        "  Type=HORIZONTAL         the length of the way; else VERTICAL, how far down it leads\n"
+        "  StatisticsType=MAXIMUM  or WEIGHTED_MEAN, of the ways where flow is split; else MINIMUM\n"
+        "  QueryFilter=\"Value > 3\" the sinks that count, by their table\n";
 };
 REGISTER_CLASS(FlowDistanceOperation);
 
