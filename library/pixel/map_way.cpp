@@ -3,7 +3,7 @@
 #include <vexa/camera.h>
 
 #include "platform/com/error.h"
-#include "platform/geometry/objects.h"
+#include "platform/geometry/extent_through.h"
 
 #include <cmath>
 #include <limits>
@@ -79,12 +79,7 @@ void MapWay::toCells(std::span<Coord> places) const {
 }
 
 Box2 MapWay::toMap(const Box2& area) const {
-    Box2 box = area;
-    if (xform_) {
-        const Ref<IEnvelope> envelope = newEnvelope(box);
-        check(xform_->TransformExtent(TransformForward, envelope.get()));
-        box = boxOf(envelope.get());
-    }
+    const Box2 box = xform_ ? extentThrough(*xform_, area) : area;
     return toSource_ ? CoordinateChain(side_, map_, transformations_.get()).apply(TransformForward, box) : box;
 }
 
@@ -93,8 +88,7 @@ std::pair<double, double> MapWay::toMap(double width, double height, const Box2&
     if (xform_) {
         const Ref<IEnvelope> envelope = newEnvelope(box);
         check(xform_->TransformCellsize(TransformForward, &width, &height, envelope.get()));
-        check(xform_->TransformExtent(TransformForward, envelope.get()));
-        box = boxOf(envelope.get());
+        box = extentThrough(*xform_, box);
     }
     if (toSource_ && !ProjectCellSize(width, height, side_, map_, box))
         fail(E_FAIL, "The cell size can't be brought into the raster's reference.");

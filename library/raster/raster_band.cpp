@@ -2,6 +2,7 @@
 
 #include "platform/com/activation.h"
 #include "platform/core/containers.h"
+#include "platform/geometry/extent_through.h"
 #include "platform/geometry/objects.h"
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_core/nodata.h"
@@ -248,9 +249,9 @@ HRESULT RasterBand::get_Extent(IEnvelope** extent) {
     return guarded([&] {
         Ref<ISpatialReference> reference;
         check(get_SpatialReference(reference.out()));
-        const Ref<IEnvelope> box = newEnvelope(grid().extent(), reference.get());
-        if (const auto way = xform()) check(way->TransformExtent(TransformForward, box.get()));
-        return give(extent, box);
+        const auto way = xform();
+        const Box2 box = grid().extent();
+        return give(extent, newEnvelope(way ? extentThrough(*way, box) : box, reference.get()));
     });
 }
 HRESULT RasterBand::get_NativeExtent(IEnvelope** extent) {

@@ -1,6 +1,7 @@
 #include "xform/transform_chain.h"
 
 #include "platform/com/activation.h"
+#include "platform/geometry/extent_through.h"
 #include "platform/raster_core/raster_settings.h"
 #include "xform/control_points.h"
 #include "xform/poly2.h"
@@ -91,9 +92,7 @@ TransformChain EditedRaster::ownChain() const {
 }
 
 Box2 EditedRaster::extentThrough(IGeodataXform& whole) const {
-    const Ref<IEnvelope> extent = newEnvelope(nativeExtent());
-    if (!isIdentity(&whole)) check(whole.TransformExtent(TransformForward, extent.get()));
-    return boxOf(extent.get());
+    return isIdentity(&whole) ? nativeExtent() : vexa::extentThrough(whole, nativeExtent());
 }
 HRESULT EditedRaster::set(const TransformChain& chain) const {
     const Ref<IGeodataXform> whole = chain.whole();

@@ -9,6 +9,7 @@
 #include "platform/function_rasters/foreach_dataset.h"
 #include "platform/function_rasters/function_arguments.h"
 #include "platform/function_rasters/function_file.h"
+#include "platform/geometry/extent_through.h"
 #include "platform/geometry/objects.h"
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_core/raster_grid.h"
@@ -220,9 +221,12 @@ public:
         if (!extent) return E_POINTER;
         return guarded([&] {
             Ref<IEnvelope> area;
+            Ref<ISpatialReference> reference;
             check(get_NativeExtent(area.out()));
-            if (bound().place) check(bound().place->TransformExtent(TransformForward, area.get()));
-            return give(extent, area);
+            const auto place = bound().place;
+            if (!place) return give(extent, area);
+            check(get_SpatialReference(reference.out()));
+            return give(extent, newEnvelope(extentThrough(*place, boxOf(area.get())), reference.get()));
         });
     }
     HRESULT get_GeodataXform(IGeodataXform** xform) override {
