@@ -2,12 +2,12 @@
 
 #include <vexa/xforms.h>
 
-#include "dataset/dataset_xform.h"
 #include "platform/com/activation.h"
 #include "platform/core/containers.h"
 #include "platform/core/messages.h"
 #include "platform/core/path.h"
 #include "platform/core/record.h"
+#include "platform/geometry/extent_through.h"
 #include "platform/geometry/objects.h"
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_core/raster_grid.h"
@@ -16,6 +16,7 @@
 #include "platform/raster_store/path_tests.h"
 #include "platform/raster_store/variable_path.h"
 #include "raster/synchronize_description.h"
+#include "xform/file_place.h"
 #include "xform/transform_chain.h"
 
 namespace vexa {
@@ -258,9 +259,9 @@ HRESULT RasterDataset::get_Extent(IEnvelope** extent) {
     return guarded([&] {
         Ref<ISpatialReference> reference;
         check(get_SpatialReference(reference.out()));
-        const Ref<IEnvelope> box = newEnvelope(extent_.value_or(file()->info()->grid().extent()), reference.get());
-        if (xform() && !extent_) check(xform()->TransformExtent(TransformForward, box.get()));
-        return give(extent, box);
+        Box2 box = extent_.value_or(file()->info()->grid().extent());
+        if (xform() && !extent_) box = extentThrough(*xform(), box);
+        return give(extent, newEnvelope(box, reference.get()));
     });
 }
 HRESULT RasterDataset::get_NativeExtent(IEnvelope** extent) {

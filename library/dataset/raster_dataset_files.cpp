@@ -8,9 +8,10 @@
 #include "platform/core/path.h"
 #include "platform/raster_store/dataset_files.h"
 #include "platform/raster_store/formats.h"
+#include "platform/raster_store/georeference_files.h"
 #include "platform/raster_store/path_tests.h"
 #include "platform/raster_store/world_file.h"
-#include "xform/through.h"
+#include "xform/file_place.h"
 
 #include <sys/stat.h>
 #include <unistd.h>
@@ -179,46 +180,18 @@ HRESULT RasterDataset::SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, B
     });
 }
 
-namespace {
-
-// A world file's numbers, where the transform keeps lines straight and evenly divided.
-std::optional<std::array<double, 6>> linesThrough(IGeodataXform& xform, const GridGeometry& grid) {
-    const auto middle = [&](int32_t column, int32_t row) {  // of a cell
-        return Coord{grid.left + (column + 0.5) * grid.cellWidth, grid.top - (row + 0.5) * grid.cellHeight};
-    };
-    const int32_t columns = grid.columns, rows = grid.rows;
-    std::array<Coord, 5> points{middle(0, 0), middle(columns, 0), middle(0, rows), middle(columns, rows),
-                                middle(columns / 2, rows / 2)};
-    moveThrough(xform, TransformForward, points);
-    const auto [first, right, below, last, inside] = points;
-    const std::array<double, 6> lines{(right.x - first.x) / columns,
-                                      (right.y - first.y) / columns,
-                                      (below.x - first.x) / rows,
-                                      (below.y - first.y) / rows,
-                                      first.x,
-                                      first.y};
-    const double near = 0.1 * (std::hypot(lines[0], lines[1]) + std::hypot(lines[2], lines[3]));
-    const auto isAt = [&](const Coord& point, int32_t column, int32_t row) {
-        return std::hypot(first.x + column * lines[0] + row * lines[2] - point.x,
-                          first.y + column * lines[1] + row * lines[3] - point.y) <= near;
-    };
-    const bool isStraight = isAt(last, columns, rows) && isAt(inside, columns / 2, rows / 2);
-    return isStraight ? std::optional(lines) : std::nullopt;
-}
-
-}  // namespace
-
 HRESULT RasterDataset::Write() {
     return guarded([&] {
+        const Ref<IGeodataXform> way = xform();
         const auto info = file()->info();
         const std::string target = worldFileOf(path_);
-        std::optional<std::array<double, 6>> lines;
-        if (const Ref<IGeodataXform> way = xform()) lines = linesThrough(*way, info->grid());
-        else if (info->transform) lines = worldFileLines(*info->transform);
-        if (!lines || target.empty()) return S_FALSE;
-        std::string text;
-        for (const double line : *lines) text += numberText(line) + "\n";
-        replaceFile(target, text);
+        std::optional<std::array<double, 6>> place = info->transform;
+        if (way) place = sixNumbersOf(way.get(), info->grid());
+        if (!place || target.empty()) return S_FALSE;
+        replaceFile(target, worldFileText(*place));
+        // Whoever opens it next may find that its format looks at such files, and counts from there.
+        if (const RasterInfo next = describedAnew(path_); way && next.grid() != info->grid())
+            storeXform(path_, untoldWay(next, way.get(), info->grid(), true).get());
         return S_OK;
     });
 }

@@ -16,6 +16,7 @@
 #include "raster/raster_band.h"
 #include "raster/storage_options.h"
 #include "raster/value_table.h"
+#include "xform/file_place.h"
 
 #include <vexa/dataset_edit.h>
 #include <vexa/globe_raster.h>
@@ -149,10 +150,13 @@ HRESULT BasicRaster::SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, BST
         }
 
         RasterStatusHelper status;
-        bool keepsXform = false, sameCells = false;
-        if (const auto [source, part] = plainSource(); source) {
-            keepsXform = ways_[0].whole != nullptr;
+        bool sameCells = false;
+        const auto [source, part] = plainSource();
+        const GridGeometry cells = source ? source->info()->grid() : grid();
+        if (source) {
             CopyOptions options;
+            const bool isInImage = settings_.xform && !*settings_.xform;  // which lies where it does all the same
+            if (!isInImage) options.place = toldPlace(*source->info(), ways_[0].whole.get());
             sameCells = part == CellWindow{0, 0, source->info()->columns, source->info()->rows};
             if (!sameCells) options.part = part;
             options.type = type();
@@ -171,11 +175,12 @@ HRESULT BasicRaster::SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, BST
         if (!rasters) fail(E_FAIL, "The workspace holds no rasters.");
         Ref<IRasterDataset> saved;
         check(rasters->OpenRasterDataset(Bstr(nameThere), saved.out()));
-        // What the format can't tell is stored beside the file.
-        if (const auto placed = saved.query<IGeoDataset2>(); placed && keepsXform) {
-            Ref<IGeodataXform> xform;
-            check(placed->get_GeodataXform(xform.out()));
-            if (!xform) check(saved.query<IGeoDatasetSchemaEdit2>()->AlterGeodataXform(ways_[0].whole.get()));
+        if (const auto placed = saved.query<IGeoDatasetSchemaEdit2>(); placed && source && ways_[0].whole) {
+            Bstr file;
+            check(saved.query<IRasterDataset2>()->get_CompleteName(file.out()));
+            const auto info = RasterSource::open(file.str())->info();
+            if (const auto untold = untoldWay(*info, ways_[0].whole.get(), cells))
+                check(placed->AlterGeodataXform(untold.get()));
         }
         // What filters make of the pixels are other values than those of the band's own table.
         Ref<ITable> table = table_;

@@ -1,11 +1,13 @@
 #include "platform/com/activation.h"
-#include "platform/com/numbers.h"
 #include "platform/core/containers.h"
 #include "platform/core/file.h"
 #include "platform/function_rasters/function_file.h"
 #include "platform/raster_core/grid_geometry.h"
+#include "platform/raster_core/raster_settings.h"
 #include "platform/raster_store/dataset_files.h"
 #include "platform/raster_store/raster_source.h"
+#include "platform/raster_store/world_file.h"
+#include "xform/file_place.h"
 #include "xform/geometry_edits.h"
 
 namespace vexa {
@@ -20,53 +22,45 @@ bool hasNoPlace(const EditedRaster& edited, int32_t columns, int32_t rows) {
            box.height() == rows && std::fabs(box.xMin) <= 0.5 && std::fabs(box.yMax) <= 0.5;
 }
 
-// The six lines that all programs read: how x and y change along a column and a row, and the upper left cell's centre.
-std::string worldFileText(const Affine& affine, const Box2& native, int32_t columns, int32_t rows) {
-    const double width = native.width() / columns, height = native.height() / rows;
-    const Coord first = affine({native.xMin + width / 2, native.yMax - height / 2});
-    std::string text;
-    for (const double line :
-         {affine.a * width, affine.d * width, -affine.b * height, -affine.e * height, first.x, first.y})
-        text += numberText(line) + "\n";
-    return text;
-}
-
-// False, and the world file as it was, when the raster's format doesn't look at such files.
-bool storeInWorldFile(const std::string& path, const std::string& worldFile, const EditedRaster& edited,
-                      IPolynomialXform& polynomial, int32_t columns, int32_t rows) {
-    Variant table;
-    check(polynomial.GetCoefficients(TransformForward, table.out()));
-    const auto c = columnsOf(table);
-    Ref<ISpatialReference> reference, told;
-    check(polynomial.get_SpatialReference(reference.out()));
+// Where all programs look: into a world file, or else, where the format passes that over, into the file or what GDAL keeps
+// beside it. What is left for our companion is the answer; null: nothing.
+Ref<IGeodataXform> storeForAll(const std::string& path, const std::string& worldFile, const EditedRaster& edited,
+                               IGeodataXform& way) {
+    const std::shared_ptr<RasterSource> file = RasterSource::open(path);
+    const GridGeometry cells = file->info()->grid();
+    const auto place = sixNumbersOf(&way, cells);
+    if (!place) return Ref(&way);
+    const Ref<ISpatialReference> reference = referenceBehind(way, TransformForward);
     const bool isKnown = systemOf(reference.get()).isKnown();
-    const Box2 there = edited.extentThrough(polynomial);
+    const auto left = [&] {
+        file->refresh();
+        return untoldWay(*file->info(), &way, cells);
+    };
 
     std::string before;
     const bool wasThere = readFileIfThere(worldFile, before);
     const auto takeBack = [&] {
+        if (worldFile.empty()) return;
         wasThere ? replaceFile(worldFile, before) : removeFile(worldFile);
-        RasterSource::open(path)->refresh();
+        file->refresh();
     };
-    replaceFile(worldFile, worldFileText({c[0][1], c[0][2], c[0][0], c[1][1], c[1][2], c[1][0]}, edited.nativeExtent(),
-                                         columns, rows));
+    if (!worldFile.empty()) replaceFile(worldFile, worldFileText(*place));
     try {
         if (isKnown) check(edited.dataset.query<IGeoDatasetSchemaEdit>()->AlterSpatialReference(reference.get()));
-        RasterSource::open(path)->refresh();
-        Ref<IEnvelope> extent;
-        check(edited.dataset->get_Extent(extent.out()));
-        check(edited.dataset->get_SpatialReference(told.out()));
-        const double near = 0.01 * there.width() / columns;
-        const Box2 now = boxOf(extent.get());
-        if (now.grown(near, near).holds(there) && there.grown(near, near).holds(now) &&
-            systemOf(told.get()).isKnown() == isKnown)
-            return true;
+        if (!left()) return nullptr;
     } catch (...) {  // numbers without what they are measured in would be a wrong place
         takeBack();
         throw;
     }
     takeBack();
-    return false;
+    try {
+        FilePlace{systemOf(reference.get()), place, {}, {}}
+            .in(formatNamed(file->info()->driver), cells.columns, cells.rows)
+            .tellIn(*file);
+    } catch (const Failure& failure) {
+        if (failure.code() != E_NOTIMPL) throw;
+    }
+    return left();
 }
 
 // The chain of a function raster, with this way to the map as its outermost function.
@@ -133,20 +127,23 @@ HRESULT storeGeoreference(IRaster* raster) {
     check(dataset.query<IRasterBandCollection>()->Item(0, band.out()));
     check(band.query<IRasterProps>()->get_Width(&columns));
     check(band.query<IRasterProps>()->get_Height(&rows));
-    const auto polynomial = chain.steps.size() == 1 ? chain.steps[0].query<IPolynomialXform>() : nullptr;
-    int32_t order = 0;
-    if (polynomial) check(polynomial->get_Order(&order));
-    // Whoever warps the image again begins with its control points, which a world file has no room for.
-    Ref<IPointCollection> source, target;
-    const bool hasPoints = polynomial && polynomial->GetControlPoints(source.out(), target.out()) == S_OK;
-
     Bstr path;
     check(dataset->get_CompleteName(path.out()));
-    const std::string worldFile = worldFileOf(bstrToUtf8(path));
-    if (order == 1 && !hasPoints && !worldFile.empty() && hasNoPlace(edited, columns, rows) &&
-        storeInWorldFile(path.str(), worldFile, edited, *polynomial, columns, rows))
+    const Ref<IGeodataXform> way = chain.whole();
+    // Whoever warps the image again begins with its control points, which six numbers have no room for.
+    Ref<IGeodataXform> left = way;
+    if (!chain.steps.empty() && !hasLinks(way.get()) && hasNoPlace(edited, columns, rows))
+        left = storeForAll(path.str(), worldFileOf(path.str()), edited, *way);
+    if (!left) {  // the raster lies where its dataset does now
+        if (const auto place = edited.raster.query<IRasterSettings>()) {
+            RasterSettings said;
+            check(place->GetSettings(&said));
+            said.xform.reset();
+            check(place->PutSettings(said));
+        }
         return S_OK;
-    check(schema->AlterGeodataXform(chain.whole().get()));
+    }
+    check(schema->AlterGeodataXform(left.get()));
     if (const auto reopening = dataset.query<IRasterDataset4>()) check(reopening->Reopen());
     return S_OK;
 }

@@ -72,9 +72,13 @@ TEST_F(FaithfulCopyTest, landsWhereTheOriginalLies) {
             try {
                 const auto copy = saveRaster(*source, name, chosen);
                 const auto told = RasterSource::open(name)->info();
-                ASSERT_TRUE(told->transform);
-                for (size_t i = 0; i < 6; ++i)
+                ASSERT_TRUE(told->transform || told->groundPoints.size() == 4);
+                for (size_t i = 0; i < 6 && told->transform; ++i)
                     EXPECT_NEAR((*told->transform)[i], place[i], std::min(0.01, 0.02 * place[1]));
+                for (const GroundPoint& p : told->groundPoints) {
+                    EXPECT_NEAR(p.x, place[0] + p.column * place[1] + p.row * place[2], 0.01);
+                    EXPECT_NEAR(p.y, place[3] + p.column * place[4] + p.row * place[5], 0.01);
+                }
                 EXPECT_TRUE(told->reference.sameAs(source->info()->reference));
                 if (std::string(format) != "JPEG") {
                     EXPECT_EQ(valuesOf(*copy, 1), valuesOf(*source, 1));

@@ -5,6 +5,7 @@
 #include "platform/raster_store/companion_draft.h"
 #include "platform/raster_store/dataset_files.h"
 #include "platform/raster_store/file_change.h"
+#include "platform/raster_store/file_place.h"
 #include "platform/raster_store/path_tests.h"
 #include "platform/raster_store/pyramid_build.h"
 #include "platform/raster_store/raster_describe.h"
@@ -280,7 +281,7 @@ void RasterSource::setTransform(const std::array<double, 6>& transform) {
              [&](GDALDataset& dataset) {
                  std::array<double, 6> found;
                  return dataset.GetGeoTransform(found.data()) == CE_None &&
-                        std::equal(found.begin(), found.end(), transform.begin(), closeTo);
+                        areSamePlace(transform, found, dataset.GetRasterXSize(), dataset.GetRasterYSize());
              }});
 }
 

@@ -4,6 +4,7 @@
 #include "platform/core/path.h"
 #include "platform/raster_core/nodata.h"
 #include "platform/raster_core/owned_plane.h"
+#include "platform/raster_store/file_place.h"
 #include "platform/raster_store/gdal.h"
 #include "platform/raster_store/own_holes.h"
 #include "platform/raster_store/raster_describe.h"
@@ -85,11 +86,7 @@ bool canHaveMask(const RasterFormat& format) {
 void describeDraft(GDALDataset& dataset, const NewRaster& shape, std::optional<double> noData,
                    std::span<const int32_t> roles) {
     const GdalErrors later(dataset.GetDescription());
-    if (shape.transform) dataset.SetGeoTransform(const_cast<double*>(shape.transform->data()));
-    if (shape.reference.isKnown()) {
-        const OGRSpatialReference reference = gdalReferenceOf(shape.reference);
-        dataset.SetSpatialRef(&reference);
-    }
+    FilePlace{shape.reference, shape.transform, shape.groundPoints, shape.coefficients}.tell(dataset);
     GDALColorTable colors = gdalColorsOf(shape.colors);
     for (int i = 1; i <= shape.bands; ++i) {
         GDALRasterBand& band = *dataset.GetRasterBand(i);

@@ -16,6 +16,8 @@ struct NewRaster {
     rstPixelType type = PT_U8;  // the format's next larger one is taken when it doesn't have this one
     std::optional<std::array<double, 6>> transform;
     SpatialReference reference;
+    std::vector<GroundPoint> groundPoints;            // as in FilePlace
+    std::map<std::string, std::string> coefficients;  // likewise
     std::optional<double> noData;
     bool noDataMayGo = false;  // it only came along: where a valid pixel has it, a mask tells of the holes instead
     bool hasHoles = true;      // there may be invalid pixels; without a NoData value the file gets a mask for them

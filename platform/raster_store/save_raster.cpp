@@ -31,13 +31,11 @@ CellWindow partOf(const RasterInfo& info, const CopyOptions& options) {
     return part;
 }
 
-std::optional<std::array<double, 6>> partTransform(const RasterInfo& info, const CellWindow& part) {
-    std::optional<std::array<double, 6>> transform = info.transform;
-    for (const int at : {0, 3})
-        if (transform)
-            (*transform)[at] += static_cast<double>(part.column) * (*transform)[at + 1] +
-                                static_cast<double>(part.row) * (*transform)[at + 2];
-    return transform;
+FilePlace placeOf(const RasterSource& source, const RasterFormat& format, const CellWindow& part,
+                  const CopyOptions& options) {
+    return (options.place ? *options.place : FilePlace::of(source))
+        .ofPart(part)
+        .in(format, static_cast<double>(part.columns), static_cast<double>(part.rows));
 }
 
 bool sameInAll(const RasterInfo& info) {
@@ -68,13 +66,16 @@ std::shared_ptr<RasterSource> copyBlocks(const RasterSource& source, const std::
     // to tell holes by.
     if (info->driver == computedRasterDriver && bands > 1 && isReal(type) && !isInteger(type) && format.driver != "CRF")
         for (auto& value : noData) value = value.value_or(std::numeric_limits<float>::lowest());
+    const FilePlace place = placeOf(source, format, part, options);
     RasterWriter writer(path, format,
                         {.columns = columns,
                          .rows = rows,
                          .bands = bands,
                          .type = type,
-                         .transform = partTransform(*info, part),
-                         .reference = info->reference,
+                         .transform = place.transform,
+                         .reference = place.reference,
+                         .groundPoints = place.groundPoints,
+                         .coefficients = place.coefficients,
                          .noData = noData[0],
                          .noDataMayGo = true,
                          .hasHoles = hasMask,
@@ -122,7 +123,7 @@ void checkEnd(const RasterSource& source, const RasterInfo& info, const CellWind
 }
 
 CPLStringList translateArguments(const RasterInfo& info, const CellWindow& part, const RasterFormat& format,
-                                 rstPixelType type, const CopyOptions& options) {
+                                 rstPixelType type, const CopyOptions& options, bool isPart) {
     CPLStringList arguments;
     const auto add = [&](std::initializer_list<std::string> words) {
         for (const std::string& word : words) arguments.AddString(word.c_str());
@@ -134,7 +135,7 @@ CPLStringList translateArguments(const RasterInfo& info, const CellWindow& part,
     // Which GDAL takes for all. Of TIFF files that tell their primary colours it would compute a transfer function for each of
     // 4 billion values, unless it has the pixels' type to look after.
     if (type != info.bands[0].type || bitsPerPixel(type) >= 32) add({"-ot", GDALGetDataTypeName(gdalTypeOf(type))});
-    if (options.part) {
+    if (isPart) {
         add({"-srcwin"});
         for (const int64_t number : {part.column, part.row, part.columns, part.rows}) add({std::to_string(number)});
     }
@@ -164,6 +165,21 @@ bool hasHoles(const RasterSource& source, const RasterInfo& info, const CellWind
     return holes;
 }
 
+// This part of the raster, which says of itself what its copy shall say.
+DatasetHandle retold(GDALDataset& dataset, const CellWindow& part, const FilePlace& place, const GdalErrors& errors) {
+    CPLStringList arguments;
+    // The point, which goes again, keeps six numbers from coming along that nobody could take away.
+    for (const char* word : {"-of", "VRT", "-gcp", "0", "0", "0", "0", "-srcwin"}) arguments.AddString(word);
+    for (const int64_t number : {part.column, part.row, part.columns, part.rows})
+        arguments.AddString(std::to_string(number).c_str());
+    const std::unique_ptr<GDALTranslateOptions, void (*)(GDALTranslateOptions*)> how(
+        GDALTranslateOptionsNew(arguments.List(), nullptr), GDALTranslateOptionsFree);
+    DatasetHandle view(GDALDataset::FromHandle(GDALTranslate("", GDALDataset::ToHandle(&dataset), how.get(), nullptr)));
+    if (!view) errors.raise("can't be written");
+    place.tell(*view);
+    return view;
+}
+
 // By GDAL's own copying, which takes along what only it knows of.
 std::shared_ptr<RasterSource> translate(const RasterSource& source, const std::string& path, const RasterFormat& format,
                                         rstPixelType type, const CopyOptions& options) {
@@ -174,21 +190,27 @@ std::shared_ptr<RasterSource> translate(const RasterSource& source, const std::s
     } catch (const Failure& failure) {
         fail(failure.code(), path + " can't be written from " + source.path() + ": " + failure.text());
     }
+    const FilePlace place = placeOf(source, format, part, options);
+    FilePlace told = place;
+    if (format.driver == "NITF" && !place.reference.isKnown()) told.transform.reset();  // it comes into the companion
+    const bool isRetold = options.place || told.transform != FilePlace::of(source).ofPart(part).transform;
     SaveFolder save(path);
     source.use([&](GDALDataset& dataset) {
         const GdalErrors errors(path);
         const InternalMasks masks;
         const std::unique_ptr<GDALTranslateOptions, void (*)(GDALTranslateOptions*)> how(
-            GDALTranslateOptionsNew(translateArguments(*info, part, format, type, options).List(), nullptr),
+            GDALTranslateOptionsNew(
+                translateArguments(*info, part, format, type, options, options.part && !isRetold).List(), nullptr),
             GDALTranslateOptionsFree);
         bool cancelled = false;
         const Progress progress = [&](double done) {
             return !(cancelled = options.progress && !options.progress(done));
         };
         GDALTranslateOptionsSetProgress(how.get(), &report, const_cast<Progress*>(&progress));
+        const DatasetHandle view = isRetold ? retold(dataset, part, told, errors) : nullptr;
         int wrongUse = FALSE;
-        DatasetHandle copy(GDALDataset::FromHandle(
-            GDALTranslate(save.path().c_str(), GDALDataset::ToHandle(&dataset), how.get(), &wrongUse)));
+        DatasetHandle copy(GDALDataset::FromHandle(GDALTranslate(
+            save.path().c_str(), GDALDataset::ToHandle(view ? view.get() : &dataset), how.get(), &wrongUse)));
         if (cancelled) fail(E_CANCELLED, "Cancelled.");
         if (!copy) checkLostWrites(save.path(), path);  // some formats give no reason
         if (!copy) errors.raise(("can't be written from " + source.path()).c_str());
@@ -199,8 +221,8 @@ std::shared_ptr<RasterSource> translate(const RasterSource& source, const std::s
     WantedFile wanted{.columns = static_cast<int32_t>(part.columns),
                       .rows = static_cast<int32_t>(part.rows),
                       .type = type,
-                      .transform = partTransform(*info, part),
-                      .reference = info->reference};
+                      .transform = place.transform,
+                      .reference = place.reference};
     for (const BandInfo& band : info->bands)
         wanted.noData.push_back(band.isAlpha ? std::nullopt : usableNoData(band.noData, type));
     if (format.driver == "HFA" && info->bands[0].hasColors) wanted.colors = source.colors(1);  // which may lose some

@@ -1,6 +1,7 @@
 // Whole rasters saved as new files, also over themselves.
 #pragma once
 
+#include "platform/raster_store/file_place.h"
 #include "platform/raster_store/formats.h"
 #include "platform/raster_store/raster_source.h"
 
@@ -11,7 +12,9 @@ using Progress = std::function<bool(double done)>;  // from 0 to 1; false stops 
 struct CopyOptions {
     std::optional<rstPixelType> type;  // that of the source
     std::optional<CellWindow> part;    // inside of the source; all of it
-    std::optional<Colors> colors;      // those of the source
+    // What the source shall say of itself, and its copy does, where it isn't what its file says.
+    std::optional<FilePlace> place;
+    std::optional<Colors> colors;
     std::vector<std::string> options;
     bool replace = false;
     Progress progress;

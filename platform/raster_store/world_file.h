@@ -2,6 +2,8 @@
 // row, and the middle of the upper left cell.
 #pragma once
 
+#include "platform/com/numbers.h"
+
 #include <array>
 
 namespace vexa {
@@ -12,6 +14,11 @@ inline std::array<double, 6> worldFileLines(const std::array<double, 6>& t) {
 inline std::array<double, 6> fromWorldFile(const std::array<double, 6>& lines) {
     const auto& [columnX, columnY, rowX, rowY, x, y] = lines;
     return {x - columnX / 2 - rowX / 2, columnX, rowX, y - columnY / 2 - rowY / 2, columnY, rowY};
+}
+inline std::string worldFileText(const std::array<double, 6>& t) {
+    std::string text;
+    for (const double line : worldFileLines(t)) text += numberText(line) + "\n";
+    return text;
 }
 
 }  // namespace vexa

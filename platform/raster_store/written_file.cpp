@@ -4,6 +4,7 @@
 #include "platform/core/trace.h"
 #include "platform/raster_core/nodata.h"
 #include "platform/raster_core/owned_plane.h"
+#include "platform/raster_store/file_place.h"
 #include "platform/raster_store/lost_writes.h"
 
 namespace vexa {
@@ -16,26 +17,12 @@ std::string numbersOf(rstPixelType type) {
     return (rangeOf(type).least < 0 ? "signed " : "unsigned ") + bits + "integers";
 }
 
-// To a hundredth of a cell.
-bool haveSamePlace(const WantedFile& wanted, const RasterInfo& info) {
-    if (!wanted.transform) return true;
-    if (!info.transform) return false;
-    const auto& a = *wanted.transform;
-    const auto& b = *info.transform;
-    const double room = 0.01 * (std::abs(a[1]) + std::abs(a[2]) + std::abs(a[4]) + std::abs(a[5]));
-    for (const double column : {0, wanted.columns})
-        for (const double row : {0, wanted.rows})
-            for (const int at : {0, 3})
-                if (!(std::abs(a[at] - b[at] + column * (a[at + 1] - b[at + 1]) + row * (a[at + 2] - b[at + 2])) <=
-                      room))
-                    return false;
-    return true;
-}
-
 // What the format has no place for goes into the companion of the draft. Raises E_NOTIMPL where nobody would look there.
 void complete(RasterSource& draft, const WantedFile& wanted) {
     const std::shared_ptr<const RasterInfo> info = draft.info();
-    if (!haveSamePlace(wanted, *info)) draft.setTransform(*wanted.transform);
+    const bool isPlaced = !wanted.transform || (info->transform && areSamePlace(*wanted.transform, *info->transform,
+                                                                                wanted.columns, wanted.rows));
+    if (!isPlaced) draft.setTransform(*wanted.transform);
     if (wanted.reference.isKnown() && !info->reference.sameAs(wanted.reference)) try {
             draft.setReference(wanted.reference);
         } catch (const Failure& failure) {

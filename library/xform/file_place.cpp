@@ -1,0 +1,222 @@
+#include "xform/file_place.h"
+
+#include <vexa/satellite.h>
+
+#include <algorithm>
+#include <cmath>
+
+#include "platform/com/activation.h"
+#include "platform/geometry/objects.h"
+#include "platform/raster_store/georeference_files.h"
+#include "platform/com/numbers.h"
+#include "platform/geometry/projection.h"
+#include "xform/control_points.h"
+#include "xform/geometry_edits.h"
+#include "xform/rpc_model.h"
+
+namespace vexa {
+namespace {
+
+// Pixels count from the centre of the first one, and rows run down from 0.
+Affine tiltOf(const std::array<double, 6>& t) {
+    return {t[1], -t[2], t[0] + (t[1] + t[2]) / 2, t[4], -t[5], t[3] + (t[4] + t[5]) / 2};
+}
+
+// From pixels to the map through points of the ground.
+Ref<IGeodataXform> fitted(const std::vector<GroundPoint>& ground, int32_t order, ISpatialReference* reference) {
+    std::vector<Coord> image, map;
+    for (const GroundPoint& p : ground) {
+        image.push_back({p.column - 0.5, 0.5 - p.row});
+        map.push_back({p.x, p.y});
+    }
+    const auto made = create<IPolynomialXform>(classes::PolynomialXform);
+    check(made->DefineFromControlPoints(newPoints(image).get(), newPoints(map).get(), order));
+    check(made->putref_SpatialReference(reference));
+    return made;
+}
+
+// From one grid's coordinates to those of another one with as many cells.
+Affine between(const GridGeometry& from, const GridGeometry& to) {
+    const double x = to.cellWidth / from.cellWidth, y = to.cellHeight / from.cellHeight;
+    return {x, 0, to.left - from.left * x, 0, y, to.top - from.top * y};
+}
+
+// The supplier's model of a satellite image, from a text beside it or its own tags. An image that lies in the map already was brought there
+// without the heights of the ground: the model knows better.
+Ref<IGeodataXform> suppliersModel(const RasterInfo& info) {
+    const auto coefficients = readCoefficients(info.path);
+    if (!coefficients) return nullptr;
+    const auto model = create<IRPCXform>(classes::RPCXform);
+    check(model->PutCoefficients(coefficients->data()));
+    Ref<ISpatialReference> degrees;
+    check(model->get_SpatialReference(degrees.out()));
+
+    const GridGeometry own = info.grid(), pixels{-0.5, 0.5, 1, 1, info.columns, info.rows};
+    const SpatialReference reference = info.gridReference();
+    TransformChain chain{{model}, create<IApproximationXform>(classes::ApproximationXform)};
+    if (!reference.isKnown()) {
+        const std::vector<GroundPoint> ground = readControlPoints(info.path, info.columns, info.rows);
+        double z =
+            ground.empty() ? (*coefficients)[4] : 0;  // else the middle of the heights that the model is made for
+        for (const GroundPoint& p : ground) z += p.z / static_cast<double>(ground.size());
+        check(model.query<ISensorXform>()->put_ConstantZ(z));
+        return chain.whole();
+    }
+    chain.steps.insert(chain.steps.begin(), affineXform(between(own, pixels), nullptr));
+    const auto toMap = create<ICoordinateXform>(classes::CoordinateXform);
+    check(toMap->putref_InputSpatialReference(degrees.get()));
+    check(toMap->putref_SpatialReference(newReference(reference).get()));
+    chain.append(toMap.get());
+    return chain.whole();
+}
+
+// What all programs read.
+Ref<IGeodataXform> ownWay(const RasterInfo& info) {
+    const Ref<ISpatialReference> reference = newReference(info.reference);
+    if (info.isTilted()) return affineXform(tiltOf(*info.transform), reference.get());
+    try {
+        // The third order swings too far between few points.
+        const size_t count = info.transform ? 0 : info.groundPoints.size();
+        if (count > 0) return fitted(info.groundPoints, count >= 6 ? 2 : count >= 3 ? 1 : 0, reference.get());
+        return suppliersModel(info);
+    } catch (const Failure&) {
+        return nullptr;  // what settles nothing leaves the image where it is
+    }
+}
+
+// Of `steps` + 1 lines each way over all of the cells, in columns and rows from the upper left corner.
+std::vector<Coord> latticeOver(const GridGeometry& cells, int steps) {
+    std::vector<Coord> corners;
+    for (int row = 0; row <= steps; ++row)
+        for (int column = 0; column <= steps; ++column)
+            corners.push_back({cells.columns * (column / static_cast<double>(steps)),
+                               cells.rows * (row / static_cast<double>(steps))});
+    return corners;
+}
+
+std::vector<Coord> inMap(IGeodataXform* way, const GridGeometry& cells, std::vector<Coord> places) {
+    for (Coord& p : places) p = {cells.left + p.x * cells.cellWidth, cells.top - p.y * cells.cellHeight};
+    if (!isIdentity(way)) moveThrough(*way, TransformForward, places);
+    return places;
+}
+
+// To a hundredth of a cell.
+bool areSame(const std::vector<Coord>& a, const std::vector<Coord>& b, const GridGeometry& cells) {
+    const double size = std::min(std::hypot(a.back().x - a.front().x, a.back().y - a.front().y),
+                                 std::hypot(b.back().x - b.front().x, b.back().y - b.front().y)) /
+                        std::hypot(cells.columns, cells.rows);
+    for (size_t i = 0; i < a.size(); ++i)
+        if (!(std::hypot(a[i].x - b[i].x, a[i].y - b[i].y) <= 0.01 * size)) return false;
+    return true;
+}
+
+bool sayTheSame(const RasterInfo& file, IGeodataXform* way, const GridGeometry& cells) {
+    const Ref<IGeodataXform> own = ownWay(file);
+    const auto referenceOf = [&](IGeodataXform* of) {
+        return isIdentity(of) ? file.reference : systemOf(referenceBehind(*of, TransformForward).get());
+    };
+    const SpatialReference here = referenceOf(own.get()), there = referenceOf(way);
+    const bool isSame = !there.isKnown() || here.sameAs(there);
+    const std::vector<Coord> places = latticeOver(cells, 4);
+    return isSame && areSame(inMap(own.get(), file.grid(), places), inMap(way, cells, places), cells);
+}
+
+// Of the polynomials of a satellite image, behind whatever edits: its heights go on to count.
+std::map<std::string, std::string> coefficientsOf(IGeodataXform& way, const GridGeometry& cells,
+                                                  const SpatialReference& map) {
+    const auto inside = innerXform<IRPCXform>(&way);
+    if (!inside || !map.isKnown()) return {};
+    RpcModel model;
+    check(inside->QueryCoefficients(model.values.data()));
+    std::vector<Coord> image;
+    std::vector<WKSPointZ> ground;
+    const std::vector<Coord> area = inMap(&way, cells, latticeOver(cells, 12));
+    for (const double layer : {-1.0, -0.5, 0.0, 0.5, 1.0})
+        for (const Coord p : area) ground.push_back({p.x, p.y, model.height() + layer * model.values[9]});
+    std::vector<WKSPointZ> there = ground;
+    moveThrough(way, TransformReverse, there);
+    for (const WKSPointZ& p : there) {
+        const Coord corner = cells.cellsAt({p.x, p.y});
+        image.push_back({corner.x - 0.5, 0.5 - corner.y});
+    }
+    std::vector<Coord> degrees;
+    for (const WKSPointZ& p : ground) degrees.push_back({p.x, p.y});
+    Projection(map, SpatialReference::fromCode(4326)).apply(degrees);
+    for (size_t i = 0; i < ground.size(); ++i) ground[i].x = degrees[i].x, ground[i].y = degrees[i].y;
+    model = RpcModel::fit(ground, image);
+
+    std::map<std::string, std::string> told;
+    size_t at = 0;
+    for (const char* name : {"LINE_OFF", "SAMP_OFF", "LAT_OFF", "LONG_OFF", "HEIGHT_OFF", "LINE_SCALE", "SAMP_SCALE",
+                             "LAT_SCALE", "LONG_SCALE", "HEIGHT_SCALE"})
+        told[name] = numberText(model.values[at++]);
+    for (const char* name : {"LINE_NUM_COEFF", "LINE_DEN_COEFF", "SAMP_NUM_COEFF", "SAMP_DEN_COEFF"})
+        for (int i = 0; i < 20; ++i) told[name] += (i ? " " : "") + numberText(model.values[at++]);
+    return told;
+}
+
+}  // namespace
+
+bool hasLinks(IGeodataXform* way) {
+    const TransformChain chain = TransformChain::of(way);
+    return std::ranges::any_of(chain.steps, [](const auto& step) {
+        Ref<IPointCollection> from, to;
+        return controlPointsOf(step.get(), from, to) == S_OK;
+    });
+}
+
+Ref<IGeodataXform> xformOfFile(const RasterInfo& info) {
+    if (auto stored = storedXform(info.path).query<IGeodataXform>()) return isIdentity(stored.get()) ? nullptr : stored;
+    return ownWay(info);
+}
+
+std::optional<std::array<double, 6>> sixNumbersOf(IGeodataXform* way, const GridGeometry& cells) {
+    const double columns = cells.columns, rows = cells.rows;
+    const auto corners = inMap(way, cells, {{0, 0}, {columns, 0}, {0, rows}});
+    std::array<double, 6> t{
+        corners[0].x, (corners[1].x - corners[0].x) / columns, (corners[2].x - corners[0].x) / rows,
+        corners[0].y, (corners[1].y - corners[0].y) / columns, (corners[2].y - corners[0].y) / rows};
+    // Programs ask whether a raster lies upright and its cells are square, to the last digit.
+    const double size = std::hypot(t[1], t[4]), longest = std::max(columns, rows);
+    for (const int at : {1, 2, 4, 5})
+        for (const double exact :
+             {0.0, cells.cellWidth, -cells.cellWidth, cells.cellHeight, -cells.cellHeight, size, -size})
+            if (std::abs(t[static_cast<size_t>(at)] - exact) * longest < 1e-4 * size) {
+                t[static_cast<size_t>(at)] = exact;
+                break;
+            }
+    const std::vector<Coord> places = latticeOver(cells, 4);
+    std::vector<Coord> straight;
+    for (const Coord p : places) straight.push_back({t[0] + p.x * t[1] + p.y * t[2], t[3] + p.x * t[4] + p.y * t[5]});
+    return areSame(inMap(way, cells, places), straight, cells) ? std::optional(t) : std::nullopt;
+}
+
+std::optional<FilePlace> toldPlace(const RasterInfo& file, IGeodataXform* way) {
+    const GridGeometry cells = file.grid();
+    if (sayTheSame(file, way, cells)) return std::nullopt;
+    FilePlace place{isIdentity(way) ? file.reference : systemOf(referenceBehind(*way, TransformForward).get())};
+    const bool seesHeights = innerXform<ISensorXform>(way) != nullptr;
+    if (!seesHeights) place.transform = sixNumbersOf(way, cells);
+    if (place.transform) return place;
+    try {
+        if (seesHeights) place.coefficients = coefficientsOf(*way, cells, place.reference);
+    } catch (const Failure&) {  // no polynomials come close
+    }
+    if (!place.coefficients.empty()) place.reference = {};  // they lead to degrees, and say so themselves
+    if (seesHeights) return place.coefficients.empty() ? std::nullopt : std::optional(place);
+    const std::vector<Coord> corners = latticeOver(cells, 4), map = inMap(way, cells, corners);
+    for (size_t i = 0; i < corners.size(); ++i)
+        if (std::isfinite(map[i].x + map[i].y))
+            place.groundPoints.push_back({corners[i].x, corners[i].y, map[i].x, map[i].y});
+    return place;
+}
+
+Ref<IGeodataXform> untoldWay(const RasterInfo& file, IGeodataXform* way, const GridGeometry& cells, bool keepsLinks) {
+    if (sayTheSame(file, way, cells) && !(keepsLinks && hasLinks(way))) return nullptr;
+    if (file.grid() == cells) return Ref(way);
+    TransformChain chain = TransformChain::of(way);
+    chain.steps.insert(chain.steps.begin(), affineXform(between(file.grid(), cells), nullptr));
+    return chain.whole();
+}
+
+}  // namespace vexa

@@ -1,0 +1,94 @@
+#include "platform/raster_store/file_place.h"
+
+#include "platform/com/numbers.h"
+#include "platform/raster_store/file_change.h"
+#include "platform/raster_store/handle_pool.h"
+#include "platform/raster_store/raster_describe.h"
+
+#include <cmath>
+
+namespace vexa {
+
+bool areSamePlace(const std::array<double, 6>& a, const std::array<double, 6>& b, double columns, double rows) {
+    const double room = 0.01 * (std::abs(a[1]) + std::abs(a[2]) + std::abs(a[4]) + std::abs(a[5]));
+    for (const double column : {0.0, columns})
+        for (const double row : {0.0, rows})
+            for (const size_t at : {0, 3})
+                if (!(std::abs(a[at] - b[at] + column * (a[at + 1] - b[at + 1]) + row * (a[at + 2] - b[at + 2])) <=
+                      room))
+                    return false;
+    return true;
+}
+
+FilePlace FilePlace::of(const RasterSource& source) {
+    const std::shared_ptr<const RasterInfo> info = source.info();
+    return {info->reference, info->transform, info->groundPoints, source.metadata("RPC")};
+}
+
+FilePlace FilePlace::ofPart(const CellWindow& part) const {
+    FilePlace place = *this;
+    const auto column = static_cast<double>(part.column), row = static_cast<double>(part.row);
+    for (const size_t at : {0, 3})
+        if (auto& t = place.transform) (*t)[at] += column * (*t)[at + 1] + row * (*t)[at + 2];
+    for (GroundPoint& point : place.groundPoints) point.column -= column, point.row -= row;
+    for (const auto& [name, first] : {std::pair("SAMP_OFF", column), {"LINE_OFF", row}})
+        if (const auto offset = place.coefficients.find(name); offset != place.coefficients.end() && first > 0)
+            offset->second = numberText(CPLAtof(offset->second.c_str()) - first);
+    return place;
+}
+
+FilePlace FilePlace::in(const RasterFormat& format, double columns, double rows) const {
+    if (!transform) return *this;
+    FilePlace place = *this;
+    auto& [x, right, across, y, up, down] = *place.transform;
+    const bool isTurned = across != 0 || up != 0, isSouthUp = !isTurned && right > 0 && down > 0;
+    if (!isTurned && right > 0 && down < 0) return place;
+    if (format.driver == "ENVI" && !isSouthUp &&
+        !(std::abs(right + down) + std::abs(across - up) < 1e-9 * (std::abs(right) + std::abs(across)))) {
+        // Its header knows of turns, but not of mirrors and shears.
+        for (const auto& [column, row] : {std::pair(0.0, 0.0), {columns, 0.0}, {columns, rows}, {0.0, rows}})
+            place.groundPoints.push_back(
+                {column, row, x + column * right + row * across, y + column * up + row * down});
+        place.transform.reset();
+    } else if (!isTurned &&
+               (format.driver == "HFA" || format.driver == "EHdr" || (format.driver == "ENVI" && !isSouthUp))) {
+        // Cells that aren't turned are taken for upright ones, so they are, by what nobody ever sees.
+        across = up = 1e-9 * std::abs(right);
+    }
+    return place;
+}
+
+void FilePlace::tell(GDALDataset& dataset) const {
+    const OGRSpatialReference map = gdalReferenceOf(reference);
+    const OGRSpatialReference* const known = reference.isKnown() ? &map : nullptr;
+    if (dataset.GetGCPCount() > 0 || !groundPoints.empty()) {
+        std::vector<GDAL_GCP> points;
+        for (const GroundPoint& p : groundPoints)
+            points.push_back({const_cast<char*>(""), const_cast<char*>(""), p.column, p.row, p.x, p.y, p.z});
+        dataset.SetGCPs(static_cast<int>(points.size()), points.data(), known);
+    }
+    if (transform) dataset.SetGeoTransform(const_cast<double*>(transform->data()));
+    if (known && groundPoints.empty()) dataset.SetSpatialRef(known);
+    if (coefficients.empty() && !dataset.GetMetadata("RPC")) return;
+    CPLStringList list;
+    for (const auto& [name, value] : coefficients) list.SetNameValue(name.c_str(), value.c_str());
+    dataset.SetMetadata(list.List(), "RPC");
+}
+
+void FilePlace::tellIn(RasterSource& file) const {
+    if (transform) return file.setTransform(*transform);
+    changeFile(file.path(), {.make = [&](GDALDataset& dataset) { return tell(dataset), CE_None; },
+                             .isThere =
+                                 [&](GDALDataset& dataset) {
+                                     const RasterInfo now = describeRaster(file.path(), dataset);
+                                     return !now.transform && now.groundPoints.size() == groundPoints.size();
+                                 }});
+    file.refresh();
+}
+
+RasterInfo describedAnew(const std::string& path) {
+    const GdalErrors errors(path);
+    return describeRaster(path, *openRasterFile(path, false));
+}
+
+}  // namespace vexa
