@@ -6,6 +6,7 @@
 #include "adjustment_engine/calibration.h"
 #include "adjustment_engine/documents.h"
 #include "adjustment_engine/first_places.h"
+#include "adjustment_engine/levels.h"
 #include "platform/com/error.h"
 
 #include <algorithm>
@@ -76,6 +77,9 @@ public:
         seen_.judgeControls();
         constexpr int32_t least = 4;  // below these an image hangs in the air
         solution_.tellImages([&](size_t image) { return modelOf(image); }, least);
+        const std::vector<double> levels = levelsOf(block_);
+        for (size_t i = 0; i < levels.size(); ++i)
+            if (std::isfinite(levels[i])) solution_.images[i][names::averageZ] = levels[i];
         tellPairs();
         tellCounts();
         return std::move(solution_);

@@ -64,7 +64,6 @@ void Solution::tellImages(const std::function<Json(size_t)>& modelOf, int32_t le
     struct Sum {
         double squares = 0;
         int32_t used = 0, all = 0, tied = 0;
-        std::vector<double> heights;
     };
     std::vector<Sum> sums(seen.images.size());
     std::vector<int32_t> seenBy(seen.points.size());
@@ -74,11 +73,10 @@ void Solution::tellImages(const std::function<Json(size_t)>& modelOf, int32_t le
         ++sum.all, sum.tied += seenBy[static_cast<size_t>(sight.point)] > 1;
         if (!sight.used || !std::isfinite(sight.missed.x)) continue;
         ++sum.used, sum.squares += sight.missed.x * sight.missed.x + sight.missed.y * sight.missed.y;
-        sum.heights.push_back(seen.points[static_cast<size_t>(sight.point)].place[2]);
     }
     constexpr double noPlace = 999;
     for (size_t i = 0; i < sums.size(); ++i) {
-        Sum& sum = sums[i];
+        const Sum& sum = sums[i];
         // Tiles of a map lie well alone, too.
         const bool isAlone = sum.used < least, isLost = isAlone || (!isFlat && 2 * sum.used < sum.tied);
         images.push_back({{names::imageId, seen.images[i]->id},
@@ -86,11 +84,7 @@ void Solution::tellImages(const std::function<Json(size_t)>& modelOf, int32_t le
                           {names::rms, isLost ? noPlace : Sightings::rmsOf(sum.squares, sum.used)},
                           {names::pointsUsed, sum.used},
                           {names::pointsGiven, sum.all}});
-        if (isFlat) continue;
-        // Images are shown on a level at this height. They meet best on the ground that most of their points lie on, whatever
-        // cliffs and trees are there, too.
-        if (sum.used > 0) images.back()[names::averageZ] = middleOf(sum.heights);
-        if (isLost)
+        if (isLost && !isFlat)
             seen.warnings.push_back("Image " + seen.images[i]->called() +
                                     (isAlone ? " shares too few points with others."
                                              : " contradicts others in most of the points that it shares."));
