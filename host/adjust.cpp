@@ -2,6 +2,7 @@
 #include "host/bands.h"
 #include "host/bar.h"
 #include "host/interrupt.h"
+#include "host/meeting.h"
 #include "host/registration_tables.h"
 #include "host/rows.h"
 
@@ -15,6 +16,20 @@ namespace {
 
 using namespace vexa;
 
+constexpr auto shown = "Category = 1";  // others were set aside
+
+Ref<IQueryFilter> where(const std::string& clause) {
+    const auto filter = create<IQueryFilter>(classes::QueryFilter);
+    check(filter->put_WhereClause(Bstr(clause)), "setting up");
+    return filter;
+}
+
+std::string rounded(double metres) {  // to two digits that say something
+    std::array<char, 32> text{};
+    std::snprintf(text.data(), text.size(), "%.*f", metres < 0.1 ? 2 : metres < 10 ? 1 : 0, metres);
+    return text.data();
+}
+
 VARIANT flag() {
     VARIANT value{};
     value.vt = VT_BOOL;
@@ -22,80 +37,143 @@ VARIANT flag() {
     return value;
 }
 
+// Photos without a place hide others where they happen to lie. They are set aside until the next adjustment, or until this one is
+// undone; what users set aside stays so. The solution tells them apart: it knows the former alone.
+class LostPhotos {
+public:
+    LostPhotos(const RegistrationTables& tables, ITrackCancel* cancel) : tables_(tables), cancel_(cancel) {}
+
+    std::vector<std::string> setAside(ITable* solution) const {  // gives their names
+        Ref<IStringArray> names;
+        check(registration_->ExcludeImagesByRMS(tables_.catalog().get(), where(shown).get(), noPlace - 1, solution,
+                                                cancel_, names.out()),
+              "setting photos aside");
+        std::vector<std::string> all = names ? textsIn(names.get()) : std::vector<std::string>();
+        for (std::string& one : all) one.erase(0, one.find('\t') + 1);
+        return all;
+    }
+    void bringBack() const {
+        const Ref<ITable> solution = tables_.find(RegistrationTables::solution);
+        if (!solution) return;
+        std::string ids = "0";
+        eachRow(solution.get(), "RMS >= " + std::to_string(noPlace), std::array{"ImageID"},
+                [&](int64_t, const auto& image) { ids += ", " + std::to_string(std::lround(image[0])); });
+        constexpr int32_t reactivate = 4;
+        check(registration_->ApplyAdjustment(tables_.catalog().get(), where("OBJECTID IN (" + ids + ")").get(),
+                                             reactivate, nullptr, nullptr, nullptr, 0, nullptr, nullptr, cancel_),
+              "bringing photos back");
+    }
+
+private:
+    static constexpr int32_t noPlace = 999;  // as the RMS of an image
+    const RegistrationTables& tables_;
+    ITrackCancel* const cancel_;
+    const Ref<IImageOperation> registration_ = create<IImageOperation>(classes::ImageRegistration);
+};
+
 }  // namespace
 
 std::string adjustmentOf(const std::string& catalog) {
+    bool isPlaced = false;
     for (const std::string& image : itemsOf(catalog)) {
         Ref<IGeodataXform> way;
-        if (const auto placed = openRaster(image).query<IGeoDataset2>())
+        Ref<ISpatialReference> map;
+        if (const auto placed = openRaster(image).query<IGeoDataset2>()) {
             check(placed->get_GeodataXform(way.out()), "reading the way to the map");
+            check(placed->get_SpatialReference(map.out()), "reading the way to the map");
+        }
         if (const std::string sensor = way ? sensorIn(way) : ""; !sensor.empty())
             return sensor.starts_with("rational") ? "RPC" : "Frame";
+        isPlaced = isPlaced || !referenceText(map.get()).empty();
     }
+    if (!isPlaced)
+        throw std::runtime_error(
+            "the images tell no place in any map, from which an adjustment could begin: `vexa info "
+            "IMAGE` says what a photo lacks, and `vexa align` puts one where another shows the ground");
     return "POLYORD0";
 }
 
 void adjustMosaic(const Arguments& arguments) {
     std::vector<std::string> words = arguments.words;
     const bool undo = std::erase(words, "--undo") > 0;
+    const std::string heights = taken(words, "--heights");
     if (words.size() != 1) throw Usage("one mosaic dataset is needed");
+    const Ref<IRasterDataset> surface = heights.empty() ? nullptr : openRaster(heights);
     const RegistrationTables tables(words[0]);
     const auto registration = create<IImageOperation>(classes::ImageRegistration);
     check(registration.query<IImageRegistration>()->SetParameter(Bstr("AdjustFootprints"), flag()), "setting up");
     constexpr int32_t byTransform = 3, reset = 2;
     constexpr double noOffset = -9999;
     Interrupt interrupt;  // until the end: between two steps somebody may want to stop, too
+    const LostPhotos lost(tables, &interrupt);
     const auto apply = [&](int32_t mode, ITable* solution) {
         const Bar bar;
-        check(registration->ApplyAdjustment(tables.catalog().get(), nullptr, mode, solution, nullptr, nullptr, noOffset,
-                                            nullptr, nullptr, &interrupt),
+        check(registration->ApplyAdjustment(tables.catalog().get(), nullptr, mode, solution, nullptr, surface.get(),
+                                            noOffset, nullptr, nullptr, &interrupt),
               "moving the images");
     };
     if (undo) {
+        lost.bringBack();
         apply(reset, nullptr);
         std::printf(arguments.json ? "{\"undone\": true}\n" : "all images are back in their first places\n");
         return;
     }
     const Ref<ITable> points = tables.find(RegistrationTables::tiePoints);
     if (!points) throw std::runtime_error("there are no tie points yet: `vexa tiepoints` finds them");
-    EarlierRows solution(tables.open(RegistrationTables::solution)),
-        solutionPoints(tables.open(RegistrationTables::solutionPoints)),
-        pairs(tables.open(RegistrationTables::pairQuality));
-    constexpr auto shown = "Category = 1";  // others were set aside
-    const auto filter = create<IQueryFilter>(classes::QueryFilter);
-    check(filter->put_WhereClause(Bstr(shown)), "setting up");
     const std::string type = adjustmentOf(words[0]);
-    // Lenses are seldom known as well as the points show them; what those don't settle stays as it is.
-    const Bstr options(type == "Frame" ? "CalibrateF=1;CalibrateK=1" : "");
     const auto messages = create<IPropertySet>(classes::PropertySet);
-    {
-        const Bar bar;
-        check(registration->ComputeBlockAdjustment(tables.catalog().get(), filter.get(), points.get(), nullptr,
-                                                   tables.find(RegistrationTables::orientation).get(), Bstr(type),
-                                                   options, solution.table(), solutionPoints.table(), pairs.table(),
-                                                   messages.get(), &interrupt),
-              "adjusting");
+    lost.bringBack();
+    try {
+        EarlierRows solution(tables.open(RegistrationTables::solution)),
+            solutionPoints(tables.open(RegistrationTables::solutionPoints)),
+            pairs(tables.open(RegistrationTables::pairQuality));
+        // Lenses are seldom known as well as the points show them; what those don't settle stays as it is.
+        const Bstr options(type == "Frame" ? "CalibrateF=1;CalibrateK=1" : "");
+        {
+            const Bar bar;
+            check(registration->ComputeBlockAdjustment(tables.catalog().get(), where(shown).get(), points.get(),
+                                                       nullptr, tables.find(RegistrationTables::orientation).get(),
+                                                       Bstr(type), options, solution.table(), solutionPoints.table(),
+                                                       pairs.table(), messages.get(), &interrupt),
+                  "adjusting");
+        }
+        apply(byTransform, solution.table());
+        for (EarlierRows* rows : {&solution, &solutionPoints, &pairs}) rows->remove();
+    } catch (...) {
+        if (const Ref<ITable> earlier = tables.find(RegistrationTables::solution)) lost.setAside(earlier.get());
+        throw;
     }
-    apply(byTransform, solution.table());
-    for (EarlierRows* rows : {&solution, &solutionPoints, &pairs}) rows->remove();
 
     const int64_t moved = countOf(tables.catalog().get(), "Alignment = 2 AND Category = 1"),
                   all = countOf(tables.catalog().get(), shown);
+    const std::vector<std::string> hidden =
+        type == "Frame" ? lost.setAside(tables.find(RegistrationTables::solution).get()) : std::vector<std::string>();
     const auto told = textsIn(messages.get()), leftOut = leftOutOf(registration.get());
+    const std::optional<Meeting> meeting = meetingOf(tables, words[0]);
     if (arguments.json) {
         std::printf("{\"adjusted\": %lld, \"images\": %lld", static_cast<long long>(moved),
                     static_cast<long long>(all));
         for (const auto& [name, text] : told) std::printf(", %s: %s", quoted(name).c_str(), quoted(text).c_str());
+        if (meeting)
+            std::printf(", \"meeting\": {\"usual\": %s, \"most\": %s, \"images\": [%s, %s]}",
+                        json(meeting->usual).c_str(), json(meeting->worst).c_str(),
+                        quoted(meeting->farthest[0]).c_str(), quoted(meeting->farthest[1]).c_str());
         std::printf(", \"leftOut\": %s}\n", asJson(leftOut).c_str());
-    } else {
-        for (const auto& [id, reason] : leftOut)
-            std::fprintf(stderr, "image %s stays where it was: %s\n", id.c_str(), reason.c_str());
-        for (const auto& [name, text] : told)  // "Messages[1]" says "[Info]24 images ..."
-            if (name.starts_with("Messages[")) std::printf("%s\n", text.substr(text.find(']') + 1).c_str());
-            else std::printf("%s: %s\n", name.c_str(), text.c_str());
-        std::printf("%lld of %lld images lie where the ground is\n", static_cast<long long>(moved),
-                    static_cast<long long>(all));
+        return;
     }
+    for (const auto& [name, text] : told)  // "Messages[1]" says "[Info]24 images ..."
+        if (name.starts_with("Messages[")) std::printf("%s\n", text.substr(text.find(']') + 1).c_str());
+        else std::printf("%s: %s\n", name.c_str(), text.c_str());
+    for (const auto& [id, reason] : leftOut)
+        if (const std::string name = imageName(tables, std::stoll(id)); std::ranges::find(hidden, name) == hidden.end())
+            std::fprintf(stderr, "%s stays where it was: %s\n", name.c_str(), reason.c_str());
+    for (const std::string& name : hidden)
+        std::fprintf(stderr, "%s isn't shown until an adjustment finds its place\n", name.c_str());
+    std::printf("%lld of %lld images adjusted", static_cast<long long>(moved), static_cast<long long>(all));
+    if (meeting)
+        std::printf("; neighbours meet within %s m, %s m at most (%s and %s)", rounded(meeting->usual).c_str(),
+                    rounded(meeting->worst).c_str(), meeting->farthest[0].c_str(), meeting->farthest[1].c_str());
+    std::printf("\n");
 }
 
 }  // namespace host

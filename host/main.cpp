@@ -13,11 +13,13 @@
 namespace {
 
 const host::Command commands[] = {
-    {"adjust", "CATALOG.qmd [--undo]", "put the images of a mosaic dataset where the ground is, or back",
-     &host::adjustMosaic,
+    {"adjust", "CATALOG.qmd [--heights RASTER] [--undo]",
+     "put the images of a mosaic dataset where the ground is, or back", &host::adjustMosaic,
      "It goes by the points that `vexa tiepoints` has found, and by control points among them. Images that lie in a "
      "map "
-     "already are moved until they meet.\n"},
+     "already are moved until they meet.\n"
+     "  --heights RASTER              of the ground, as `vexa surface` makes it; else it is level below each photo\n"
+     "Photos that find no place aren't shown until the next adjustment, or --undo.\n"},
     {"align", "IMAGE REFERENCE", "put an image that lies wrong, or nowhere, where another one shows the same ground",
      &host::alignImage, "Its pixels stay as they are; the place is kept beside the file.\n"},
     {"balance", "CATALOG.qmd [--method NAME] [--like IMAGE] [--mask RASTER] [--group FIELD] [--new] [--undo]",

@@ -16,18 +16,6 @@ namespace {
 
 using namespace vexa;
 
-std::vector<std::string> textsOf(IStringArray* array) {
-    int32_t count = 0;
-    check(array->get_Count(&count), "reading the answer");
-    std::vector<std::string> texts;
-    for (int32_t i = 0; i < count; ++i) {
-        Bstr text;
-        check(array->get_Element(i, text.out()), "reading the answer");
-        texts.push_back(text.str());
-    }
-    return texts;
-}
-
 // Some folders are rasters; others are taken for one by mistake.
 std::string hintOn(const std::string& image) {
     return std::filesystem::is_directory(image)
@@ -128,7 +116,7 @@ void fillMosaic(const Arguments& arguments) {
         check(edit->CreateOf(Bstr(path), reference.get(), names.get(), &interrupt, refused.out(), reasons.out()),
               "adding the images");
     }
-    const std::vector<std::string> which = textsOf(refused.get()), why = textsOf(reasons.get());
+    const std::vector<std::string> which = textsIn(refused.get()), why = textsIn(reasons.get());
     const auto taken = static_cast<int64_t>(images.size() - which.size());
     // Others may add theirs meanwhile.
     const int64_t added = std::clamp<int64_t>(imagesIn(path) - before, 0, taken), known = taken - added;

@@ -6,6 +6,8 @@
 #include <vexa/image_registration.h>
 #include <vexa/table.h>
 
+#include <array>
+#include <cmath>
 #include <cstdio>
 #include <string>
 #include <utility>
@@ -99,6 +101,45 @@ inline int64_t countOf(ITable* table, const char* where) {
     check(filter->put_WhereClause(Bstr(where)), "counting");
     check(table->RowCount(filter.get(), &count), "counting");
     return count;
+}
+
+// Calls `take` with the id of each row and the numbers in these fields; those that are empty or no numbers are not-a-number.
+template<size_t count>
+void eachRow(ITable* table, const std::string& where, const std::array<const char*, count>& fields, auto&& take) {
+    constexpr auto doing = "reading a table";
+    const auto filter = create<IQueryFilter>(classes::QueryFilter);
+    check(filter->put_WhereClause(Bstr(where)), doing);
+    std::array<int32_t, count> places{};
+    for (size_t i = 0; i < count; ++i) check(table->FindField(Bstr(fields[i]), &places[i]), doing);
+    Ref<ICursor> rows;
+    check(table->Search(filter.get(), rows.out()), doing);
+    for (Ref<IRow> row; check(rows->NextRow(row.out()), doing) == S_OK; row = nullptr) {
+        std::array<double, count> numbers{};
+        for (size_t i = 0; i < count; ++i) {
+            VARIANT value{};
+            check(row->get_Value(places[i], &value), doing);
+            numbers[i] = value.vt == VT_R8   ? value.r8
+                         : value.vt == VT_I8 ? static_cast<double>(value.i8)
+                         : value.vt == VT_I4 ? value.i4
+                                             : NAN;
+            VariantClear(&value);
+        }
+        int64_t id = 0;
+        check(row->get_OID(&id), doing);
+        take(id, numbers);
+    }
+}
+
+inline std::vector<std::string> textsIn(IStringArray* array) {
+    int32_t count = 0;
+    check(array->get_Count(&count), "reading the answer");
+    std::vector<std::string> texts;
+    for (int32_t i = 0; i < count; ++i) {
+        Bstr text;
+        check(array->get_Element(i, text.out()), "reading the answer");
+        texts.push_back(text.str());
+    }
+    return texts;
 }
 
 inline int64_t EarlierRows::countNew(const std::string& condition) const {

@@ -267,12 +267,20 @@ chmod a-w measured measured/City.qmd
 [ "$(id -u)" = 0 ] || expect "tie points where nothing can be written" 1 'readonly' timeout 5 "$vexa" tiepoints measured/City.qmd
 chmod u+w measured measured/City.qmd
 expect "images before an adjustment" 1 'there are no tie points yet' "$vexa" adjust City.qmd
-expect "an adjustment" 0 '24 of 24 images lie where the ground is' "$vexa" adjust flight/City.qmd
+expect "an adjustment" 0 '24 of 24 images adjusted; neighbours meet within' "$vexa" adjust flight/City.qmd
 expect "the same again, for scripts" 0 '"adjusted": 24, "images": 24, ' "$vexa" adjust flight/City.qmd --json
 expect "two adjustments at once" 1 'Another adjustment of .*City.qmd is running' \
   flock flight/City.qmd.adjusting "$vexa" adjust flight/City.qmd
 expect "two searches for tie points at once" 1 'Another search for tie points of .*City.qmd is running' \
   flock flight/City.qmd.matching "$vexa" tiepoints flight/City.qmd
+cp -r flight lost
+shown() { ogrinfo -q lost/City.qmd -sql "SELECT COUNT(*) AS n FROM QMD_City_CAT WHERE Category = 1" | grep -q "n .* = $1\$" && echo "$1 are shown"; }
+ogrinfo -q lost/City.qmd -sql 'UPDATE QMD_City_CAT SET Category = 5 WHERE OBJECTID = 1' >/dev/null
+ogrinfo -q lost/City.qmd -sql 'DELETE FROM City_TiePoints WHERE ImageID = 24' >/dev/null
+expect "a photo without any tie point" 0 '22 of 23 images adjusted' "$vexa" adjust lost/City.qmd
+expect "it hides no other" 0 '' shown 22
+"$vexa" adjust lost/City.qmd --undo >/dev/null
+expect "it is back, but not one that somebody else has set aside" 0 '' shown 23
 expect "one solution an image" 0 'Feature Count: 24' ogrinfo -so flight/City.qmd City_Solution
 expect "a report of it" 0 'is written' "$vexa" report flight/City.qmd flight.html
 expect "a report in no known form" 2 'flight.doc ends like no form' "$vexa" report flight/City.qmd flight.doc
@@ -290,7 +298,7 @@ print(json.dumps([{"pointID": 1, "x": x + 24, "y": y - 99, "z": 100, "spatialRef
                    "imagePoints": [{"imageID": 1, "u": x + 20, "v": y - 100}]}]))' > marked.json
 expect "a control point in a map tile" 0 '^point 1: in 1 image' "$vexa" control Maps.qmd marked.json
 expect "tie points beside it" 0 'measurements of tie points' "$vexa" tiepoints Maps.qmd
-expect "map tiles that don't meet" 0 '2 of 2 images lie' "$vexa" adjust Maps.qmd
+expect "map tiles that don't meet" 0 '2 of 2 images adjusted; neighbours meet within 0.0. m' "$vexa" adjust Maps.qmd
 for i in 1 2; do "$vexa" info Maps.qmd/Raster.OBJECTID=$i --json; done | python3 -c '
 import json, sys
 west, east = (json.loads(line)["extent"] for line in sys.stdin)

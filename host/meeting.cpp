@@ -1,0 +1,113 @@
+#include "host/meeting.h"
+
+#include "host/bands.h"
+
+#include <vexa/raster_dataset.h>
+
+#include <algorithm>
+#include <cmath>
+#include <map>
+#include <numbers>
+
+namespace host {
+namespace {
+
+double middleOf(std::vector<double>& values) {
+    const auto middle = values.begin() + static_cast<ptrdiff_t>(values.size() / 2);
+    std::ranges::nth_element(values, middle);
+    return *middle;
+}
+
+struct Seen {
+    std::vector<int64_t> points;
+    std::vector<WKSPoint> places;  // in the image, and then in degrees, which all maps have in common
+};
+
+std::map<int64_t, Seen> seenIn(ITable* table) {
+    std::map<int64_t, Seen> images;
+    eachRow(table, "ImageID > 0 AND PointID > 0 AND Status > 0 AND V1 IS NOT NULL",
+            std::array{"ImageID", "PointID", "V1", "V2"}, [&](int64_t, const auto& numbers) {
+                Seen& seen = images[static_cast<int64_t>(numbers[0])];
+                seen.points.push_back(static_cast<int64_t>(numbers[1]));
+                seen.places.push_back({numbers[2], numbers[3]});
+            });
+    return images;
+}
+
+// False when the image lies in no map.
+bool bringIntoMap(const std::string& image, std::vector<WKSPoint>& places) {
+    constexpr auto doing = "measuring how the images meet";
+    Ref<IGeodataXform> way;
+    Ref<ISpatialReference> map;
+    const auto count = static_cast<int32_t>(places.size());
+    const auto placed = openRaster(image).query<IGeoDataset2>();
+    check(placed->get_GeodataXform(way.out()), doing);
+    check(placed->get_SpatialReference(map.out()), doing);
+    if (!way || referenceText(map.get()).empty()) return false;
+    check(way->Transform(TransformForward, count, places.data()), doing);
+    const auto points = create<IGeometry>(classes::Multipoint);
+    check(points->putref_SpatialReference(map.get()), doing);
+    check(points.query<IPointCollection>()->SetPoints(count, places.data()), doing);
+    check(points->Project(referenceNamed("EPSG:4326").get()), doing);
+    check(points.query<IPointCollection>()->QueryPoints(0, count, places.data()), doing);
+    return true;
+}
+
+}  // namespace
+
+std::string imageName(const RegistrationTables& tables, int64_t image) {
+    int32_t field = -1;
+    Ref<IRow> row;
+    VARIANT value{};
+    check(tables.catalog()->FindField(Bstr("Name"), &field), "reading the catalog");
+    check(tables.catalog()->GetRow(image, row.out()), "reading the catalog");
+    check(row->get_Value(field, &value), "reading the catalog");
+    const std::string name = value.vt == VT_BSTR ? bstrToUtf8(value.text) : std::to_string(image);
+    VariantClear(&value);
+    return name;
+}
+
+std::optional<Meeting> meetingOf(const RegistrationTables& tables, const std::string& catalog) {
+    const Ref<ITable> table = tables.find(RegistrationTables::tiePoints);
+    if (!table) return std::nullopt;
+    struct Place {
+        int64_t image;
+        WKSPoint at;
+    };
+    std::map<int64_t, std::vector<Place>> points;
+    std::map<int64_t, Seen> images = seenIn(table.get());
+    for (const std::string& item : itemsOf(catalog)) {
+        const int64_t id = std::stoll(item.substr(item.rfind('=') + 1));
+        const auto seen = images.find(id);
+        if (seen == images.end() || !bringIntoMap(item, seen->second.places)) continue;
+        for (size_t i = 0; i < seen->second.points.size(); ++i)
+            if (const WKSPoint& at = seen->second.places[i]; std::isfinite(at.x + at.y))
+                points[seen->second.points[i]].push_back({id, at});
+        images.erase(seen);
+    }
+    std::map<std::pair<int64_t, int64_t>, std::vector<double>> pairs;
+    for (const auto& [point, places] : points)
+        for (size_t i = 0; i < places.size(); ++i)
+            for (size_t k = i + 1; k < places.size(); ++k) {
+                const Place &a = places[i], &b = places[k];
+                constexpr double degree = 111195;  // in metres, within a hundredth
+                pairs[std::minmax(a.image, b.image)].push_back(
+                    std::hypot((a.at.x - b.at.x) * std::cos(a.at.y * std::numbers::pi / 180), a.at.y - b.at.y) *
+                    degree);
+            }
+    Meeting found;
+    std::vector<double> usual;
+    for (auto& [pair, distances] : pairs) {
+        constexpr size_t enough = 12;  // for some wrong ones among them
+        if (distances.size() < enough) continue;
+        usual.push_back(middleOf(distances));
+        if (usual.back() < found.worst && usual.size() > 1) continue;
+        found.worst = usual.back();
+        found.farthest = {imageName(tables, pair.first), imageName(tables, pair.second)};
+    }
+    if (usual.empty()) return std::nullopt;
+    found.usual = middleOf(usual);
+    return found;
+}
+
+}  // namespace host

@@ -1,0 +1,23 @@
+// How well the images of a mosaic dataset lie on one another: where each of them, as it is stored by now, shows the points that it has
+// in common with others.
+#pragma once
+
+#include "host/registration_tables.h"
+
+#include <array>
+#include <optional>
+#include <string>
+
+namespace host {
+
+struct Meeting {
+    double usual = 0,
+           worst = 0;  // metres between two images, in the middle of their points: of most pairs, and of the worst
+    std::array<std::string, 2> farthest;  // the images of that pair
+};
+std::optional<Meeting> meetingOf(const RegistrationTables& tables,
+                                 const std::string& catalog);  // none without neighbours
+
+std::string imageName(const RegistrationTables& tables, int64_t image);  // as the catalog calls it, for its file
+
+}  // namespace host
