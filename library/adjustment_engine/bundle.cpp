@@ -99,11 +99,12 @@ public:
             bool better = false;
             for (int attempt = 0; attempt < 8 && !better; ++attempt) {
                 const State old = state();
-                if (step(damping)) error = errorWith(scale);
-                else error = INFINITY;
+                error = step(damping, scale) ? errorWith(scale) : INFINITY;
                 better = error < before;
+                const bool isDone = std::fabs(error - before) < 1e-9 * before;
                 if (better) damping = std::max(damping * 0.1, 1e-12);
                 else restore(old), error = before, damping = std::max(damping, 1e-9) * 10;
+                if (isDone) break;
             }
             const bool settled = !better || before - error < 1e-6 * before;
             const double next = scaleNow();
@@ -424,7 +425,7 @@ private:
         return Eigen::Map<const InteriorVector>(equations_->solution(block_.images.size() + camera));
     }
 
-    bool step(double damping) {
+    bool step(double damping, double scale) {
         reduce(damping);
         equations_->factorize();
         equations_->solve();
@@ -454,7 +455,37 @@ private:
             const auto now = interiorOf(block_.cameras[c]);
             for (size_t k = 0; k < perCamera; ++k) *now[k] -= by[static_cast<Eigen::Index>(k)];
         }
+        settlePoints(scale);
         return std::ranges::all_of(block_.cameras, [](const BlockCamera& camera) { return camera.focalLength > 0; });
+    }
+
+    // Points follow their cameras to where these are now. A large block that bends leaves the straight way, on which it would come but
+    // little further at a time.
+    void settlePoints(double scale) {
+        std::vector<const KnownPlace*> known(block_.points.size());
+        for (const KnownPlace& one : terms_.points) known[static_cast<size_t>(one.of)] = &one;
+        inParts(block_.points.size(), [&](size_t p) {
+            for (int time = 0; time < 2; ++time) {
+                Matrix3 sums = Matrix3::Zero();
+                Eigen::Vector3d values = Eigen::Vector3d::Zero();
+                for (const int32_t s : ofPoint_->of(p)) {
+                    const auto slopes = slopesOf(static_cast<size_t>(s));
+                    if (!slopes.seen) continue;
+                    const Eigen::Matrix<double, 2, 3> heavy = weightOf(slopes, scale) * slopes.byPlace;
+                    sums.noalias() += slopes.byPlace.transpose() * heavy;
+                    values.noalias() += heavy.transpose() * slopes.missed;
+                }
+                if (known[p]) {
+                    const Eigen::Vector3d weights = weightsOf(known[p]->deviations, unit_);
+                    sums.diagonal() += weights;
+                    values += weights.cwiseProduct(vectorOf(block_.points[p]) - vectorOf(known[p]->place));
+                }
+                sums.diagonal().array() += 1e-12 * sums.trace();
+                const Eigen::Vector3d by = sums.inverse() * values;
+                if (!by.allFinite()) return;
+                for (size_t k = 0; k < 3; ++k) block_.points[p][k] -= by[static_cast<Eigen::Index>(k)];
+            }
+        });
     }
 
     void tellAccuracies(BundleFit& fit, double scale) {
