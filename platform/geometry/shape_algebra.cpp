@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <random>
 #include <string>
 #include <utility>
 
@@ -66,18 +67,86 @@ Geometry collect(int type, std::vector<Geometry> parts) {
         GEOSGeom_createCollection_r(context().handle, type, plain.data(), static_cast<unsigned>(plain.size()))));
 }
 
-// Rings become areas by the even-odd rule, whatever way round they go and however they are ordered: GEOS puts right
-// what isn't one outer ring with its holes.
+bool isInside(const Shape& rings, Coord point) {
+    bool inside = false;
+    for (size_t i = 0; i < rings.partCount(); ++i) inside ^= ringContains(rings.part(i), point);
+    return inside;
+}
+
+// How often edges cross each other, from a sample of pairs: enough to tell thousands from billions.
+double crossingsIn(const Shape& shape) {
+    constexpr int pairs = 20000;
+    std::vector<const Coord*> ends;  // of edges; where they begin lies before
+    for (size_t i = 0; i < shape.partCount(); ++i)
+        for (size_t k = 1; k < shape.part(i).size(); ++k) ends.push_back(&shape.part(i)[k]);
+    const auto isLeft = [](const Coord* edge, Coord p) {
+        return (edge->x - edge[-1].x) * (p.y - edge->y) > (edge->y - edge[-1].y) * (p.x - edge->x);
+    };
+    const auto parts = [&](const Coord* edge, const Coord* other) {
+        return isLeft(edge, other[-1]) != isLeft(edge, *other);
+    };
+    std::minstd_rand random;
+    int found = 0;
+    for (int i = 0; i < pairs; ++i) {
+        const Coord *one = ends[random() % ends.size()], *other = ends[random() % ends.size()];
+        found += parts(one, other) && parts(other, one);
+    }
+    const auto count = static_cast<double>(ends.size());
+    return found < 10 ? 0 : count * count / 2 * found / pairs;  // a few may be there by chance
+}
+
+// The faces between all rings that are inside by the even-odd rule. GEOS's own repair works ring by ring and comes to the same,
+// but may take hours where one crosses itself a thousand times.
+Geometry facesInside(const Shape& shape) {
+    constexpr double most = 3e6;  // take some 4 GB
+    if (crossingsIn(shape) > most)
+        fail(E_FAIL, "A shape crosses itself millions of times, which is too often to put it right.");
+    GEOSContextHandle_t geos = context().handle;
+    std::vector<Geometry> rings;
+    for (size_t i = 0; i < shape.partCount(); ++i)
+        if (shape.part(i).size() > 3)
+            rings.emplace_back(required(GEOSGeom_createLineString_r(geos, sequence(shape, i))));
+    const Geometry lines(required(GEOSUnaryUnion_r(geos, collect(GEOS_MULTILINESTRING, std::move(rings)).get())));
+    const GEOSGeometry* const all[] = {lines.get()};
+    const Geometry faces(required(GEOSPolygonize_r(geos, all, 1)));
+    std::vector<Geometry> inside;
+    for (int i = 0; i < GEOSGetNumGeometries_r(geos, faces.get()); ++i) {
+        const GEOSGeometry* face = GEOSGetGeometryN_r(geos, faces.get(), i);
+        const Geometry point(required(GEOSPointOnSurface_r(geos, face)));
+        Coord at;
+        if (!GEOSGeomGetX_r(geos, point.get(), &at.x) || !GEOSGeomGetY_r(geos, point.get(), &at.y)) complain();
+        if (isInside(shape, at)) inside.emplace_back(required(GEOSGeom_clone_r(geos, face)));
+    }
+    Geometry area = collect(GEOS_MULTIPOLYGON, std::move(inside));
+    // Where two edges lie on each other, both sides are inside.
+    return answer(GEOSisValid_r(geos, area.get())) ? std::move(area)
+                                                   : Geometry(required(GEOSUnaryUnion_r(geos, area.get())));
+}
+
+// Rings become areas by the even-odd rule, whatever way round they go and however they are ordered. In most shapes holes follow
+// the ring around them, and go the other way.
 Geometry areaOfRings(const Shape& shape) {
     GEOSContextHandle_t geos = context().handle;
-    std::vector<GEOSGeometry*> rings;
-    for (size_t i = 0; i < shape.partCount(); ++i)
-        if (shape.part(i).size() > 3) rings.push_back(required(GEOSGeom_createLinearRing_r(geos, sequence(shape, i))));
-    if (rings.empty()) return Geometry(required(GEOSGeom_createEmptyPolygon_r(geos)));
-    Geometry polygon(
-        required(GEOSGeom_createPolygon_r(geos, rings[0], rings.data() + 1, static_cast<unsigned>(rings.size() - 1))));
-    if (!answer(GEOSisValid_r(geos, polygon.get()))) polygon.reset(required(GEOSMakeValid_r(geos, polygon.get())));
-    return polygon;
+    std::vector<Geometry> polygons;
+    std::vector<GEOSGeometry*> rings;  // of the next one
+    const auto close = [&] {
+        if (!rings.empty())
+            polygons.emplace_back(required(
+                GEOSGeom_createPolygon_r(geos, rings[0], rings.data() + 1, static_cast<unsigned>(rings.size() - 1))));
+        rings.clear();
+    };
+    bool isClockwise = false;  // the first one, as are all that aren't holes
+    for (size_t i = 0; i < shape.partCount(); ++i) {
+        if (shape.part(i).size() < 4) continue;
+        const bool isSo = signedArea(shape.part(i)) < 0;
+        if (polygons.empty() && rings.empty()) isClockwise = isSo;
+        if (isSo == isClockwise) close();
+        rings.push_back(required(GEOSGeom_createLinearRing_r(geos, sequence(shape, i))));
+    }
+    close();
+    if (polygons.empty()) return Geometry(required(GEOSGeom_createEmptyPolygon_r(geos)));
+    Geometry area = polygons.size() == 1 ? std::move(polygons[0]) : collect(GEOS_MULTIPOLYGON, std::move(polygons));
+    return answer(GEOSisValid_r(geos, area.get())) ? std::move(area) : facesInside(shape);
 }
 
 bool isFinite(Coord p) { return std::isfinite(p.x) && std::isfinite(p.y); }

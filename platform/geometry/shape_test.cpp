@@ -101,6 +101,17 @@ TEST(Shape, PutsCrossingRingsRight) {
     EXPECT_DOUBLE_EQ(areaOf(simple), 50);
     EXPECT_TRUE(isSimple(simple));
     EXPECT_LT(signedArea(simple.part(0)), 0);
+    const auto star = [](int64_t corners) {  // each next one is the one after the farthest
+        std::vector<Coord> ring;
+        for (int64_t i = 0; i <= corners; ++i) {
+            const double angle =
+                2 * M_PI * static_cast<double>(i * (corners / 2) % corners) / static_cast<double>(corners);
+            ring.push_back({100 * std::cos(angle), 100 * std::sin(angle)});
+        }
+        return polygon({ring});
+    };
+    EXPECT_NEAR(areaOf(unionOf(star(101), star(101))), 8962.793, 0.001);  // every second face
+    EXPECT_THROW(madeSimple(star(100'001)), Failure);                     // five billion crossings
     EXPECT_NEAR(areaOf(bufferOf(pointShape({1, 1}), 2)), 12.56, 0.1);
     EXPECT_EQ(convexHullOf(simple).points.size(), 5u);
 }

@@ -9,6 +9,9 @@
 namespace vexa {
 namespace {
 
+// Of a shape that was made simple.
+bool isHole(std::span<const Coord> ring) { return signedArea(ring) > 0; }
+
 // What of a feature lies in the area to at least this share; of several parts each by itself.
 Shape shownEnough(const Shape& shape, const Shape& area, double share) {
     const auto isShown = [&](const Shape& one) {
@@ -16,7 +19,7 @@ Shape shownEnough(const Shape& shape, const Shape& area, double share) {
         return all > 0 && areaOf(intersectionOf(one, area)) >= share * all;
     };
     bool isOne = shape.partCount() < 2;
-    for (size_t i = 0; i < shape.partCount() && !isOne; ++i) isOne = isHole(shape, i);
+    for (size_t i = 0; i < shape.partCount() && !isOne; ++i) isOne = isHole(shape.part(i));
     if (isOne) return isShown(shape) ? shape : Shape();
     Shape shown;
     for (size_t i = 0; i < shape.partCount(); ++i) {
@@ -58,6 +61,8 @@ LabelledFeatures::LabelledFeatures(const Args& args, const GridGeometry& raster,
     touched_.resize(static_cast<size_t>(places_.cellCount()));
     const auto add = [&](IRow*, int32_t value, Shape shape) {
         if (shape.kind != ShapeKind::polygon) return;
+        shape = madeSimple(shape);  // once, and not for each chip
+        if (shape.isEmpty()) return;
         const Box2 around = extentOf(shape);
         const CellWindow places = places_.window(around).common({0, 0, places_.columns, places_.rows});
         for (int64_t y = places.row; y < places.row + places.rows; ++y)
@@ -97,7 +102,7 @@ std::vector<ChipLabel> LabelledFeatures::on(const TileFrame& chip) const {
         if (seen.kind != ShapeKind::polygon || seen.isEmpty()) continue;
         ChipLabel label{feature.value, chip.inPixels(seen), {}, {}, {}};
         for (size_t part = 0; part < label.shape.partCount(); ++part) {
-            if (label.shape.partCount() > 1 && isHole(label.shape, part)) continue;
+            if (isHole(seen.part(part))) continue;
             Box2 box;
             for (const Coord& point : label.shape.part(part)) box.add(point);
             box = box.common({0, 0, static_cast<double>(chip.width), static_cast<double>(chip.height)});
