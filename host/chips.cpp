@@ -109,8 +109,10 @@ void exportChips(const Arguments& arguments) {
         return cells;
     };
     const std::string format = taken(words, "--format"), field = taken(words, "--class"),
-                      single = taken(words, "--instances");
-    const double size = cellsOf("--size", 256), stride = cellsOf("--stride", size), turn = numberOf("--turn", 360);
+                      single = taken(words, "--instances"), images = taken(words, "--images");
+    const double size = cellsOf("--size", 256), stride = cellsOf("--stride", size), turn = numberOf("--turn", 360),
+                 buffer = numberOf("--buffer", 0);
+    if (!(buffer >= 0)) throw Usage("--buffer needs a distance");
     for (const char* named : {"RCNN_Masks", "Imagenet", "Panoptic_Segmentation"})
         if (strcasecmp(named, format.c_str()) == 0 && field.empty())
             throw Usage(format + " needs classes: --class FIELD");
@@ -133,6 +135,9 @@ void exportChips(const Arguments& arguments) {
     for (const char* name : {"StrideX", "StrideY"}) parameters.put(name, stride);
     parameters.put("StrideDegree", turn);
     parameters.put("HasClassData", 1);
+    parameters.put("CropTileModeName", std::string("FIXED_SIZE"));
+    parameters.put("BufferRadius", buffer);
+    if (!images.empty()) parameters.put("ImageFormat", images);
     if (areItems || words.size() > 1) {
         const auto images = create<IStringArray>(classes::StringArray);
         for (const std::string& name : words)
@@ -155,8 +160,16 @@ void exportChips(const Arguments& arguments) {
                             &interrupt, result.out()),
               "making chips");
     }
-    std::printf(arguments.json ? "{\"chips\": %.0f}\n" : "%.0f chips, listed in map.txt\n",
-                numberIn(result.get(), "NumTilesWritten"));
+    const double chips = numberIn(result.get(), "NumTilesWritten");
+    if (chips == 0) {
+        vexaGeometryType type{};
+        check(features->get_ShapeType(&type), "reading the features");
+        throw std::runtime_error(
+            type == GeometryPolygon || buffer > 0
+                ? "no chips were made: the images show none of the features"
+                : "no chips were made: the images show none of the features, or these need an area: --buffer DISTANCE");
+    }
+    std::printf(arguments.json ? "{\"chips\": %.0f}\n" : "%.0f chips, listed in map.txt\n", chips);
 }
 
 }  // namespace host

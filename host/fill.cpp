@@ -13,17 +13,17 @@ namespace host {
 using namespace vexa;
 
 void fillRaster(const Arguments& arguments) {
-    const std::vector<std::string>& words = arguments.words;
-    const bool rest = words.size() == 3 && words[2] == "--rest";
-    if (words.size() != (rest ? 3 : 2)) throw Usage("a source and a target are needed");
+    std::vector<std::string> words = arguments.words;
+    const bool rest = std::erase(words, "--rest") > 0, keeps = std::erase(words, "--keep") > 0;
+    if (words.size() != 2) throw Usage("a source and a target are needed");
     const auto source = openRaster(words[0]), target = openRaster(words[1]);
     const auto helper = create<IGenerateRasterHelper>(classes::GenerateRasterHelper);
     Ref<IPropertySet> options;
     check(helper->get_Options(options.out()), "choosing options");
     VARIANT one{};
     one.vt = VT_I4, one.i4 = 1;
-    for (const char* name : {"_Retry_", "_Fill_"})
-        if (rest || name[1] == 'R') check(options->SetProperty(Bstr(name), one), "choosing options");
+    for (const auto& [name, isWanted] : {std::pair("_Retry_", true), {"_Fill_", rest}, {"NOFILL", keeps}})
+        if (isWanted) check(options->SetProperty(Bstr(name), one), "choosing options");
     check(helper->put_InstanceCount(static_cast<int32_t>(std::thread::hardware_concurrency())), "choosing options");
     const Bar bar;
     Interrupt interrupt;

@@ -43,7 +43,7 @@ const host::Command commands[] = {
      &host::helpOnBatches},
     {"chips",
      "IMAGE... FEATURES FOLDER [--items] [--format NAME] [--class FIELD] [--instances FEATURES] [--size CELLS] "
-     "[--stride CELLS] [--turn DEGREES]",
+     "[--stride CELLS] [--turn DEGREES] [--buffer DISTANCE] [--images FORMAT]",
      "cut images into chips with labels, for the training of detectors and classifiers", &host::exportChips,
      "  FEATURES                      a shapefile, a GeoPackage or one of its tables: places.gpkg/Fields\n"
      "  --items                       the images of a mosaic dataset one by one, and not what they make together\n"
@@ -54,7 +54,10 @@ const host::Command commands[] = {
      "  --class FIELD                 a field of whole numbers; RCNN_Masks, Imagenet and Panoptic_Segmentation need "
      "one\n"
      "  --size, --stride              of a chip, and from one to the next: 256 unless told\n"
-     "  --turn DEGREES                further chips of each place, turned by so much more each time\n"},
+     "  --turn DEGREES                further chips of each place, turned by so much more each time\n"
+     "  --buffer DISTANCE             around points and lines, which have no area else, in the units of their map\n"
+     "  --images FORMAT               of the chips: TIFF unless told, PNG, JPEG, MRF or CRF\n"
+     "Chips in the folder stay. Further ones get the next numbers, and need the same size and formats.\n"},
     {"classes", "", "list the classes that can be created", &host::listClasses},
     {"control", "CATALOG.qmd POINTS.json",
      "find points that were measured once in all images of a mosaic dataset, for its adjustment",
@@ -83,9 +86,11 @@ const host::Command commands[] = {
     {"depths", "CATALOG.qmd [--undo]",
      "tell how far the ground was from the camera, for each photo of an adjusted mosaic dataset", &host::measureDepths,
      "Beside each photo lies then PHOTO.dm, a raster of two bands: the nearer ground, and all of it.\n"},
-    {"fill", "SOURCE TARGET [--rest]", "compute a raster on all cores into one that is there, in its cells",
+    {"fill", "SOURCE TARGET [--keep] [--rest]", "compute a raster on all cores into one that is there, in its cells",
      &host::fillRaster,
-     "Tiles that fail are tried again; with --rest only those are made that failed the last time.\n"},
+     "  --keep                        where the source has no pixels the target keeps its own; else it is empty there\n"
+     "  --rest                        only tiles that failed the last time; all are tried twice\n"
+     "Depressions in heights are filled by `vexa run Fill`.\n"},
     {"info", "NAME", "tell what a raster is", &host::rasterInfo},
     {"match", "CATALOG.qmd [--method NAME] [--like IMAGE] [--heights RASTER] [--search] [--new]",
      "give all images of a mosaic dataset the same colours, by what they see in common", &host::matchMosaic,

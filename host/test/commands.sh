@@ -42,6 +42,11 @@ cd "$folder" && gdal_translate -q -a_srs EPSG:32633 -a_ullr 500000 5500000 50040
 gdal_create -q -ot Float32 -outsize 40 30 -a_nodata -9999 -a_srs EPSG:32633 -a_ullr 500000 5500000 500400 5499700 by_tiles.tif
 expect "fill" 0 '' "$vexa" fill ramp.tif by_tiles.tif
 expect "filled" 0 '' cmp <(gdal_translate -q -of XYZ ramp.tif /vsistdout/) <(gdal_translate -q -of XYZ by_tiles.tif /vsistdout/)
+gdal_translate -q -a_ullr 600000 5500000 600400 5499700 ramp.tif away.tif
+expect "filled from elsewhere" 1 'shows nothing of the output' "$vexa" fill away.tif by_tiles.tif
+gdal_translate -q -srcwin 0 0 20 30 -a_ullr 500000 5500000 500200 5499700 away.tif half.tif
+expect "a half filled" 0 '' "$vexa" fill half.tif by_tiles.tif --keep
+expect "the other half stays" 0 '' cmp <(gdal_translate -q -of XYZ ramp.tif /vsistdout/) <(gdal_translate -q -of XYZ by_tiles.tif /vsistdout/)
 expect "nothing is left to fill" 1 'no log' "$vexa" fill ramp.tif by_tiles.tif --rest
 cp ramp.tif other.tif
 gdal_translate -q -outsize 1200 1000 -co TILED=YES -co COMPRESS=LZW ramp.tif packed.tif || exit 1
@@ -231,6 +236,16 @@ printf 'WKT,Class\n"POLYGON((500020 5499990,500120 5499990,500120 5499890,500020
 ogr2ogr -f GPKG fields.gpkg fields.csv -oo GEOM_POSSIBLE_NAMES=WKT -oo AUTODETECT_TYPE=YES -a_srs EPSG:32633
 expect "chips with labels" 0 '^[1-9][0-9]* chips' "$vexa" chips ramp.tif fields.gpkg chips --size 16 --stride 8
 expect "their list" 0 '^images/000000000000.tif labels/000000000000.xml$' cat chips/map.txt
+first=$(cksum chips/images/000000000000.tif)
+expect "chips of another image" 0 '^[1-9][0-9]* chips' "$vexa" chips ramp.tif fields.gpkg chips --size 16
+expect "the first ones stay" 0 "$first" cksum chips/images/000000000000.tif
+expect "chips of another size" 1 'chips of 16 x 16 pixels' "$vexa" chips ramp.tif fields.gpkg chips --size 20
+expect "chips of what lies elsewhere" 1 'show none of the features' "$vexa" chips away.tif fields.gpkg none
+ogr2ogr -f GPKG trees.gpkg fields.gpkg -dialect SQLite -sql 'SELECT ST_Centroid(geom) AS geom, Class FROM fields' -nln trees
+expect "chips of points" 0 '^1 chips' "$vexa" chips ramp.tif trees.gpkg trees --size 16 --format Labeled_Tiles --images MRF
+expect "their size" 0 'Size is 16, 16' gdalinfo trees/images/000000000000.mrf
+expect "points without an area" 1 'need an area: --buffer' "$vexa" chips ramp.tif trees.gpkg around --size 16
+expect "points with one" 0 '^[1-9]' "$vexa" chips ramp.tif trees.gpkg around --size 16 --buffer 20
 expect "chips of several images" 0 '^2 chips' "$vexa" chips ramp.tif ramp.tif fields.gpkg several --size 16
 expect "chips of a mosaic's images" 0 '^[1-9][0-9]* chips' "$vexa" chips City.qmd fields.gpkg items --items --size 16
 expect "single things" 0 'labels/000000000000.tif labels2/4/000000000000.tif$' bash -c "'$vexa' chips ramp.tif fields.gpkg \

@@ -16,7 +16,7 @@ struct ITable;
 //   - "_Retry_": how often bundles that failed are tried again. What still fails then is kept with the output.
 //   - "_Fill_", 1: makes only what earlier runs left in that way.
 //   - "_Recycle_": after how many bundles each worker makes room for a new one.
-//   - "NOFILL", 1: parts without a valid pixel aren't written, so that the output keeps what it has there.
+//   - "NOFILL", 1: the output keeps its own pixels where the input has none.
 //   - "ProcessFullImage", true: all is one bundle. "ProgressMessage": a text.
 //   - "Boundary": an area outside of which nothing is measured or merged.
 //   - "_GPUInstance_": a name for the job whose workers share "_nGPU_" graphics processors.

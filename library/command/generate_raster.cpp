@@ -77,8 +77,8 @@ void countAll(const Ref<IRaster>& raster, const Counts& counts) {
     });
 }
 
-// `leavesHoles`: what has no valid pixel isn't written.
-void writeInto(const OutputTile& output, const Ref<IRaster>& raster, const Counts& counts, bool leavesHoles) {
+// `keepsOld`: the output's own pixels, where the raster has none.
+void writeInto(const OutputTile& output, const Ref<IRaster>& raster, const Counts& counts, bool keepsOld) {
     setGrid(raster.get(), output.grid);
     const SourceBands pixels = pixelsOf(raster.get());
     // Whole blocks of the output: one that two tiles share is packed twice.
@@ -102,9 +102,12 @@ void writeInto(const OutputTile& output, const Ref<IRaster>& raster, const Count
             part.columns = std::min(wide - part.column % wide, all.column + all.columns - part.column);
             const Ref<IPixelBlock> block = readBlock(pixels, part, output.type);
             const std::vector<Plane> planes = planesOf(block.get());
+            const auto isEmpty = [](const Plane& plane) { return !plane.valid.anyValid(); };
+            const bool isNeeded = !keepsOld || !std::ranges::all_of(planes, isEmpty);
+            if (keepsOld) output.fillHoles(planes, part);
             output.keepValid(planes);
             counts.add(block.get());
-            if (!leavesHoles || std::ranges::any_of(planes, [](const Plane& plane) { return plane.valid.anyValid(); }))
+            if (isNeeded)
                 output.file->write(1, static_cast<int32_t>(part.column), static_cast<int32_t>(part.row), planes);
             status.FireSteps(part.columns * part.rows);
         }

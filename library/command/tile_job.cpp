@@ -11,6 +11,7 @@
 #include "platform/raster_core/nodata.h"
 #include "platform/raster_store/raster_input.h"
 
+#include <algorithm>
 #include <cmath>
 
 namespace vexa {
@@ -77,6 +78,21 @@ void OutputTile::keepValid(std::span<const Plane> planes) const {
     const auto info = file->info();
     for (size_t i = 0; i < planes.size(); ++i)
         if (const auto& noData = info->bands.at(i).noData) stepAside(planes[i], *noData);
+}
+
+void OutputTile::fillHoles(std::span<const Plane> planes, const CellWindow& part) const {
+    if (std::ranges::all_of(planes, [](const Plane& plane) { return plane.valid.allValid(); })) return;
+    const Ref<IPixelBlock> there = readBlock({file, 1, bands}, part, type);
+    for (size_t band = 0; band < planes.size(); ++band)
+        visitPlane(planes[band], [&](auto view) {
+            const auto old = planeOf(there.get(), static_cast<int32_t>(band)).as<typename decltype(view)::Value>();
+            const auto each = static_cast<size_t>(view.elements);
+            for (size_t i = 0; i < view.size(); ++i) {
+                if (view.valid.isValid(i) || !old.valid.isValid(i)) continue;
+                std::copy_n(old.pixels + i * each, each, view.pixels + i * each);
+                view.valid.set(i);
+            }
+        });
 }
 
 Ref<IPixelBlock> readBlock(const SourceBands& pixels, const CellWindow& cells, rstPixelType type) {

@@ -30,6 +30,7 @@ struct OutputTile {
 
     // Valid pixels that have the value by which the file marks holes step aside: they would be lost.
     void keepValid(std::span<const Plane> planes) const;
+    void fillHoles(std::span<const Plane> planes, const CellWindow& part) const;  // with what it has there
 };
 // Of "OutputURI"; the thread keeps it open. Empty when the tile lies beside the output.
 std::optional<OutputTile> outputOfTile(const Args& args);

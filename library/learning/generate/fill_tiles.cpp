@@ -20,6 +20,8 @@
 #include <nlohmann/json.hpp>
 
 #include <algorithm>
+#include <array>
+#include <cmath>
 
 namespace vexa {
 namespace {
@@ -136,6 +138,24 @@ bool isFilledAsImage(const TileFilling& job, const SourceShape& output) {
     return true;
 }
 
+// On any turn of longitudes. Where it can't be told, they may.
+bool mayTouch(const Ref<IEnvelope>& one, const Ref<IEnvelope>& other) {
+    Ref<ISpatialReference> first, second;
+    check(one->get_SpatialReference(first.out()));
+    check(other->get_SpatialReference(second.out()));
+    const bool onEarth = first && second && systemOf(first.get()).isKnown() && systemOf(second.get()).isKnown();
+    try {
+        const auto degrees = onEarth ? newReference(SpatialReference::fromCode(4326)) : Ref<ISpatialReference>();
+        const Box2 a = boxIn(one.get(), degrees.get()), b = boxIn(other.get(), degrees.get());
+        if (!std::isfinite(a.width() + a.height() + b.width() + b.height())) return true;
+        return std::ranges::any_of(std::array{0, -360, 360}, [&](int turn) {
+            return (turn == 0 || onEarth) && a.touches({b.xMin + turn, b.yMin, b.xMax + turn, b.yMax});
+        });
+    } catch (const Failure&) {
+        return true;
+    }
+}
+
 void write(const Ref<IRaster>& raster, const CommandResult& result) {
     const auto block = result.value.object<IPixelBlock>();
     if (!block) return;
@@ -200,7 +220,16 @@ void fillTiles(const TileSettings& settings, const TileFilling& job, ITrackCance
 
     const TileSource source(job.input);
     put(run, "Raster", source.value);
-    if (file && property(settings.options.get(), "xf").empty() && isFilledAsImage(job, shape)) put(run, "xf", "DROP");
+    if (file && property(settings.options.get(), "xf").empty()) {
+        Ref<IEnvelope> there, own;
+        if (isFilledAsImage(job, shape)) put(run, "xf", "DROP");
+        else if (!merges) {
+            check(rasterBehind(Variant(job.output)).query<IRasterProps>()->get_Extent(there.out()));
+            check(rasterBehind(Variant(job.input)).query<IRasterProps>()->get_Extent(own.out()));
+            if (!mayTouch(there, own))  // all that the output holds would go
+                fail(E_INVALIDARG, "The source shows nothing of the output's area.");
+        }
+    }
     if (file) put(run, "OutputURI", file->path());
     if (merges) run.command = "Mosaic", put(run, "MosaicOperator", *job.mosaicOperator);
     if (option("NOFILL") != 0) put(run, "Options", "NOFILL=1");
