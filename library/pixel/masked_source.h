@@ -18,6 +18,7 @@ public:
 
     std::shared_ptr<const SourceShape> shape() const override { return shape_; }
     bool isSerial() const override { return bands_.source->isSerial(); }
+    bool isCostly() const override { return bands_.source->isCostly(); }
     uint64_t revision() const override { return bands_.source->revision(); }
 
 private:

@@ -69,7 +69,8 @@ public:
         }
         if (!isAnyLeft) return;
         RasterStatusHelper status;
-        for (const CellWindow& tile : tilesOf(shape->grid, 4096, 256)) look(bands, *shape, tile), status.FireSteps(0);
+        const auto take = [&](const CellWindow&, std::span<const Plane> planes) { look(planes), status.FireSteps(0); };
+        readTiles(*bands.source, 4096, 256, take, {.first = bands.first, .count = bands.count});
         for (Median& median : all_) median.finish();
     }
     std::optional<double> of(size_t band) const { return all_.at(band).value; }
@@ -90,17 +91,7 @@ private:
         }
     };
 
-    void look(const SourceBands& bands, const SourceShape& shape, const CellWindow& tile) {
-        std::vector<OwnedPlane> owned;
-        std::vector<Plane> planes;
-        for (int32_t i = 0; i < bands.count; ++i)
-            planes.push_back(owned
-                                 .emplace_back(static_cast<int32_t>(tile.columns), static_cast<int32_t>(tile.rows),
-                                               shape.bands.at(static_cast<size_t>(bands.first - 1 + i)).type)
-                                 .plane());
-        bands.read({static_cast<double>(tile.column), static_cast<double>(tile.row), static_cast<double>(tile.columns),
-                    static_cast<double>(tile.rows)},
-                   planes);
+    void look(std::span<const Plane> planes) {
         for (size_t i = 0; i < planes.size(); ++i) {
             Median& median = all_[i];
             if (!median.isOpen) continue;

@@ -4,6 +4,7 @@
 #include "platform/core/progress.h"
 #include "platform/raster_core/nodata.h"
 #include "platform/raster_core/owned_plane.h"
+#include "platform/raster_core/read_tiles.h"
 #include "statistics/accumulate.h"
 #include "statistics/real_planes.h"
 
@@ -33,27 +34,42 @@ std::vector<BandStatistics> scanStatistics(const SourceBands& bands, const ScanO
         if (options.covariances) band.covariances.resize(found.size());
         all.push_back(&band);
     }
-    const int64_t tiles = int64_t{(columns - 1) / tileWidth + 1} * ((rows - 1) / tileHeight + 1);
+    const std::vector<CellWindow> tiles = tilesOf({.columns = columns, .rows = rows}, tileWidth, tileHeight);
+    const auto typeOf = [&](int32_t i) { return shape->bands.at(static_cast<size_t>(bands.first - 1 + i)).type; };
+    size_t tileBytes = 0;
+    for (int32_t i = 0; i < bands.count; ++i)
+        tileBytes += size_t{cells} * static_cast<size_t>(bytesPerPixel(typeOf(i)));
     RasterStatusHelper status;
-    status.FireStart(tiles, tiles > 4 ? messageText(630) : "");
+    status.FireStart(static_cast<int64_t>(tiles.size()), tiles.size() > 4 ? messageText(630) : "");
     status.FirePosition(0);
-    forEachTile(columns, rows, tileWidth, tileHeight, [&](int32_t x, int32_t y, int32_t width, int32_t height) {
-        std::vector<OwnedPlane> owned;
+    const auto planesOf = [](const std::vector<OwnedPlane>& owned) {
         std::vector<Plane> planes;
-        for (int32_t i = 0; i < bands.count; ++i) {
-            const SourceBand& band = shape->bands.at(static_cast<size_t>(bands.first - 1 + i));
-            planes.push_back(owned.emplace_back(width, height, band.type).plane());
-        }
-        bands.read({area.column + x * stepX, area.row + y * stepY, width * stepX, height * stepY}, planes);
-        const RealPlanes real(planes);
-        const size_t elements = real.all().size() / std::max<size_t>(planes.size(), 1);
-        for (size_t i = 0; i < real.all().size(); ++i) {
-            for (const double value : options.ignored) maskNoData(real.all()[i], value);
-            accumulateWidening(real.all()[i], found[i / elements]);
-        }
-        if (options.covariances && elements == 1) accumulatePairs(real.all(), all);
-        status.FireSteps();
-    });
+        for (const OwnedPlane& one : owned) planes.push_back(one.plane());
+        return planes;
+    };
+    const auto read = [&](size_t i) {
+        const CellWindow& tile = tiles[i];
+        std::vector<OwnedPlane> owned;
+        for (int32_t band = 0; band < bands.count; ++band)
+            owned.emplace_back(static_cast<int32_t>(tile.columns), static_cast<int32_t>(tile.rows), typeOf(band));
+        bands.read(
+            {area.column + static_cast<double>(tile.column) * stepX, area.row + static_cast<double>(tile.row) * stepY,
+             static_cast<double>(tile.columns) * stepX, static_cast<double>(tile.rows) * stepY},
+            planesOf(owned));
+        return owned;
+    };
+    inOrder(tiles.size(), readingThreads(*bands.source, tileBytes), read,
+            [&](size_t, const std::vector<OwnedPlane>& owned) {
+                const std::vector<Plane> planes = planesOf(owned);
+                const RealPlanes real(planes);
+                const size_t elements = real.all().size() / std::max<size_t>(planes.size(), 1);
+                for (size_t i = 0; i < real.all().size(); ++i) {
+                    for (const double value : options.ignored) maskNoData(real.all()[i], value);
+                    accumulateWidening(real.all()[i], found[i / elements]);
+                }
+                if (options.covariances && elements == 1) accumulatePairs(real.all(), all);
+                status.FireSteps();
+            });
     for (BandStatistics& band : found) {
         band.finish();
         band.finishCovariances();

@@ -68,7 +68,7 @@ public:
     // It wants to be read by one thread, tile after tile, as a host's filter may add up what it sees. What is made of such
     // a source is one, too.
     virtual bool isSerial() const { return false; }
-    // Its pixels are computed, which several threads do faster. Files unpack theirs on several by themselves.
+    // Its pixels are computed or unpacked, which several threads do faster.
     virtual bool isCostly() const { return false; }
 
     // Another number after each change of the pixels: who keeps what he found in them can tell by it whether they are

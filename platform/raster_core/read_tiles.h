@@ -24,10 +24,20 @@ inline std::vector<CellWindow> tilesOf(const GridGeometry& grid, int32_t tileWid
     return tiles;
 }
 
+// How many threads read parts of so many bytes, a part ahead each; 0: whoever wants them does it himself.
+inline size_t readingThreads(const PixelSource& source, size_t partBytes, bool ahead = false) {
+    const size_t most = std::max<size_t>((size_t{256} << 20) / std::max<size_t>(partBytes, 1), 1);
+    return source.isSerial()   ? 0
+           : source.isCostly() ? std::clamp<size_t>(std::thread::hardware_concurrency(), 1, most)
+                               : ahead;
+}
+
 struct TileReading {
     bool ahead = false;
     std::optional<CellWindow> part;
     std::optional<rstPixelType> type;
+    int32_t first = 1;             // of the bands
+    std::optional<int32_t> count;  // all from that on
 };
 
 template<class Work>
@@ -38,16 +48,18 @@ void readTiles(const PixelSource& source, int32_t tileWidth, int32_t tileHeight,
     const CellWindow part = how.part.value_or(CellWindow{0, 0, grid.columns, grid.rows});
     grid.columns = static_cast<int32_t>(part.columns), grid.rows = static_cast<int32_t>(part.rows);
     const std::vector<CellWindow> tiles = tilesOf(grid, tileWidth, tileHeight);
+    const std::span<const SourceBand> rest = std::span(shape->bands).subspan(static_cast<size_t>(how.first - 1)),
+                                      bands = how.count ? rest.first(static_cast<size_t>(*how.count)) : rest;
     const auto read = [&](size_t i) {
         const CellWindow& tile = tiles[i];
         std::vector<OwnedPlane> planes;
         std::vector<Plane> views;
-        for (const SourceBand& band : shape->bands)
+        for (const SourceBand& band : bands)
             views.push_back(planes
                                 .emplace_back(static_cast<int32_t>(tile.columns), static_cast<int32_t>(tile.rows),
                                               how.type.value_or(band.type))
                                 .plane());
-        source.read(1,
+        source.read(how.first,
                     {static_cast<double>(part.column + tile.column), static_cast<double>(part.row + tile.row),
                      static_cast<double>(tile.columns), static_cast<double>(tile.rows)},
                     views);
@@ -61,15 +73,11 @@ void readTiles(const PixelSource& source, int32_t tileWidth, int32_t tileHeight,
         else return static_cast<bool>(work(tiles[i], std::span<const Plane>(views)));
     };
 
-    size_t tileBytes = 1;
-    for (const SourceBand& band : shape->bands)
+    size_t tileBytes = 0;
+    for (const SourceBand& band : bands)
         tileBytes += static_cast<size_t>(tileWidth) * static_cast<size_t>(tileHeight) *
                      static_cast<size_t>(bytesPerPixel(how.type.value_or(band.type)));
-    const size_t most = std::max<size_t>((size_t{256} << 20) / tileBytes, 1);
-    const size_t threads = source.isSerial()   ? 0
-                           : source.isCostly() ? std::clamp<size_t>(std::thread::hardware_concurrency(), 1, most)
-                                               : how.ahead;
-    inOrder(tiles.size(), threads, read, take);
+    inOrder(tiles.size(), readingThreads(source, tileBytes, how.ahead), read, take);
 }
 
 }  // namespace vexa

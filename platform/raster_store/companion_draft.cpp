@@ -23,7 +23,7 @@ CompanionDraft::CompanionDraft(const std::string& raster, const std::string& end
 
 void CompanionDraft::write(const std::function<void(GDALDataset&)>& work) {
     const GdalErrors errors(raster_);
-    DatasetHandle dataset = openRasterFile(linked_, false);
+    DatasetHandle dataset = openRasterFile(linked_);
     work(*dataset);
     closeChecked(std::move(dataset), errors);
 }

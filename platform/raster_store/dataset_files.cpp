@@ -52,7 +52,7 @@ std::vector<std::string> rastersBeside(const std::string& path) {
 std::vector<std::string> filesTold(const std::string& path) {
     std::vector<std::string> files;
     try {
-        const DatasetHandle dataset = openRasterFile(path, false);
+        const DatasetHandle dataset = openRasterFile(path);
         const GdalErrors errors(path);
         const CPLStringList list(dataset->GetFileList());
         for (int i = 0; i < list.size(); ++i) files.emplace_back(list[i]);

@@ -20,7 +20,7 @@ namespace {
 
 bool isThere(const std::string& path, const FileChange& change) {
     const GdalErrors errors(path);
-    const DatasetHandle dataset = openRasterFile(path, false);
+    const DatasetHandle dataset = openRasterFile(path);
     return change.isThere(*dataset) && !(change.dropsDerivedData && hasDerivedData(*dataset));
 }
 
@@ -53,10 +53,10 @@ void changeInPlace(const std::string& path, const std::vector<std::string>& fore
     std::exception_ptr reason;
     DatasetHandle dataset = [&] {
         try {
-            return openRasterFile(path, true);
+            return openRasterFile(path, FileUse::change);
         } catch (const Failure&) {
             reason = std::current_exception();
-            return openRasterFile(path, false);
+            return openRasterFile(path);
         }
     }();
     const auto giveUp = [&] {
@@ -68,7 +68,7 @@ void changeInPlace(const std::string& path, const std::vector<std::string>& fore
     if (change.make(*dataset) != CE_None) giveUp();
     closeChecked(std::move(dataset), errors);
     restoreAuxElements(path, foreign);
-    if (!change.isThere(*openRasterFile(path, false))) giveUp();  // pyramids may be those of other files
+    if (!change.isThere(*openRasterFile(path))) giveUp();  // pyramids may be those of other files
 }
 
 void changeCopy(const std::string& path, const FileChange& change) {
@@ -79,7 +79,7 @@ void changeCopy(const std::string& path, const FileChange& change) {
         const GdalErrors errors(path);
         DatasetHandle dataset = [&] {
             try {
-                return openRasterFile(copy, true);
+                return openRasterFile(copy, FileUse::change);
             } catch (const Failure&) {
                 refuse(path);  // it can be read, so its format doesn't let anybody change it
             }

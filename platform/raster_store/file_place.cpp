@@ -88,7 +88,7 @@ void FilePlace::tellIn(RasterSource& file) const {
 
 RasterInfo describedAnew(const std::string& path) {
     const GdalErrors errors(path);
-    return describeRaster(path, *openRasterFile(path, false));
+    return describeRaster(path, *openRasterFile(path));
 }
 
 }  // namespace vexa

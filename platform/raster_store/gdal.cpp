@@ -63,13 +63,22 @@ bool canHaveThreads(int count) {
     return threads.size() == static_cast<size_t>(count);
 }
 
+std::atomic<int> packingThreads = 1;
+
+void haveNoThreads() {
+    packingThreads = 1;
+    CPLSetConfigOption("GDAL_NUM_THREADS", "1");
+}
+
 // GDAL makes its threads when it has work for them, and waits for ever when they don't come. So they are all made here, by
 // a file with a block for each, or there are none.
 void startThreads() {
-    const char* option = CPLGetConfigOption("GDAL_NUM_THREADS", "1");
+    const char* option = CPLGetConfigOption("GDAL_NUM_THREADS", "ALL_CPUS");
     const int count = EQUAL(option, "ALL_CPUS") ? CPLGetNumCPUs() : atoi(option);
     if (count < 2) return;
-    if (!canHaveThreads(count)) return CPLSetConfigOption("GDAL_NUM_THREADS", "1");
+    if (!canHaveThreads(count)) return haveNoThreads();
+    packingThreads = count;
+    const PackingThreads all;
     constexpr int size = 16;
     constexpr const char* path = "/vsimem/vexa_threads.tif";
     const char* const options[] = {"TILED=YES", "BLOCKXSIZE=16", "BLOCKYSIZE=16", "COMPRESS=LZW", nullptr};
@@ -95,7 +104,8 @@ void setUpGdal() {
             if (isFree) CPLSetConfigOption(name, value);
             return isFree;
         };
-        suggest("GDAL_NUM_THREADS", "ALL_CPUS");  // packs and unpacks the blocks of one request side by side
+        // Who gives these threads to all files of the process gets them on the same terms.
+        if (!EQUAL(CPLGetConfigOption("GDAL_NUM_THREADS", "1"), "1")) suggest("GTIFF_DIRECT_IO", "YES");
         watchWrites();
         mostRoom = usableMemory() / 20;
         const int64_t least = std::min<int64_t>(128 << 20, mostRoom);
@@ -112,8 +122,12 @@ void setUpGdal() {
     });
     // GDAL would wait for its threads, which stayed with the parent.
     static std::atomic<int> ready = 0;
-    if (const int now = forks; ready.exchange(now) != now) CPLSetConfigOption("GDAL_NUM_THREADS", "1");
+    if (const int now = forks; ready.exchange(now) != now) haveNoThreads();
 }
+
+PackingThreads::PackingThreads(bool wanted)
+    : count_("GDAL_NUM_THREADS", wanted ? std::to_string(packingThreads).c_str() : "1"),
+      pastCache_("GTIFF_DIRECT_IO", wanted ? "YES" : "NO") {}
 
 void makeRoomFor(GDALDataset& dataset) {
     if (dataset.GetRasterCount() == 0) return;

@@ -8,6 +8,7 @@
 #include <gdal_priv.h>
 
 #include <memory>
+#include <optional>
 #include <string>
 
 namespace vexa {
@@ -57,15 +58,32 @@ private:
 class ThreadOption {
 public:
     ThreadOption(const char* name, const char* value) : name_(value ? name : nullptr) {
-        if (name_) CPLSetThreadLocalConfigOption(name_, value);
+        if (!name_) return;
+        if (const char* before = CPLGetThreadLocalConfigOption(name_, nullptr)) before_ = before;
+        CPLSetThreadLocalConfigOption(name_, value);
     }
     ~ThreadOption() {
-        if (name_) CPLSetThreadLocalConfigOption(name_, nullptr);
+        if (name_) CPLSetThreadLocalConfigOption(name_, before_ ? before_->c_str() : nullptr);
     }
     ThreadOption(const ThreadOption&) = delete;
 
 private:
     const char* name_;
+    std::optional<std::string> before_;
+};
+
+// Whether GDAL's own threads pack and unpack the blocks of the TIFF files that this thread opens, makes or copies while it
+// lives. Nothing else gives them to a file.
+//
+// What they unpack must go past GDAL's cache. To make room there, one of them would write a block of some other file, whose
+// owner waits for these very threads: none would ever go on. So such a file is read past the cache, and is for those who
+// read each block once; all others unpack on threads of their own.
+class PackingThreads {
+public:
+    explicit PackingThreads(bool wanted = true);
+
+private:
+    const ThreadOption count_, pastCache_;
 };
 
 // 0, and one more in a process forked off from one that uses GDAL already.

@@ -53,12 +53,11 @@ HandlePool::~HandlePool() {
 
 HandlePool::Use HandlePool::take(const std::atomic<bool>& closed, bool isStraight) {
     uint64_t generation;
-    bool alone;
     {
         const std::lock_guard lock(mutex_);
         lastUse_ = ++clock_;
         generation = generation_;
-        alone = ++inUse_ == 1;  // many who read at once are threads enough
+        ++inUse_;
         if (closed) return {*this, {}, generation, isStraight};
         for (size_t i = idle_.size(); i-- > 0;) {
             if (idle_[i].isStraight != isStraight) continue;
@@ -71,8 +70,7 @@ HandlePool::Use HandlePool::take(const std::atomic<bool>& closed, bool isStraigh
     }
     try {
         awaitWriter(path_);
-        const ThreadOption option("GTIFF_DIRECT_IO", isStraight ? "YES" : nullptr);
-        return {*this, openRasterFile(path_, false, alone), generation, isStraight};
+        return {*this, openRasterFile(path_, isStraight ? FileUse::readOnce : FileUse::read), generation, isStraight};
     } catch (...) {
         giveBack({{}, isStraight}, generation);
         throw;
@@ -126,9 +124,9 @@ bool HandlePool::seemsOutdated() {
     return lastLook_.exchange(hundredths, std::memory_order_relaxed) != hundredths && isOutdated();
 }
 
-bool HandlePool::hasSeveralReaders() const {
+size_t HandlePool::readers() const {
     const std::lock_guard lock(mutex_);
-    return inUse_ > 1;
+    return inUse_;
 }
 
 void HandlePool::waitForReaders() {
@@ -184,16 +182,12 @@ bool isCrowded(const std::string& folder) {
     return std::get<2>(last);
 }
 
-// TIFF files decide about their threads as they are opened; null leaves it to the process.
-DatasetHandle openWithThreads(const std::string& path, unsigned flags, const char* threads) {
+DatasetHandle openListingLittle(const std::string& path, unsigned flags) {
     constexpr const char* listsNone = "GDAL_DISABLE_READDIR_ON_OPEN";
     const std::string folder = splitPath(path).folder;
     const bool spares = !CPLGetConfigOption(listsNone, nullptr) && isCrowded(folder.empty() ? "." : folder);
     const ThreadOption option(listsNone, spares ? "TRUE" : nullptr);
-    CPLSetThreadLocalConfigOption("GDAL_NUM_THREADS", threads);
-    DatasetHandle dataset = openByContent(files::gdalName(path), flags);
-    CPLSetThreadLocalConfigOption("GDAL_NUM_THREADS", nullptr);
-    return dataset;
+    return openByContent(files::gdalName(path), flags);
 }
 
 // Small strips are unpacked sooner than another thread wakes up for them.
@@ -209,7 +203,7 @@ bool hasLargeBlocks(GDALDataset& dataset) {
 
 }  // namespace
 
-DatasetHandle openRasterFile(const std::string& path, bool forUpdate, bool withThreads) {
+DatasetHandle openRasterFile(const std::string& path, FileUse use) {
     setUpGdal();
     if (!IsRasterPath(path)) {
         if (!fileExists(path) && !IsSubDataset(path) && !IsCloudStorage(path))
@@ -217,17 +211,23 @@ DatasetHandle openRasterFile(const std::string& path, bool forUpdate, bool withT
         fail(E_FAIL, path + " is not a raster.");
     }
     const GdalErrors errors(path);
-    const unsigned flags = GDAL_OF_RASTER | GDAL_OF_VERBOSE_ERROR | (forUpdate ? GDAL_OF_UPDATE : GDAL_OF_READONLY);
-    DatasetHandle dataset = openWithThreads(path, flags, "1");
+    const unsigned flags =
+        GDAL_OF_RASTER | GDAL_OF_VERBOSE_ERROR | (use == FileUse::change ? GDAL_OF_UPDATE : GDAL_OF_READONLY);
+    DatasetHandle dataset = [&] {
+        const PackingThreads none(false);
+        const ThreadOption pastCache("GTIFF_DIRECT_IO", use == FileUse::readOnce ? "YES" : nullptr);
+        return openListingLittle(path, flags);
+    }();
     // Threads pay only where there is much to unpack or to pack. With JPEG they pay little, and a damaged file would end the
     // process.
     const bool isLarge = dataset && int64_t{dataset->GetRasterXSize()} * dataset->GetRasterYSize() > 1 << 20;
-    const char* packing = withThreads && isLarge && hasLargeBlocks(*dataset)
+    const char* packing = use != FileUse::read && isLarge && hasLargeBlocks(*dataset)
                               ? dataset->GetMetadataItem("COMPRESSION", "IMAGE_STRUCTURE")
                               : nullptr;
     if (packing && !strstr(packing, "JPEG") && GDALGetDriverByName("GTiff") == dataset->GetDriver()) {
         dataset.reset();
-        dataset = openWithThreads(path, flags, nullptr);
+        const PackingThreads all;
+        dataset = openListingLittle(path, flags);
     }
     if (!dataset) errors.raise("can't be opened as a raster");
     if (dataset->GetRasterCount() == 0) {

@@ -39,16 +39,16 @@ public:
         uint64_t generation_;
         bool isStraight_;
     };
-    // `isStraight`: one that gets what isn't packed right from the file, and keeps no blocks. Large parts come three times as
-    // fast, small ones a third.
+    // `isStraight`: one for large parts that are read once (FileUse::readOnce). What isn't packed comes three times as fast by
+    // it, small parts a third.
     // Nothing while `closed` is set: who sets it and then waits for readers has nobody come in behind his back.
     Use take(const std::atomic<bool>& closed, bool isStraight = false);
     Use take() { return take(false); }
     void forget();            // the file has changed: handles from before aren't used again
     bool isOutdated() const;  // it has, and nobody told
-    bool seemsOutdated();  // the same, but it looks only every hundredth of a second: a look takes longer than a read
-    bool hasSeveralReaders() const;
-    void waitForReaders();  // until no handle is in use, but not for ever: a reader may wait for the caller
+    bool seemsOutdated();    // the same, but it looks only every hundredth of a second: a look takes longer than a read
+    size_t readers() const;  // who have a handle now
+    void waitForReaders();   // until no handle is in use, but not for ever: a reader may wait for the caller
 
     const std::string& path() const { return path_; }
 
@@ -72,7 +72,12 @@ private:
     FileStamp file_;
 };
 
+enum class FileUse {
+    read,      // blocks are kept for the next time
+    readOnce,  // each block is read once: none is kept, and GDAL's threads unpack them
+    change
+};
 // Opens what counts as a raster here; raises the reason when it doesn't.
-DatasetHandle openRasterFile(const std::string& path, bool forUpdate, bool withThreads = true);
+DatasetHandle openRasterFile(const std::string& path, FileUse use = FileUse::read);
 
 }  // namespace vexa

@@ -76,6 +76,7 @@ CPLErr buildLevelsInside(GDALDataset& raster, const char* how, std::vector<int> 
 
 void buildLevels(const std::string& path, const char* how, std::vector<int> factors) {
     const GdalErrors errors(path);
+    const PackingThreads threads;
     Progress progress;
     const auto checked = [&](CPLErr answer) {
         progress.check();
@@ -90,7 +91,7 @@ void buildLevels(const std::string& path, const char* how, std::vector<int> fact
                                         &Progress::tell, &progress));
         closeChecked(std::move(dataset), errors);
     };
-    DatasetHandle raster = openRasterFile(path, false);
+    DatasetHandle raster = openRasterFile(path, FileUse::readOnce);
     if (raster->GetRasterBand(1)->GetMaskFlags() != GMF_PER_DATASET) return build(std::move(raster));
 
     // The first level gets a mask; where there is one, GDAL builds the further levels with theirs.
@@ -100,7 +101,7 @@ void buildLevels(const std::string& path, const char* how, std::vector<int> fact
     const std::string levels = path + ".ovr";
     if (!fileExists(levels) || !showAsWhole(levels)) {
         factors = all;
-        return build(openRasterFile(path, false));
+        return build(openRasterFile(path, FileUse::readOnce));
     }
     const auto openLevels = [&] {
         DatasetHandle dataset(GDALDataset::Open(levels.c_str(), GDAL_OF_RASTER | GDAL_OF_UPDATE));
@@ -113,7 +114,7 @@ void buildLevels(const std::string& path, const char* how, std::vector<int> fact
         if (first->CreateMaskBand(GMF_PER_DATASET) != CE_None) errors.raise("can't get pyramids");
         closeChecked(std::move(first), errors);
     }
-    raster = openRasterFile(path, false);
+    raster = openRasterFile(path);
     DatasetHandle first = openLevels();
     GDALRasterBandH mask = first->GetRasterBand(1)->GetMaskBand();
     checked(GDALRegenerateOverviews(raster->GetRasterBand(1)->GetMaskBand(), 1, &mask, "NEAREST", &Progress::tell,

@@ -154,7 +154,7 @@ struct RasterSource::State {
         awaitWriter(handles.path());
         const std::shared_ptr<const RasterInfo> before = info;
         {
-            const DatasetHandle fresh = openRasterFile(handles.path(), false);
+            const DatasetHandle fresh = openRasterFile(handles.path());
             if (!haveSameCells(*before, describeRaster(handles.path(), *fresh))) return false;
         }
         renew();
@@ -169,7 +169,7 @@ struct RasterSource::State {
 
     // What a format's own driver doesn't open for changes, another one may take for raw pixels, and destroy it.
     void openWriter() {
-        writer = openRasterFile(handles.path(), true);
+        writer = openRasterFile(handles.path(), FileUse::change);
         if (writer->GetDriver() && writer->GetDriver()->GetDescription() != info->driver) {
             writer.reset();
             fail(E_FAIL, handles.path() + " can't be changed: another program may have it open.");
@@ -346,7 +346,9 @@ void RasterSource::readInside(int32_t first, const CellArea& area, std::span<con
     const std::shared_ptr<const RasterInfo> info = this->info();
     state_->checkIsThere(first + static_cast<int32_t>(planes.size()) - 1, area);
     const bool isOnce = !planes.empty() && isReadOnce(*info, area, planes[0]);
-    const bool isStraight = isOnce && info->driver == "GTiff" && info->compression.empty() && !isWholeName(path());
+    // Several readers are threads enough.
+    const bool isStraight = isOnce && info->driver == "GTiff" && !isWholeName(path()) &&
+                            (info->compression.empty() || state_->handles.readers() == 0);
     const uint64_t revision = state_->revision;  // asked before the handle: no later one may get these pixels
     bool mayShare = true, shares = false;
     const auto read = [&](GDALDataset& dataset) {
@@ -360,8 +362,8 @@ void RasterSource::readInside(int32_t first, const CellArea& area, std::span<con
         };
         const bool lasts = !planes.empty() && dataset.GetAccess() == GA_ReadOnly;
         if (lasts && isOnce) return readBands(area, planes), forget();
-        const auto tile = mayShare && lasts && state_->handles.hasSeveralReaders() ? sharedTile(*info, area, planes[0])
-                                                                                   : std::nullopt;
+        const auto tile =
+            mayShare && lasts && state_->handles.readers() > 1 ? sharedTile(*info, area, planes[0]) : std::nullopt;
         shares = tile.has_value();
         if (!tile) return readBands(area, planes);
         const auto readTile = [&](const CellWindow& part, std::span<const Plane> into) {
@@ -433,8 +435,9 @@ bool RasterSource::isSerial() const {
     return computed && computed->isSerial();
 }
 bool RasterSource::isCostly() const {
-    const auto computed = state_->computedPixels();
-    return computed && computed->isCostly();
+    if (const auto computed = state_->computedPixels()) return computed->isCostly();
+    const std::shared_ptr<const RasterInfo> info = this->info();
+    return !info->compression.empty() || info->driver == "VRT";
 }
 
 void RasterSource::refresh() {

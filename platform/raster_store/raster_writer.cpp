@@ -125,6 +125,7 @@ void RasterWriter::State::begin() {
 
     const GdalErrors errors(save.target());
     const InternalMasks masks;
+    const PackingThreads threads;
     const RasterFormat made = format.canCreate ? format : formatNamed("TIFF");
     const CPLStringList wantedOptions = optionsOf(format, shape.options);
     CPLStringList options = format.canCreate ? wantedOptions : optionsOf(made, {});
@@ -293,6 +294,7 @@ std::shared_ptr<RasterSource> RasterWriter::finish(const std::function<void(Rast
         draft->use([&](GDALDataset& dataset) {
             const CPLStringList options = s.optionsOf(s.format, s.shape.options);
             GDALDriver& driver = *GetGDALDriverManager()->GetDriverByName(s.format.driver.c_str());
+            const PackingThreads threads;
             DatasetHandle copy(driver.CreateCopy(s.save.path().c_str(), &dataset, FALSE,
                                                  const_cast<char**>(options.List()), nullptr, nullptr));
             if (!copy) errors.raise("can't be written");

@@ -195,9 +195,10 @@ std::shared_ptr<RasterSource> translate(const RasterSource& source, const std::s
     if (format.driver == "NITF" && !place.reference.isKnown()) told.transform.reset();  // it comes into the companion
     const bool isRetold = options.place || told.transform != FilePlace::of(source).ofPart(part).transform;
     SaveFolder save(path);
-    source.use([&](GDALDataset& dataset) {
+    const auto write = [&](GDALDataset& dataset) {
         const GdalErrors errors(path);
         const InternalMasks masks;
+        const PackingThreads threads;
         const std::unique_ptr<GDALTranslateOptions, void (*)(GDALTranslateOptions*)> how(
             GDALTranslateOptionsNew(
                 translateArguments(*info, part, format, type, options, options.part && !isRetold).List(), nullptr),
@@ -217,7 +218,8 @@ std::shared_ptr<RasterSource> translate(const RasterSource& source, const std::s
         closeChecked(std::move(copy), errors);
         // This format is unpacked in other threads, whose failures GDAL passes over.
         if (info->driver == "JP2OpenJPEG" && errors.anyElsewhere()) errors.raise("can't be written");
-    });
+    };
+    source.use(write, true);  // which reads each block once
     WantedFile wanted{.columns = static_cast<int32_t>(part.columns),
                       .rows = static_cast<int32_t>(part.rows),
                       .type = type,
