@@ -30,6 +30,7 @@
 // the parent's other threads was at work in them: locks that these held stay locked.
 #pragma once
 
+#include <vexa/error_code.h>
 #include <vexa/ref.h>
 #include <vexa/runtime.h>
 #include <vexa/text.h>
@@ -51,7 +52,11 @@ inline HRESULT check(HRESULT result, std::string_view doing = "a call") {
     if (succeeded(result)) return result;
     Ref<IErrorInfo> info;
     Bstr text;
-    if (GetErrorInfo(0, info.out()) == S_OK) info->GetDescription(text.out());
+    if (GetErrorInfo(0, info.out()) == S_OK) {
+        HRESULT toldOf = result;
+        if (const auto story = info.query<IErrorCode>()) story->get_Code(&toldOf);
+        if (toldOf == result) info->GetDescription(text.out());
+    }
     char code[16];
     std::snprintf(code, sizeof code, " (0x%08X)", static_cast<unsigned>(result));
     const std::string told = text.str();

@@ -1,5 +1,7 @@
 #include "platform/com/error.h"
 
+#include <vexa/error_code.h>
+
 #include "platform/com/give.h"
 #include "platform/com/object.h"
 #include "platform/com/thread_value.h"
@@ -13,7 +15,7 @@ struct Story {
     Guid interfaceId;
 };
 
-class ErrorInfo final : public Object<ErrorInfo, IErrorInfo> {
+class ErrorInfo final : public Object<ErrorInfo, IErrorInfo, IErrorCode> {
 public:
     explicit ErrorInfo(Story story) : story(std::move(story)) {}
     HRESULT GetGUID(Guid* id) override { return give(id, story.interfaceId); }
@@ -21,6 +23,7 @@ public:
     HRESULT GetDescription(BSTR* out) override { return give(out, story.text); }
     HRESULT GetHelpFile(BSTR* out) override { return give(out, story.helpFile); }
     HRESULT GetHelpContext(uint32_t* context) override { return give(context, 0); }
+    HRESULT get_Code(HRESULT* code) override { return give(code, story.code); }
 
     const Story story;
 };

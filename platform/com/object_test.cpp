@@ -1,3 +1,5 @@
+#include <vexa/error_code.h>
+
 #include "platform/com/activation.h"
 #include "platform/com/class_entry.h"
 #include "platform/com/give.h"
@@ -135,6 +137,9 @@ TEST(Object, TellsItsErrors) {
     EXPECT_EQ(source.str(), "\"vexaDataSourcesRaster.Thing\"");
     EXPECT_EQ(help.str(), "\"raster.hlp\"");
     EXPECT_EQ(from, ISize2::iid);
+    HRESULT code = S_OK;
+    EXPECT_EQ(info.query<IErrorCode>()->get_Code(&code), S_OK);
+    EXPECT_EQ(code, E_ABORT) << "a later failure without a text isn't told by this one";
     EXPECT_EQ(GetErrorInfo(0, info.out()), S_FALSE);
     EXPECT_THROW(check(thing->Fail(E_ABORT)), Failure);
     EXPECT_EQ(GetErrorInfo(0, info.out()), S_FALSE) << "a failure that was dealt with isn't told later";

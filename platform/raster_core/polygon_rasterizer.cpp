@@ -3,8 +3,28 @@
 #include "platform/com/error.h"
 
 #include <algorithm>
+#include <cmath>
+#include <span>
+#include <vector>
 
 namespace vexa {
+namespace {
+
+// The ring without corners that are no numbers. Those farther away than any cell ever is come nearer: nobody sees the difference,
+// and edges between them stay lines.
+std::vector<Coord> countable(std::span<const Coord> ring, const GridGeometry& grid) {
+    std::vector<Coord> corners;
+    const auto near = [](double at, double origin, double cell) {
+        return std::clamp(at, origin - 1e12 * cell, origin + 1e12 * cell);
+    };
+    for (const Coord p : ring)
+        if (!std::isnan(p.x) && !std::isnan(p.y))
+            corners.push_back({near(p.x, grid.left, grid.cellWidth), near(p.y, grid.top, grid.cellHeight)});
+    if (!corners.empty() && corners.front() != corners.back()) corners.push_back(corners.front());
+    return corners;
+}
+
+}  // namespace
 
 PolygonRasterizer::PolygonRasterizer(const GridGeometry& grid, const CellWindow& part)
     : grid_(grid),
@@ -27,13 +47,13 @@ void PolygonRasterizer::restart() {
 // so that each corner counts once.
 void PolygonRasterizer::add(const Shape& polygon) {
     for (size_t part = 0; part < polygon.partCount(); ++part) {
-        const auto ring = polygon.part(part);
+        const std::vector<Coord> ring = countable(polygon.part(part), grid_);
         for (size_t i = 1; i < ring.size(); ++i) {
             Coord upper = ring[i - 1], lower = ring[i];
             if (upper.y < lower.y) std::swap(upper, lower);
             const double start = (grid_.top - upper.y) / grid_.cellHeight - 0.5,
                          end = (grid_.top - lower.y) / grid_.cellHeight - 0.5;
-            if (!(end >= firstRow_) || !(start < endRow_)) continue;  // also NaN
+            if (!(end >= firstRow_) || !(start < endRow_)) continue;
             const double from = std::max(std::ceil(start), static_cast<double>(firstRow_)),
                          to = std::min(std::ceil(end), static_cast<double>(endRow_));
             if (from >= to) continue;

@@ -67,6 +67,22 @@ TEST(PolygonRasterizer, SharesNoCellBetweenNeighbours) {
     EXPECT_EQ((std::set<std::pair<int, int>>(all.begin(), all.end())).size(), 100u);
 }
 
+TEST(PolygonRasterizer, TakesWhateverCornersPolygonsHave) {
+    const auto cells = [](std::vector<Coord> corners) {
+        Shape polygon{.kind = ShapeKind::polygon};
+        polygon.addPart(corners);
+        PolygonRasterizer rasterizer({0, 10, 1, 1, 10, 10}, {0, 0, 10, 10});
+        rasterizer.add(polygon);
+        return cellsOf(rasterizer);
+    };
+    const auto square = cells({{1, 1}, {1, 8}, {8, 8}, {8, 1}, {1, 1}});
+    ASSERT_EQ(square.size(), 49u);
+    EXPECT_EQ(cells({{1, 1}, {1, 8}, {NAN, 5}, {8, 8}, {3, NAN}, {8, 1}, {1, 1}}), square);
+    EXPECT_EQ(cells({{NAN, 1}, {1, 1}, {1, 8}, {8, 8}, {8, 1}, {NAN, 1}}), square);
+    for (const double far : {1e20, 1e300, double(INFINITY)})
+        EXPECT_EQ(cells({{3, -far}, {3, far}, {far, far}, {far, -far}, {3, -far}}).size(), 70u) << far;
+}
+
 TEST(Planar, FindsTheTransformationOfItsPoints) {
     const std::vector<Coord> from{
         {500000, 5500000}, {500100, 5500000}, {500100, 5500080}, {500000, 5500080}, {500040, 5500030}};
