@@ -53,12 +53,14 @@ AttributeTable RasterBand::countedValues() {
 std::optional<AttributeTable> RasterBand::likelyValues() const {
     const BandInfo band = info();
     const auto setting = [](const char* name, int32_t usual) { return GetRegInt(RasterRegistry::path, name, usual); };
-    const int32_t mode = setting("PseudoTableCreationMode", 0);
+    const int32_t mode = setting("PseudoTableCreationMode", 0),
+                  asked = setting("UniqueValueDefaultRenderer_ValuesLimit", 25),
+                  most = asked < 1 || asked > 256 ? 25 : asked;
     double least = 0, greatest = std::exp2(bitsPerPixel(band.type)) - 1;
     if (mode == 3 && band.statistics) least = band.statistics->minimum, greatest = band.statistics->maximum;
     const bool few = mode == 1   ? band.type == PT_U1
                      : mode == 2 ? band.type < PT_U8
-                     : mode == 3 ? greatest - least < setting("UniqueValueDefaultRenderer_ValuesLimit", 25)
+                     : mode == 3 ? greatest - least < most
                                  : false;
     if (!few) return std::nullopt;
     std::vector<int64_t> values(static_cast<size_t>(greatest - least) + 1);

@@ -1,4 +1,5 @@
 #include "store/known_stores.h"
+#include "store/store_log.h"
 
 #include "platform/com/error.h"
 #include "platform/com/text.h"
@@ -71,10 +72,13 @@ StoreRegistry& KnownStores::registry() {
     if (!providers_) providers_.emplace();
     // Only who starts the process may name the list: it says where data goes.
     if (const char* list = std::getenv("LOCAL_DSL_PATH"); list && *list) {
+        const std::string loading = "LoadDataStoreInfos: ";
         try {
+            tellOfStores(100, loading + "Loading data store infos from " + list);
             readList(parseJson(readFile(list)));
         } catch (const std::exception& error) {
-            if (traces(1)) writeTrace("RasterStoreHelper", std::string(list) + " can't be used: " + error.what());
+            tellOfStores(1, loading + "Failed to parse local datastore json file (should be json array object): " +
+                                list + ", " + error.what());
         }
     }
     if (connection_) askSite();
@@ -86,7 +90,7 @@ void KnownStores::askSite() {
         site_ = storesOf(*connection_);
         for (const SiteStore& store : site_.stores) enter(store.name, store.provider, store.kind, store.info);
     } catch (const Failure& failure) {
-        if (traces(1)) writeTrace("RasterStoreHelper", "The site doesn't tell its stores: " + failure.text());
+        tellOfStores(1, "The site doesn't tell its stores: " + failure.text());
     }
 }
 
@@ -116,7 +120,7 @@ void KnownStores::readList(const Json& list) {
 
 void KnownStores::enter(const std::string& name, const std::string& provider, int32_t kind, Json info) {
     registry();  // reads its lists first: what comes now replaces what they say
-    if (traces(100)) writeTrace("RasterStoreHelper", "Register " + name + ", provider: " + provider);
+    tellOfStores(100, "RegisterInfo - Register " + name + ", provider: " + provider);
     if (provider.empty()) return stores_.add(name, kind, info);
     if (!info.is_object()) fail(E_INVALIDARG, "A cloud store needs a description.");
     info["provider"] = provider;

@@ -7,6 +7,7 @@
 #include "server/module.h"
 #include "store/store_registry.h"
 #include "store/url_prefix.h"
+#include "store/store_log.h"
 
 #include <algorithm>
 #include <cstring>
@@ -78,7 +79,7 @@ Providers::Providers() {
         if (!readFileIfThere(libraryFolder() + "/CloudStorageServices.dat", text)) return;
         list_ = listIn(parseJson(text), "providers");
     } catch (const Failure& failure) {
-        if (traces(1)) writeTrace("RasterStoreHelper", "The list of cloud services can't be read: " + failure.text());
+        tellOfStores(1, "Init - LoadProviderInfos() failed: " + failure.text());
     }
 }
 

@@ -1,4 +1,5 @@
 #include "store/site_stores.h"
+#include "store/store_log.h"
 
 #include "platform/com/activation.h"
 #include "platform/com/numbers.h"
@@ -15,9 +16,7 @@ namespace {
 
 constexpr int32_t fileShare = storeOfSite | storeFileShare, cloud = storeOfSite | storeCloud;
 
-void tell(const std::string& text) {
-    if (traces(1)) writeTrace("RasterStoreHelper", text);
-}
+void tell(const std::string& text) { tellOfStores(1, text); }
 template<class Get> std::string textFrom(Get&& get) {
     Bstr text;
     check(get(text.out()));

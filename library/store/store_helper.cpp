@@ -11,6 +11,7 @@
 #include "platform/core/scratch.h"
 #include "store/known_stores.h"
 #include "store/url_prefix.h"
+#include "store/store_log.h"
 
 #include <chrono>
 #include <filesystem>
@@ -59,6 +60,7 @@ public:
         if (wanted.empty()) return E_INVALIDARG;
         return guarded([&] {
             const Store* store = stores().find(wanted);
+            if (!store) tellOfStores(100, "get_Info: Not Found! [" + wanted + "]");
             if (!store) fail(E_FAIL, wanted + " lies in no store.");
             return info ? give(info, newJsonObject(store->info)) : S_OK;
         });

@@ -171,7 +171,7 @@ std::string reserveTemporaryName(const std::string& name, const std::string& ext
 FileLock::FileLock(const std::string& path, Way way) {
     const bool waits = way == waiting || way == inTurn;
     for (;;) {
-        const int handle = ::open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
+        const int handle = ::open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0666);
         if (handle < 0) failWithErrno(path, "can't be locked");
         int locked;
         do locked = ::flock(handle, waits ? LOCK_EX : LOCK_EX | LOCK_NB);

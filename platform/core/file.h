@@ -15,13 +15,13 @@ bool readFileIfThere(const std::string& path,
 
 // Writes beside the file and takes its place at the end. `mode` is that of a new file (0600 keeps it to its owner); one
 // that is there keeps its own.
-void replaceFile(const std::string& path, std::string_view content, uint32_t mode = 0644);
+void replaceFile(const std::string& path, std::string_view content, uint32_t mode = 0666);
 
 void renameFile(const std::string& from, const std::string& to);    // takes the place of `to`
 bool renameIfFree(const std::string& from, const std::string& to);  // false when `to` exists: neither is touched
 void copyFile(const std::string& from, const std::string& to);      // with its mode; a killed process leaves a part
 void removeFile(const std::string& path);                           // no failure when there is none
-void makeFolders(const std::string& path, uint32_t mode = 0755);
+void makeFolders(const std::string& path, uint32_t mode = 0777);
 
 // A name among the temporary files that nothing has: the file is created empty, so that it stays free, and readable for the
 // owner alone. Of `name` only what follows the last separator counts.

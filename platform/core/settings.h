@@ -2,7 +2,8 @@
 // They lie in files below the user's configuration folder and /etc/vexa; the environment variable VEXA_SETTINGS names
 // another root for both. Letter case in names doesn't matter.
 //
-// The environment overrides a single setting: "ThreadCount" under "Software\VEXA\Plexora" by VEXA_Plexora_ThreadCount.
+// The environment overrides a single setting: "TraceLevel" under "Software\VEXA\Raster" by VEXA_Raster_TraceLevel.
+// docs/settings.md lists all that are read.
 #pragma once
 
 #include <cstdint>

@@ -5,6 +5,7 @@
 #include "platform/tables/gpkg.h"
 
 #include <algorithm>
+#include <fcntl.h>
 #include <filesystem>
 #include <map>
 #include <unistd.h>
@@ -41,6 +42,10 @@ std::shared_ptr<Connection> writableFile(const std::string& path, int flags) {
 
 Database Database::open(const std::string& path, Mode mode) {
     if (mode != create && !fileExists(path)) fail(STG_E_FILENOTFOUND, "There is no database " + path + ".");
+    // SQLite would make it for its owner alone to write, whatever the user's umask lets a group do.
+    if (const int made = mode == create ? ::open(path.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0666) : -1;
+        made >= 0)
+        ::close(made);
     Database base;
     if (mode == read) {
         base.connection_ = std::make_shared<Connection>(path, SQLITE_OPEN_READONLY);

@@ -16,6 +16,7 @@
 #include "platform/raster_core/pixel_source_object.h"
 #include "platform/raster_core/raster_info_object.h"
 #include "platform/raster_store/raster_input.h"
+#include "server/raster_log.h"
 
 #include <nlohmann/json.hpp>
 
@@ -255,6 +256,8 @@ void fillTiles(const TileSettings& settings, const TileFilling& job, ITrackCance
             } catch (const Failure& failure) {
                 if (result.status == E_ABORT || result.status == E_CANCELLED) throw;
                 if (settings.log) settings.log->AddMessage(2, failure.code(), Bstr(failure.text()));
+                WriteRasterLog("GenerateRasterHelper::Generate: RasterCommandResult failed, status = " +
+                               numberText(failure.code()) + ": " + failure.text());
                 log.record(place, result.status, reason = failure.text());
                 failures.push_back(place);
                 if (failures.size() > tolerated) fail(tooManyFailed, failure.text());
@@ -267,6 +270,8 @@ void fillTiles(const TileSettings& settings, const TileFilling& job, ITrackCance
     }
     if (older) log.join(*older, tried);
     if (!log.passes.empty()) kept.keep(log);
+    if (!run.places.empty())
+        WriteRasterLog("GenerateRasterHelper::Generate: failed bundle count = " + numberText(run.places.size()));
     if (!run.places.empty()) fail(someFailed, numberText(run.places.size()) + " failed bundles. " + reason);
     if (!settings.statistics) return;
     if (isWhole && file) statistics.keepWith(job.output, 1, 1, {});

@@ -5,11 +5,13 @@
 #include "command/new_command.h"
 #include "command/pyramids_statistics.h"
 #include "platform/com/give.h"
+#include "platform/com/numbers.h"
 #include "platform/com/object.h"
 #include "platform/core/server_site.h"
 #include "platform/geometry/objects.h"
 #include "platform/tables/objects.h"
 #include "raster/raster_band.h"
+#include "server/raster_log.h"
 
 namespace vexa {
 namespace {
@@ -24,6 +26,7 @@ public:
         if (next_ == run_.places.size() * std::max<size_t>(1, run_.slices.size())) return S_FALSE;
         return guarded([&] {
             const size_t slice = next_ / run_.places.size(), place = next_++ % run_.places.size();
+            WriteRasterLog("GenerateRasterHelper::Next: name = " + run_.command + ", ID = " + numberText(next_));
             return give(command, newTileCommand(run_, run_.tiles.cellsOf(run_.places[place]),
                                                 static_cast<int32_t>(next_), slice));
         });

@@ -1,5 +1,5 @@
-// The command that lets an outside engine work off one task of a reconstruction. What goes wrong with that is the command's answer,
-// a text, as its callers tell it from a success by the kind of the value.
+// The command that lets an outside engine work off one task of a reconstruction. What goes wrong with that is also the command's
+// answer, a text, as some callers tell it from a success by the kind of the value alone.
 #include <vexa/image_registration.h>
 
 #include "command/cancel_flag.h"
@@ -90,8 +90,10 @@ HRESULT kelda(const Args& args, Variant& result) {
         result = Variant(int32_t{E_ABORT});
         return E_ABORT;
     } catch (const std::exception& failure) {
-        const std::string text = failure.what();
-        result = Variant(text.empty() ? "An unknown runtime error occurred." : text);
+        const std::string told = failure.what(), text = told.empty() ? "An unknown runtime error occurred." : told;
+        result = Variant(text);
+        setErrorText(E_FAIL, text);
+        return E_FAIL;
     }
     return S_OK;
 }

@@ -375,8 +375,9 @@ TEST_F(ToolsTest, AnEngineReconstructs) {
     const auto answer = [&](const char* task) {
         Variant result;
         setProperty(arguments.get(), "TaskPath", task);
-        check(create<IRasterCommander>(classes::RasterCommander)
-                  ->Execute(Bstr("KELDA"), Variant(arguments), result.out()));
+        const HRESULT status = create<IRasterCommander>(classes::RasterCommander)
+                                   ->Execute(Bstr("KELDA"), Variant(arguments), result.out());
+        EXPECT_EQ(failed(status), result.type() == VT_BSTR) << "a failure is no success";
         return result;
     };
     EXPECT_EQ(answer("good").as<int32_t>(), 0);
