@@ -176,27 +176,25 @@ private:
         if (terms_.labels.write) files_->makeFolder("labels");
         const std::vector<CentredFeature> features =
             centredFeatures(args_, args_.object<IFeatureClass>("FeatureClass"), whole_, whole, area_);
-        const bool isFixed = args_.text("CropTileModeName") == "FIXED_SIZE";
         RasterStatusHelper status;
         status.FireStart(static_cast<int64_t>(features.size()));
         for (const CentredFeature& feature : features) {
             const Box2 box = extentOf(feature.shape);
             const auto side = [&](int32_t most, double cells) {
-                return isFixed ? most
-                               : std::max(3, static_cast<int32_t>(std::min<double>(most, std::floor(cells + 0.5))));
+                return terms_.haveOneSize
+                           ? most
+                           : std::max(3, static_cast<int32_t>(std::min<double>(most, std::floor(cells + 0.5))));
             };
             for (int64_t turn = 0; turn < terms_.angles(); ++turn, status.FireSteps(0))
-                exportFeature(
-                    feature,
-                    TileFrame::around(cells_, feature.centre(), side(terms_.width, box.width() / cells_.cellWidth),
-                                      side(terms_.height, box.height() / cells_.cellHeight),
-                                      static_cast<double>(turn) * terms_.strideDegree),
-                    isFixed);
+                exportFeature(feature, TileFrame::around(cells_, feature.centre(),
+                                                         side(terms_.width, box.width() / cells_.cellWidth),
+                                                         side(terms_.height, box.height() / cells_.cellHeight),
+                                                         static_cast<double>(turn) * terms_.strideDegree));
             status.FireSteps();
         }
     }
 
-    void exportFeature(const CentredFeature& feature, const TileFrame& chip, bool isFixed) {
+    void exportFeature(const CentredFeature& feature, const TileFrame& chip) {
         if (isMasked(chip.footprint())) return;
         const Ref<IPixelBlock> block = readTile(images_[0].raster.get(), chip, ResampleBilinear);
         const std::vector<Plane> planes = planesOf(block.get());
@@ -205,12 +203,12 @@ private:
         const bool isArea = feature.shape.kind == ShapeKind::polygon;
         const Box2 whole{0, 0, static_cast<double>(chip.width), static_cast<double>(chip.height)};
         ChipLabel label{feature.value, chip.inPixels(feature.shape), {whole}, {}, feature.names};
-        if (isArea && (isFixed || chip.angle != 0)) label.boxes = {extentOf(label.shape).common(whole)};
+        if (isArea && (terms_.haveOneSize || chip.angle != 0)) label.boxes = {extentOf(label.shape).common(whole)};
         for (const Plane& plane : planes) visitPlane(plane, [&](auto view) { view.fillInvalid(0); });
         if (isArea && args_.number("BlackenAroundFeature", 0) == 1) blackenAround(label.shape, planes);
 
         const std::vector<ChipLabel> labels{std::move(label)};
-        const std::string number = nextNumber();
+        const std::string number = claimNumber();
         const bool isSorted = terms_.labels.classes == ClassUse::imageFolders;
         const std::string folder = isSorted ? "/" + classes_.folders[classes_.placeOf(feature.value)] : "";
         std::string line = writeImage(images_[0], folder, number, chip, planes);
@@ -224,7 +222,7 @@ private:
     bool isMasked(const Shape& footprint) const {
         return mask_ && !(areaOf(intersectionOf(footprint, *mask_)) > areaOf(footprint) * 0.9999);
     }
-    std::string nextNumber() const {
+    std::string claimNumber() const {
         char number[32];
         std::snprintf(number, sizeof number, "%012lld", static_cast<long long>(next_));
         files_->forget(number);
@@ -275,7 +273,7 @@ private:
                 visitPlane(plane, [](auto view) { view.fillInvalid(0); });
             }
 
-        const std::string number = nextNumber();
+        const std::string number = claimNumber();
         std::string line;
         for (size_t i = 0; i < images_.size(); ++i) {
             const std::string path = writeImage(images_[i], {}, number, chip, planesOf(blocks[i].get()));
