@@ -68,6 +68,8 @@ BlockDescription::Image imageOf(const Json& json) {
     if (std::array<double, 90> numbers;
         textIn(model, names::type) == names::rational && numbersIn(model, names::parameters, numbers))
         image.rational.assign(numbers.begin(), numbers.end());
+    constexpr double unknown = -9999;
+    if (const double level = numberIn(json, names::meanZ, unknown); level > unknown) image.level = level;
     for (const Json& point : listIn(json, names::tiePoints))
         if (point.is_object())
             image.points.push_back({integerIn(point, names::pointId, -1),

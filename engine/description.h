@@ -26,6 +26,7 @@ struct BlockDescription {
         Vector3 centreDeviations{INFINITY, INFINITY, INFINITY}, angleDeviations{INFINITY, INFINITY, INFINITY};
         bool rollingShutter = false;
         std::vector<double> rational;  // the 90 numbers of a satellite image's model instead
+        double level = NAN;            // at which that is shown
         std::vector<Measurement> points;
 
         std::string called() const { return name.empty() ? std::to_string(id) : name; }

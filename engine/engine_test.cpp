@@ -9,6 +9,7 @@
 
 #include <cstring>
 #include <map>
+#include <numeric>
 #include <random>
 
 namespace vexa {
@@ -170,8 +171,10 @@ TEST(Engine, AdjustsSatelliteImages) {
         all["images"].push_back(
             {{"imageId", i + 1}, {"XF", {{"type", "RPC"}, {"parameters", model}}}, {"tiepoints", Json::array()}});
     }
+    std::vector<double> heights;
     for (int point = 1; point <= 120; ++point) {
         const double x = some(0.9), y = some(0.9), z = some(0.5);
+        heights.push_back(500 + 500 * z);
         for (int i = 0; i < 3; ++i) {
             const double line = 5000 + 5000 * (-y + 0.1 * lean[i] * z), sample = 5000 + 5000 * x;
             all["images"][static_cast<size_t>(i)]["tiepoints"].push_back({{"pointId", point},
@@ -197,6 +200,19 @@ TEST(Engine, AdjustsSatelliteImages) {
         EXPECT_NEAR(p[3].get<double>() + 5000 * (p[4].get<double>() + p[5].get<double>()), offset[1], 0.5);
         EXPECT_LT(image["RMS"].get<double>(), 0.4);
     }
+
+    // Nobody knows the ground: its middle lies where the images are shown, and hills stay as high as they are.
+    all["GCPs"].clear();
+    for (Json& image : all["images"]) image["meanZ"] = 480;
+    const Json alone = solutionOf(all, points);
+    double mean = 0, wrong = 0;
+    for (const Json& point : alone["gps"]) mean += point["z"].get<double>() / heights.size();
+    EXPECT_NEAR(mean, 480, 1);
+    const double truth = std::accumulate(heights.begin(), heights.end(), 0.0) / heights.size();
+    for (const Json& point : alone["gps"])
+        wrong = std::max(
+            wrong, std::fabs(point["z"].get<double>() - mean - heights[point["pointId"].get<size_t>() - 1] + truth));
+    EXPECT_LT(wrong, 5);
 }
 
 // Two maps beside each other over control points: the second lies 8 m off and is turned a little.

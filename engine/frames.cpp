@@ -61,11 +61,21 @@ public:
 
     Solution solve() {
         if (block_.sights.empty()) fail(E_INVALIDARG, "The images share no points.");
-        if (const std::vector<int32_t> images = findPlaces(block_, terms_); !images.empty()) {
+        if (std::ranges::all_of(block_.images, [&](const BlockImage& image) {
+                const Vector3 &a = image.centre, &b = block_.images[0].centre;
+                return a[0] == b[0] && a[1] == b[1];
+            }))
+            fail(E_INVALIDARG,
+                 "All images say that they were taken in the same place, by which nobody can tell how large "
+                 "the ground is that they show.");
+        const Contradictions found = findPlaces(block_, terms_);
+        for (const auto& [images, what] : {std::pair{&found.turns, "angles"}, {&found.places, "places"}}) {
             std::string all;
-            for (const int32_t image : images)
+            for (const int32_t image : *images)
                 all += (all.empty() ? "" : ", ") + seen_.images[static_cast<size_t>(image)]->called();
-            warn("The angles that images tell contradict what they show, and were found anew: " + all + ".");
+            if (!all.empty())
+                warn("The " + std::string(what) +
+                     " that images tell contradict what they show, and were found anew: " + all + ".");
         }
         terms_.points = seen_.controls(groundCell());
         for (const KnownPlace& known : terms_.points) block_.points[static_cast<size_t>(known.of)] = known.place;

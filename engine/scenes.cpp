@@ -42,6 +42,25 @@ struct Scene final : OtherSensor {
     }
 };
 
+// Without control points only the images say how high the ground is: each is shown at a level. Points keep their heights beside one
+// another, and lie there on the whole; held there one by one, corrections would take up the relief.
+void bringToLevel(const Sightings& seen, Block& block) {
+    double level = 0, height = 0, count = 0;
+    for (const BlockDescription::Image* image : seen.images)
+        level +=
+            (std::isfinite(image->level) ? image->level : image->rational[4]) / static_cast<double>(seen.images.size());
+    for (const Vector3& point : block.points)
+        if (std::isfinite(point[2])) height += point[2], ++count;
+    BundleTerms terms;
+    for (size_t p = 0; p < block.points.size(); ++p) {
+        Vector3& point = block.points[p];
+        if (!std::isfinite(point[2])) continue;
+        point[2] += level - height / count;
+        terms.points.push_back({static_cast<int32_t>(p), point, {INFINITY, INFINITY, 1}});
+    }
+    adjust(block, terms);
+}
+
 }  // namespace
 
 Solution adjustScenes(const BlockDescription& asked) {
@@ -68,6 +87,7 @@ Solution adjustScenes(const BlockDescription& asked) {
     for (KnownPlace& known : terms.points)
         known.place = block.points[static_cast<size_t>(known.of)] = map.metres(known.place);
     adjustAndJudge(block, terms);
+    if (terms.points.empty()) bringToLevel(seen, block);
 
     for (size_t p = 0; p < block.points.size(); ++p) seen.points[p].place = map.degrees(block.points[p]);
     for (size_t s = 0; s < block.sights.size(); ++s) {

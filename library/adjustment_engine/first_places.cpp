@@ -12,10 +12,19 @@ namespace {
 
 using Rows = Eigen::Map<Eigen::Matrix<double, 3, 3, Eigen::RowMajor>>;
 
+constexpr double likely = 4;  // deviations by which what was told may be off
+
+bool isFar(const KnownPlace& known, const Block& block) {
+    const Vector3& centre = block.images[static_cast<size_t>(known.of)].centre;
+    for (size_t k = 0; k < 3; ++k)
+        if (std::fabs(centre[k] - known.place[k]) > likely * known.deviations[k]) return true;
+    return false;
+}
+
 // How many images have no place, or a wrong one: their sights usually miss by more than chance and a lens that nobody knows explain, or
 // they came away from where they were told to be.
 size_t lostIn(const Block& block, const std::vector<KnownPlace>& centres) {
-    constexpr double near = 5, likely = 4;
+    constexpr double near = 5;
     const Grouping ofImage(block.sights, block.images.size(), [](const Sight&sight) { return sight.image; }),
         ofPoint(block.sights, block.points.size(), [](const Sight&sight) { return sight.point; });
     std::vector<bool> lost(block.images.size());
@@ -34,10 +43,7 @@ size_t lostIn(const Block& block, const std::vector<KnownPlace>& centres) {
         lost[i] = *middle > near;
     }
     for (const KnownPlace& known : centres)
-        for (size_t k = 0; k < 3; ++k)
-            if (std::fabs(block.images[static_cast<size_t>(known.of)].centre[k] - known.place[k]) >
-                likely * known.deviations[k])
-                lost[static_cast<size_t>(known.of)] = true;
+        if (isFar(known, block)) lost[static_cast<size_t>(known.of)] = true;
     return static_cast<size_t>(std::ranges::count(lost, true));
 }
 
@@ -75,7 +81,8 @@ Block fromNothing(const Block& told) {
 }
 
 // Told angles count as far as they agree with what was found: a wrong heading says nothing of how an image was tilted.
-std::vector<int32_t> reconcile(std::vector<KnownTurn>& turns, const Block& found) {
+std::vector<int32_t> doubtTurns(std::vector<KnownTurn>& turns, const Block& found) {
+    constexpr double leastTurn = 0.02;  // cameras are mounted by hand, however exact the gyroscope is
     std::vector<int32_t> contradicting;
     for (KnownTurn& known : turns) {
         BlockImage image = found.images[static_cast<size_t>(known.image)];
@@ -84,7 +91,9 @@ std::vector<int32_t> reconcile(std::vector<KnownTurn>& turns, const Block& found
         const auto agrees = [&] {
             const Eigen::AngleAxisd off(Eigen::Matrix3d(told.transpose() * now));
             for (int k = 0; k < 3; ++k)
-                if (std::fabs(off.angle() * off.axis()[k]) > 4 * known.deviations[static_cast<size_t>(k)]) return false;
+                if (std::fabs(off.angle() * off.axis()[k]) >
+                    likely * std::max(known.deviations[static_cast<size_t>(k)], leastTurn))
+                    return false;
             return true;
         };
         const bool isHeadingKnown = known.deviations[2] < unknownHeading;
@@ -101,31 +110,49 @@ std::vector<int32_t> reconcile(std::vector<KnownTurn>& turns, const Block& found
     return contradicting;
 }
 
+// A receiver that had lost its satellites puts an image far from where all others say that it is. When many are far, they may be right.
+std::vector<int32_t> doubtPlaces(std::vector<KnownPlace>& centres, const Block& found) {
+    std::vector<int32_t> contradicting;
+    for (const KnownPlace& known : centres)
+        if (isFar(known, found)) contradicting.push_back(known.of);
+    if (4 * contradicting.size() > centres.size()) return {};
+    for (KnownPlace& known : centres)
+        if (isFar(known, found)) known.deviations = {INFINITY, INFINITY, INFINITY};
+    return contradicting;
+}
+
 struct Attempt {
     Block block;
     BundleTerms terms;
-    std::vector<int32_t> contradicting;
+    Contradictions contradictions;
     size_t lost = 0;
 
-    Attempt(Block start, const BundleTerms& known, const std::vector<BlockImage>& told)
+    Attempt(Block start, const BundleTerms& known, std::vector<BlockImage> told)
         : block(std::move(start)), terms(known) {
-        // What contradicts pulls the others along, and only shows once all are near their places. Without it they go back as a whole.
-        const auto doubt = [&] {
-            const std::vector<int32_t> more = reconcile(terms.turns, block);
-            contradicting.insert(contradicting.end(), more.begin(), more.end());
+        const auto join = [](std::vector<int32_t>& all, const std::vector<int32_t>& more) {
+            all.insert(all.end(), more.begin(), more.end());
+            std::ranges::sort(all);  // some come twice: first their headings are doubted, then the rest
+            all.erase(std::ranges::unique(all).begin(), all.end());
             return !more.empty();
         };
-        doubt();
-        for (adjust(block, terms); doubt(); adjust(block, terms)) bringToPlaces(block, told);
-        std::ranges::sort(contradicting);  // some twice: first their headings, then the rest
-        contradicting.erase(std::ranges::unique(contradicting).begin(), contradicting.end());
+        join(contradictions.turns, doubtTurns(terms.turns, block));
+        adjust(block, terms);
+        // What contradicts pulls the others along, and only shows once all are near their places. Without it they go back as a whole.
+        for (;;) {
+            const std::vector<int32_t> places = doubtPlaces(terms.centres, block);
+            for (const int32_t image : places) told[static_cast<size_t>(image)].placed = false;
+            const bool more = join(contradictions.places, places);
+            if (!join(contradictions.turns, doubtTurns(terms.turns, block)) && !more) break;
+            bringToPlaces(block, told);
+            adjust(block, terms);
+        }
         lost = lostIn(block, terms.centres);
     }
 };
 
 }  // namespace
 
-std::vector<int32_t> findPlaces(Block& block, BundleTerms& terms) {
+Contradictions findPlaces(Block& block, BundleTerms& terms) {
     std::optional<Attempt> best;
     if (std::ranges::all_of(terms.turns, [](const KnownTurn& turn) { return turn.deviations[2] < unknownHeading; })) {
         Block told = block;
@@ -143,7 +170,7 @@ std::vector<int32_t> findPlaces(Block& block, BundleTerms& terms) {
         best.emplace(block, terms, block.images);
     }
     block = std::move(best->block), terms = std::move(best->terms);
-    return best->contradicting;
+    return best->contradictions;
 }
 
 }  // namespace vexa

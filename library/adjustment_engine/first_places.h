@@ -9,9 +9,13 @@ namespace vexa {
 // Headings known no better than this aren't known at all. Radians.
 inline constexpr double unknownHeading = 1.5;
 
+// Images that tell wrong angles, or a wrong place.
+struct Contradictions {
+    std::vector<int32_t> turns, places;
+};
+
 // The block's images stand where they were told to be, and the terms say how sure that is. Afterwards they are near their true places;
-// those that can't be tied to others aren't `placed`. What was told of an image's angles and contradicts what it sees counts no more:
-// gives these images.
-std::vector<int32_t> findPlaces(Block& block, BundleTerms& terms);
+// those that can't be tied to others aren't `placed`. What was told and contradicts what the images see counts no more in the terms.
+Contradictions findPlaces(Block& block, BundleTerms& terms);
 
 }  // namespace vexa

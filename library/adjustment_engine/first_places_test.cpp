@@ -16,8 +16,10 @@ TEST(FirstPlaces, AreFoundWhateverWasToldOfHeadings) {
         bool headings;  // are told at all
         bool apart;     // two flights that share no points
         size_t contradicting;
+        double astray;  // metres, of two images' places
     } cases[]{
         {"all is well", 0, 0, true, false, 0},
+        {"some receivers are astray", 0, 0, true, false, 0, 60},
         {"some fly backwards", 180, 11, true, false, 3},
         {"cameras are mounted across", 90, 1, true, false, 24},
         {"nobody tells of headings", 137, 1, false, false, 0},
@@ -42,10 +44,13 @@ TEST(FirstPlaces, AreFoundWhateverWasToldOfHeadings) {
                 m[r] = c * x + s * y, m[r + 1] = c * y - s * x;
             }
         }
+        for (const size_t i : {3, 17}) block.images[i].centre[0] += one.astray;
         BundleTerms terms = views.knownAs(block, 3, 5);
         for (KnownTurn& known : terms.turns)
             if (!one.headings) known.deviations[2] = INFINITY;
-        EXPECT_EQ(findPlaces(block, terms).size(), one.contradicting);
+        const Contradictions found = findPlaces(block, terms);
+        EXPECT_EQ(found.turns.size(), one.contradicting);
+        EXPECT_EQ(found.places.size(), one.astray > 0 ? 2u : 0u);
         for (size_t i = 0; i < truth.images.size(); ++i) {
             const Vector3 &at = block.images[i].centre, &to = truth.images[i].centre;
             EXPECT_LT(std::hypot(at[0] - to[0], at[1] - to[1], at[2] - to[2]), 4) << i;

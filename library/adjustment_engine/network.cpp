@@ -258,7 +258,7 @@ bool bringToPlaces(Block& block, const std::vector<BlockImage>& known) {
     std::vector<Vector3> from, to;
     std::vector<size_t> images;
     for (size_t i = 0; i < known.size(); ++i)
-        if (block.images[i].placed)
+        if (block.images[i].placed && known[i].placed)
             images.push_back(i), from.push_back(block.images[i].centre), to.push_back(known[i].centre);
     if (from.size() < 3) return false;
     auto way = Similarity::between(from, to);

@@ -15,7 +15,7 @@ struct NetworkTerms {
 // Gives how many images have a place (`placed`); below 3 there is no network. Sights that contradict the rest are out of use.
 size_t buildNetwork(Block& block, const NetworkTerms& terms = {});
 
-// Moves a network to the places that `known` has for its images. False when these don't settle it.
+// Moves a network to the places that `known` has for its images, as far as these are `placed`. False when these don't settle it.
 bool bringToPlaces(Block& block, const std::vector<BlockImage>& known);
 
 }  // namespace vexa
