@@ -14,6 +14,7 @@
 #include <cmath>
 #include <cstdio>
 #include <filesystem>
+#include <fstream>
 #include <map>
 
 namespace host {
@@ -176,6 +177,13 @@ Ref<IRasterStorageDef> storageOf(const Ref<IRasterDataset>& dataset, const Optio
     return storage;
 }
 
+// A transform that stands beside the file, as others don't read it.
+bool isPlacedForUsAlone(const std::string& path) {
+    std::ifstream file(path + ".aux.xml");
+    const std::string text{std::istreambuf_iterator<char>(file), {}};
+    return text.find("<GeodataXform") != std::string::npos;
+}
+
 }  // namespace
 
 Ref<ISpatialReference> referenceNamed(const std::string& text) {
@@ -231,6 +239,9 @@ void copyRaster(const Arguments& arguments) {
     Bstr name;  // with the extension that it got
     check(saved.query<IDataset>()->get_Name(name.out()), "reading the name");
     const std::string written = std::filesystem::path(target).replace_filename(name.str());
+    if (isPlacedForUsAlone(written))
+        std::fprintf(stderr, "No other program sees exactly where %s lies: files have no words for such a place.\n",
+                     written.c_str());
     if (arguments.json) std::printf("{\"target\": %s}\n", host::quoted(written).c_str());
     else std::printf("%s is written\n", written.c_str());
 }

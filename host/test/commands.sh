@@ -79,6 +79,8 @@ gdal_translate -q -outsize 480 480 -r cubic -a_srs EPSG:32633 -a_ullr 500000 550
 gdal_translate -q -srcwin 100 80 300 300 -co PROFILE=BASELINE map.tif piece.tif && rm -f piece.tif.aux.xml || exit 1
 expect "an image that lies nowhere" 0 'lies in (500100|500099.9).* (5500100|5500099.9)' "$vexa" align piece.tif map.tif
 cp piece.tif nowhere.tif
+expect "a copy of it" 0 '^piece.png is written$' "$vexa" copy piece.tif piece.png
+expect "where others see the copy" 0 'Upper Left +\( *500100.000, 5500400.000\)' gdalinfo piece.png
 expect "a reference that lies nowhere" 1 'nowhere.tif lies nowhere itself' "$vexa" align piece.tif nowhere.tif
 expect "an image that shows something else" 1 'Nothing that one image shows' "$vexa" align ramp.tif map.tif
 

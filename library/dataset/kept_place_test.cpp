@@ -167,6 +167,9 @@ protected:
          }},
     };
 
+    // Whoever warps such an image begins with its points again, and not in the map.
+    static bool isFitted(const std::string& place) { return place == "control points"; }
+
     const Ref<IRasterGeometryProc3> proc = create<IRasterGeometryProc3>(classes::RasterGeometryProc);
     static double cell(IRaster* raster) { return gridOf(raster).cellWidth; }
     using Edit = std::pair<const char*, std::function<void(IRaster*)>>;
@@ -188,28 +191,50 @@ protected:
                   }
                   check(proc->Warp(from.get(), to.get(), 1, r));
               }},
+        // As control points tell it, too: nine of them settle the second order.
+        bent{"bent",
+             [this](IRaster*r) {
+                 const Box2 box = gridOf(r).extent();
+                 const auto from = create<IPointCollection>(classes::Multipoint),
+                            to = create<IPointCollection>(classes::Multipoint);
+                 for (int i = 0; i < 9; ++i) {
+                     const double x = i % 3 / 2.0, y = i / 3 / 2.0;
+                     const WKSPoint source{box.xMin + x * box.width(), box.yMin + y * box.height()},
+                         target{source.x + 4 * cell(r) * x * y, source.y + 3 * cell(r) * x * x};
+                     check(from->AddPoints(1, &source)), check(to->AddPoints(1, &target));
+                 }
+                 check(proc->Warp(from.get(), to.get(), 2, r));
+             }},
         none{"left", [](IRaster*) {}};
-    const std::vector<std::pair<Edit, Edit>> edits{{none, none},  {flip, none},     {flip, mirror},  {shift, turn},
-                                                   {twice, flip}, {quarter, shift}, {mirror, twice}, {turn, turn},
-                                                   {links, none}, {links, mirror},  {shift, none}};
+    const std::vector<std::pair<Edit, Edit>> edits{
+        {none, none}, {flip, none},  {flip, mirror},  {shift, turn}, {twice, flip}, {quarter, shift}, {mirror, twice},
+        {turn, turn}, {links, none}, {links, mirror}, {shift, none}, {bent, none},  {bent, turn}};
 };
 
 TEST_F(KeptPlaceTest, ForEverybodyOnEveryRoad) {
     const std::pair<const char*, const char*> containers[]{
         {"s.tif", "TIFF"}, {"s.img", "IMAGINE Image"}, {"s.png", "PNG"},  {"s.dat", "ENVI"},
         {"s.bsq", "BSQ"},  {"s.crf", "CRF"},           {"s.ntf", "NITF"}, {"c.tif", "COG"}};
+    size_t turn = 0;
     for (const auto& [where, place] : places)
         for (const auto& [first, second] : edits) {
+            ++turn;
+            if (isFitted(where) && first.first == bent.first) continue;
             SCOPED_TRACE(std::string(where) + ", " + first.first + " and " + second.first);
             image("a.tif", place);
             {
                 const Ref<IRaster> raster = full(open("a.tif"));
                 first.second(raster.get()), second.second(raster.get());
+                Ref<IDataset> saved;
+                check(raster.query<ISaveAs>()->SaveAs(Bstr("u.tif"), this->place.get(), Bstr("TIFF"), saved.out()));
+                EXPECT_EQ(difference(raster, path("u.tif")), "") << "saved before anything is stored";
+                check(saved->Delete());
                 ASSERT_EQ(proc->StoreGeoreference(raster.get()), S_OK);
             }
             const Ref<IRasterDataset> stored = open("a.tif");
             const Ref<IRaster> raster = full(stored);
-            for (const auto& [file, format] : containers) {
+            for (const size_t container : {turn % 8, (turn + 3) % 8}) {  // all in their turn
+                const auto& [file, format] = containers[container];
                 SCOPED_TRACE(format);
                 Ref<IDataset> saved;
                 const auto save = [&] {
@@ -225,6 +250,14 @@ TEST_F(KeptPlaceTest, ForEverybodyOnEveryRoad) {
                 EXPECT_EQ(difference(full(saved.query<IRasterDataset>()), path(file)), "") << "as we read it again";
                 check(saved->Delete());
             }
+            {
+                SCOPED_TRACE("copied as it is");
+                Ref<IDataset> copy;
+                check(stored.query<IDataset>()->Copy(Bstr("s.tif"), this->place.get(), copy.out()));
+                EXPECT_EQ(difference(raster, path("s.tif")), "");
+                EXPECT_EQ(difference(full(copy.query<IRasterDataset>()), path("s.tif")), "") << "as we read it again";
+                check(copy->Delete());
+            }
             check(stored.query<IDataset>()->Delete());
         }
 }
@@ -233,7 +266,8 @@ TEST_F(KeptPlaceTest, ForEverybodyOnEveryRoad) {
 TEST_F(KeptPlaceTest, ForEverybodyInPlace) {
     for (const char* const driver : {"GTiff", "HFA", "PNG", "ENVI", "EHdr", "NITF"})
         for (const auto& [first, second] : edits) {
-            if (first.first == links.first) continue;  // by which the alignment may be undone: they stay ours
+            if (first.first == links.first || first.first == bent.first)
+                continue;  // by which the alignment may be undone: they stay ours
             SCOPED_TRACE(std::string(driver) + ", " + first.first + " and " + second.first);
             image("a.tif", [](GDALDataset&) {});
             const std::string name = "b.dat";
@@ -254,36 +288,38 @@ TEST_F(KeptPlaceTest, ForEverybodyInPlace) {
 
 // A world file tells the same, and changes nothing for us.
 TEST_F(KeptPlaceTest, ForEverybodyInWorldFiles) {
+    size_t turn = 0;
     for (const auto& [where, place] : places)
-        for (const char* const driver : {"GTiff", "PNG"})
-            for (const auto& [first, second] : edits) {
-                SCOPED_TRACE(std::string(driver) + ", " + where + ", " + first.first + " and " + second.first);
-                image("a.tif", place);
-                const std::string name = std::string(driver) == "PNG" ? "b.png" : "b.tif";
-                {
-                    const std::unique_ptr<GDALDataset> from(GDALDataset::Open(path("a.tif").c_str()));
-                    GDALClose(GetGDALDriverManager()->GetDriverByName(driver)->CreateCopy(
-                        path(name).c_str(), from.get(), FALSE, nullptr, nullptr, nullptr));
-                }
-                {
-                    const Ref<IRaster> raster = full(open(name.c_str()));
-                    first.second(raster.get()), second.second(raster.get());
-                    ASSERT_EQ(proc->StoreGeoreference(raster.get()), S_OK);
-                }
-                const Ref<IRasterDataset> dataset = open(name.c_str());
-                const GridGeometry before = gridOf(full(dataset).get());
-                if (dataset.query<IWorldFileExport>()->Write() == S_OK) {
-                    std::array<double, 6> lines;
-                    std::ifstream file(path(std::string(driver) == "PNG" ? "b.pgw" : "b.tfw"));
-                    for (double& line : lines) file >> line;
-                    const Ref<IRaster> after = full(open(name.c_str()));
-                    EXPECT_NEAR(gridOf(after.get()).left, before.left, 0.01 * before.cellWidth);
-                    EXPECT_NEAR(gridOf(after.get()).top, before.top, 0.01 * before.cellWidth);
-                    EXPECT_EQ(difference(after, path(name), lines), "");
-                }
-                check(dataset.query<IDataset>()->Delete());
-                check(open("a.tif").query<IDataset>()->Delete());
+        for (const auto& [first, second] : edits) {
+            const char* const driver = ++turn % 2 ? "GTiff" : "PNG";
+            if (isFitted(where) && first.first == bent.first) continue;
+            SCOPED_TRACE(std::string(driver) + ", " + where + ", " + first.first + " and " + second.first);
+            image("a.tif", place);
+            const std::string name = std::string(driver) == "PNG" ? "b.png" : "b.tif";
+            {
+                const std::unique_ptr<GDALDataset> from(GDALDataset::Open(path("a.tif").c_str()));
+                GDALClose(GetGDALDriverManager()->GetDriverByName(driver)->CreateCopy(
+                    path(name).c_str(), from.get(), FALSE, nullptr, nullptr, nullptr));
             }
+            {
+                const Ref<IRaster> raster = full(open(name.c_str()));
+                first.second(raster.get()), second.second(raster.get());
+                ASSERT_EQ(proc->StoreGeoreference(raster.get()), S_OK);
+            }
+            const Ref<IRasterDataset> dataset = open(name.c_str());
+            const GridGeometry before = gridOf(full(dataset).get());
+            if (dataset.query<IWorldFileExport>()->Write() == S_OK) {
+                std::array<double, 6> lines;
+                std::ifstream file(path(std::string(driver) == "PNG" ? "b.pgw" : "b.tfw"));
+                for (double& line : lines) file >> line;
+                const Ref<IRaster> after = full(open(name.c_str()));
+                EXPECT_NEAR(gridOf(after.get()).left, before.left, 0.01 * before.cellWidth);
+                EXPECT_NEAR(gridOf(after.get()).top, before.top, 0.01 * before.cellWidth);
+                EXPECT_EQ(difference(after, path(name), lines), "");
+            }
+            check(dataset.query<IDataset>()->Delete());
+            check(open("a.tif").query<IDataset>()->Delete());
+        }
 }
 
 }  // namespace

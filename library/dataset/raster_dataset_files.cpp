@@ -10,6 +10,7 @@
 #include "platform/raster_store/formats.h"
 #include "platform/raster_store/georeference_files.h"
 #include "platform/raster_store/path_tests.h"
+#include "platform/raster_store/save_folder.h"
 #include "platform/raster_store/world_file.h"
 #include "xform/file_place.h"
 
@@ -71,7 +72,10 @@ HRESULT RasterDataset::Copy(BSTR name, IWorkspace* target, IDataset** copy) {
         if (!place) fail(E_FAIL, "A copy needs a workspace that holds rasters.");
         file()->flush();
         try {
-            copyRasterFiles(path_, path);
+            SaveFolder save(path);
+            copyRasterFiles(path_, save.path());
+            tellPlace(save.path());
+            save.publish(false);
         } catch (const Failure& failure) {
             fail(copyFailed, std::string(messageText(613)) + ". " + failure.text());
         }

@@ -140,6 +140,24 @@ TEST_F(RasterGeometryTest, MovesTheExtentWithTheRaster) {
     EXPECT_TRUE(near(extentOf(raster), {whole.xMin + 10, whole.yMin, whole.xMax + 10, whole.yMax}));
 }
 
+// Boxes around boxes would make it larger with every step.
+TEST_F(RasterGeometryTest, ManySmallTurnsAreOneLargeOne) {
+    const Ref<IRasterDataset> dataset = make("a.tif");
+    const Ref<IRaster> once = full(dataset), often = full(dataset);
+    const Ref<IPoint> middle = newPoint(whole.centre());
+    ASSERT_EQ(proc->Rotate(middle.get(), 90, once.get()), S_OK);
+    for (int i = 0; i < 18; ++i) ASSERT_EQ(proc->Rotate(middle.get(), 5, often.get()), S_OK);
+    EXPECT_TRUE(near(extentOf(often), extentOf(once)));
+    int32_t width = 0, height = 0;
+    check(often.query<IRasterProps>()->get_Width(&width));
+    check(often.query<IRasterProps>()->get_Height(&height));
+    EXPECT_EQ(std::pair(width, height), std::pair(rows, columns));
+    ASSERT_EQ(proc->StoreGeoreference(often.get()), S_OK);
+    Ref<IEnvelope> told;
+    check(open("a.tif").query<IGeoDataset2>()->get_Extent(told.out()));
+    EXPECT_TRUE(near(boxOf(told.get()), extentOf(once)));
+}
+
 TEST_F(RasterGeometryTest, KeepsAListOfTransforms) {
     const Ref<IRaster> raster = full(make("a.tif"));
     const auto list = proc.query<IRasterGeometryProc4>();

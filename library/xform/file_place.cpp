@@ -219,4 +219,22 @@ Ref<IGeodataXform> untoldWay(const RasterInfo& file, IGeodataXform* way, const G
     return chain.whole();
 }
 
+void tellPlace(const std::string& path) {
+    const std::shared_ptr<RasterSource> file = RasterSource::open(path);
+    const std::shared_ptr<const RasterInfo> info = file->info();
+    const GridGeometry cells = info->grid();
+    const Ref<IGeodataXform> way = xformOfFile(*info);
+    const std::optional<FilePlace> place = toldPlace(*info, way.get());
+    if (!place) return;
+    try {
+        if (place->reference.isKnown() && !place->reference.sameAs(info->reference))
+            file->setReference(place->reference);
+        place->in(formatNamed(info->driver), cells.columns, cells.rows).tellIn(*file);
+    } catch (const Failure& failure) {
+        if (failure.code() != E_NOTIMPL) throw;
+    }
+    const Ref<IGeodataXform> whole = way ? way : create<IGeodataXform>(classes::IdentityXform);
+    storeXform(path, untoldWay(*file->info(), whole.get(), cells, true).get());
+}
+
 }  // namespace vexa

@@ -28,4 +28,7 @@ std::optional<FilePlace> toldPlace(const RasterInfo& file, IGeodataXform* way);
 Ref<IGeodataXform> untoldWay(const RasterInfo& file, IGeodataXform* way, const GridGeometry& cells,
                              bool keepsLinks = false);
 
+// Lets a new file that nobody else has seen yet say itself where it lies by its companion, as far as it can.
+void tellPlace(const std::string& path);
+
 }  // namespace vexa

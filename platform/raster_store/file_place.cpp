@@ -1,10 +1,12 @@
 #include "platform/raster_store/file_place.h"
 
 #include "platform/com/numbers.h"
+#include "platform/core/path.h"
 #include "platform/raster_store/file_change.h"
 #include "platform/raster_store/handle_pool.h"
 #include "platform/raster_store/raster_describe.h"
 
+#include <algorithm>
 #include <cmath>
 
 namespace vexa {
@@ -19,6 +21,19 @@ bool areSamePlace(const std::array<double, 6>& a, const std::array<double, 6>& b
                     return false;
     return true;
 }
+
+namespace {
+
+// Formats write numbers in digits of their own.
+bool isSaid(GDALDataset& dataset, const std::string& name, const std::string& numbers) {
+    const char* const found = dataset.GetMetadataItem(name.c_str(), "RPC");
+    const std::vector<std::string> wanted = splitList(numbers, " "), there = splitList(found ? found : "", " ");
+    return std::ranges::equal(wanted, there, [](const std::string& a, const std::string& b) {
+        return std::abs(CPLAtof(a.c_str()) - CPLAtof(b.c_str())) <= 1e-9 + 1e-6 * std::abs(CPLAtof(a.c_str()));
+    });
+}
+
+}  // namespace
 
 FilePlace FilePlace::of(const RasterSource& source) {
     const std::shared_ptr<const RasterInfo> info = source.info();
@@ -81,7 +96,10 @@ void FilePlace::tellIn(RasterSource& file) const {
                              .isThere =
                                  [&](GDALDataset& dataset) {
                                      const RasterInfo now = describeRaster(file.path(), dataset);
-                                     return !now.transform && now.groundPoints.size() == groundPoints.size();
+                                     return !now.transform && now.groundPoints.size() == groundPoints.size() &&
+                                            std::ranges::all_of(coefficients, [&](const auto& told) {
+                                                return isSaid(dataset, told.first, told.second);
+                                            });
                                  }});
     file.refresh();
 }
