@@ -4,6 +4,7 @@
 #include "dataset/test_ramps.h"
 #include "platform/com/class_entry.h"
 #include "platform/com/variant.h"
+#include "platform/raster_store/aux_file.h"
 #include "platform/raster_store/raster_source.h"
 
 #include <gdal_priv.h>
@@ -283,6 +284,7 @@ TEST_F(BandStatisticsTest, TellWhatTheyAreMadeOf) {
     for (const char* name : {"STATISTICS_SKIPFACTORX", "STATISTICS_SKIPFACTORY", "STATISTICS_COUNT"})
         file->GetRasterBand(1)->SetMetadataItem(name, nullptr);
     file->FlushCache();
+    renewAux(path("a.tif"));  // or they could be those of another image
     RasterSource::open(path("a.tif"))->refresh();
     EXPECT_EQ(validOf(), std::tuple(0.0, 1, false));
 }

@@ -243,9 +243,14 @@ bool ItemRecord::hasStatistics() const {
            std::ranges::all_of(raster.bands, [](const BandInfo& band) { return band.statistics.has_value(); });
 }
 void ItemRecord::learnStatistics() {
-    if (hasStatistics() || !fileExists(raster.path)) return;
+    if (!fileExists(raster.path)) return;
     const Guid kind = datasetClass(raster.path);
     if (kind != classes::RasterDataset && kind != classes::MosaicDataset) return;
+    if (stamp != 0 && RasterSource::open(raster, stamp)->stamp() != stamp) {  // they may be those of an earlier image
+        histograms.clear();
+        for (BandInfo& band : raster.bands) band.statistics.reset(), band.hasHistogram = false;
+    }
+    if (hasStatistics()) return;
     const auto source = openWithStatistics(raster.path);
     const auto now = source->info();
     if (now->bands.size() != raster.bands.size()) return;

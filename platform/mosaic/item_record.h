@@ -30,7 +30,8 @@ struct ItemRecord {
     static ItemRecord of(const std::string& image);        // opens it
     static ItemRecord holding(const SourceBands& pixels);  // a copy of them
 
-    // Takes over what was computed from the pixels since then, and stands in the image's file.
+    // Takes over what was computed from the pixels since then, and stands in the image's file. What was known of them before
+    // the file changed is forgotten.
     void learnStatistics();
     bool hasStatistics() const;  // with histograms, of all bands
 

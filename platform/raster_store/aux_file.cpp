@@ -13,10 +13,12 @@
 
 #include <algorithm>
 #include <array>
+#include <filesystem>
 #include <sstream>
 #include <string_view>
 
 namespace vexa {
+namespace fs = std::filesystem;
 namespace {
 
 constexpr std::array<std::string_view, 8> gdalElements{"SRS",      "GeoTransform",  "GCPList",    "Metadata",
@@ -58,6 +60,17 @@ pugi::xml_node parse(const std::string& element, pugi::xml_document& document) {
 
 }  // namespace
 
+bool isAuxOutdated(const std::string& path) {
+    std::error_code none;
+    const fs::path file = path, aux = path + ".aux.xml";
+    return fs::is_regular_file(file, none) && fs::is_regular_file(aux, none) &&
+           fs::last_write_time(aux, none) < fs::last_write_time(file, none);
+}
+void renewAux(const std::string& path) {
+    std::error_code none;  // whoever can't do that has changed nothing, either
+    if (isAuxOutdated(path)) fs::last_write_time(path + ".aux.xml", fs::last_write_time(path, none), none);
+}
+
 std::optional<std::string> auxElement(const std::string& path, const std::string& name) {
     pugi::xml_document document;
     if (!load(path, document)) return std::nullopt;
@@ -68,6 +81,7 @@ std::optional<std::string> auxElement(const std::string& path, const std::string
 void setAuxElement(const std::string& path, const std::string& name, const std::optional<std::string>& element) {
     const std::string file = fileOf(path);
     const SaveFolder turn(file, SaveFolder::Others::wait);
+    if (isAuxOutdated(path)) dropAuxStatistics(path);
     pugi::xml_document document, added;
     if (element && name != parse(*element, added).name()) fail(E_INVALIDARG, "This is no element \"" + name + "\".");
     if (!load(path, document)) {

@@ -24,6 +24,11 @@ bool dropAuxHistograms(const std::string& path, int32_t band);
 // Histograms, too, and the counts of attribute tables, of all bands; false when there are none.
 bool dropAuxStatistics(const std::string& path);
 
+// Another program has put another raster into the place of the one that the companion tells of. The statistics there are those
+// of the earlier one, and count no more.
+bool isAuxOutdated(const std::string& path);
+void renewAux(const std::string& path);  // what it tells is true, although the raster's own file is younger
+
 std::vector<std::string> foreignAuxElements(const std::string& path);  // all that GDAL doesn't know
 void restoreAuxElements(
     const std::string& path,

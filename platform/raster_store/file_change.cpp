@@ -95,11 +95,14 @@ void changeCopy(const std::string& path, const FileChange& change) {
 }  // namespace
 
 void changeFile(const std::string& path, const FileChange& change) {
+    if (isAuxOutdated(path)) dropAuxStatistics(path);
     const std::vector<std::string> foreign = foreignAuxElements(path);
     const bool alone = !isWholeName(path) && fileExists(path) && !showsOtherFiles(path);
-    if (alone && changeCompanion(path, foreign, change)) return;
-    if (alone && !fs::is_directory(path)) return changeCopy(path, change);
-    changeInPlace(path, foreign, change);
+    if (!alone || !changeCompanion(path, foreign, change)) {
+        if (alone && !fs::is_directory(path)) changeCopy(path, change);
+        else changeInPlace(path, foreign, change);
+    }
+    renewAux(path);
 }
 
 }  // namespace vexa

@@ -87,6 +87,8 @@ RasterInfo describeRaster(const std::string& path, GDALDataset& dataset) {
     info.rows = dataset.GetRasterYSize();
     for (int i = 1; i <= dataset.GetRasterCount(); ++i)
         info.bands.push_back(describeBand(*dataset.GetRasterBand(i), i));
+    if (isAuxOutdated(path))
+        for (BandInfo& band : info.bands) band.statistics.reset(), band.hasHistogram = false;
 
     std::array<double, 6> transform;
     if (dataset.GetGeoTransform(transform.data()) == CE_None) info.transform = transform;

@@ -91,6 +91,7 @@ AttributeTable RasterSource::table(int32_t band) const {
 
 std::optional<BandHistogram> RasterSource::histogram(int32_t band) const {
     std::optional<BandHistogram> histogram;
+    if (!info()->bands.at(static_cast<size_t>(band) - 1).hasHistogram) return histogram;
     use([&](GDALDataset& dataset) {
         const GdalErrors errors(path());
         histogram = histogramOf(bandOf(dataset, band));

@@ -258,6 +258,25 @@ TEST_F(RasterSourceTest, tellsWhatTheFileTells) {
     EXPECT_EQ(source->info()->bands[0].statistics, newer);
 }
 
+// Whoever exports an image anew over the old one leaves the companion, which tells of the old pixels.
+TEST_F(RasterSourceTest, believesNoStatisticsOfEarlierFiles) {
+    makeFile(path("map.tif"), "GTiff", GDT_Byte, 1);
+    const StoredStatistics old{1, 99, 40, 5}, fresh{7, 95, 50, 9};
+    RasterSource::open(path("map.tif"))->setStatistics(1, old, BandHistogram{-0.5, 2.5, {3, 4, 5}});
+    std::filesystem::rename(path("map.tif.aux.xml"), path("old"));  // GDAL would remove it
+    makeFile(path("map.tif"), "GTiff", GDT_Byte, 1);
+    std::filesystem::rename(path("old"), path("map.tif.aux.xml"));
+    std::filesystem::last_write_time(path("map.tif"),  // by a computer whose clock is fast
+                                     std::filesystem::file_time_type::clock::now() + std::chrono::hours(1));
+    const auto source = RasterSource::open(path("map.tif"));
+    EXPECT_FALSE(source->info()->bands[0].statistics);
+    EXPECT_FALSE(source->histogram(1));
+    source->setMetadata("Season", "spring");  // the companion is younger then
+    EXPECT_FALSE(source->info()->bands[0].statistics);
+    source->setStatistics(1, fresh);
+    EXPECT_EQ(source->info()->bands[0].statistics, fresh);
+}
+
 // Its pixels lie in another file, which it names by a relative path.
 TEST_F(RasterSourceTest, describesVirtualRastersInTheirPlace) {
     makeFile(path("a.tif"), "GTiff", GDT_Byte, 1);
