@@ -243,9 +243,15 @@ void computeStatisticsOf(const Ref<IRasterDataset>& dataset, const Args& args) {
 namespace {
 
 void computeWantedStatistics(const Ref<IRasterDataset>& dataset, const Args& args) {
-    if (isCatalogImage(dataset) || !args.flag("SkipMemberDatasets", true))
-        forEachMember(dataset, [&](const auto& member) { computeWantedStatistics(member, args); });
-    if (isCatalogImage(dataset)) return;
+    const bool isImage = isCatalogImage(dataset);
+    try {
+        if (isImage || !args.flag("SkipMemberDatasets", true))
+            forEachMember(dataset, [&](const auto& member) { computeWantedStatistics(member, args); });
+        if (isImage) return;
+    } catch (const Failure& failure) {
+        // Archives can't be written, but the catalog's row has room for what is known of an image.
+        if (!isImage || failure.code() != STG_E_ACCESSDENIED) throw;
+    }
     const Sample sample(args);
     const bool skip = args.flag("SkipExisting");
     if (skip && hasThem(dataset, sample)) return;
