@@ -68,30 +68,33 @@ private:
     Ref<ICursor> rows_;
 };
 
-void computeMissingStatistics(const std::string& path, ITable* catalog, Interrupt& interrupt) {
+// Answers what went wrong with the first image that didn't get them. It may have no pixels, and need none.
+std::string computeMissingStatistics(const std::string& path, ITable* catalog, Interrupt& interrupt) {
     Statistics commands(path, catalog);
     const auto executor = create<ICommandExecutor>(classes::CommandExecutor);
     check(executor->put_InstanceCount(0), "setting the number of workers");
     Ref<IRasterCommandResults> results;
     check(executor->Execute(&commands, &interrupt, results.out()), "computing statistics");
     Ref<IUnknown> next;
+    std::string trouble;
     HRESULT more = results->Next(next.out());
     for (; more == S_OK; more = results->Next(next.out())) {
         const auto result = next.query<IRasterCommandResult>();
         Ref<IRasterCommand> command;
         int32_t image = 0, status = 0;
         check(result->get_Status(&status), "computing statistics");
-        if (succeeded(status)) continue;
+        if (succeeded(status) || !trouble.empty()) continue;
         check(result->get_Command(command.out()), "computing statistics");
         check(command->get_ID(&image), "computing statistics");
         try {
             check(status, "computing its statistics");
         } catch (const std::runtime_error& reason) {
-            if (!interrupted) throw std::runtime_error("image " + std::to_string(image) + ": " + reason.what());
+            trouble = "image " + std::to_string(image) + ": " + reason.what();
         }
     }
     if (interrupted) throw std::runtime_error("The operation was cancelled.");
     check(more, "computing statistics");
+    return trouble;
 }
 
 // Answers how many images have new colours then. `run` makes the corrections.
@@ -109,21 +112,20 @@ template<class Run> int64_t correctColors(const std::string& path, IMosaicDatase
     HRESULT done = check(run(correction.get()), "correcting colours");
     // To look for missing statistics takes longer than to find that an image has none, so that nothing was surveyed.
     Ref<IRasterStatistics> surveyed;
+    std::string trouble;
     if (done != S_OK && check(correction->GetMosaicStatistics(surveyed.out()), "correcting colours") != S_OK) {
-        computeMissingStatistics(path, catalog.get(), interrupt);
+        trouble = computeMissingStatistics(path, catalog.get(), interrupt);
         done = check(run(correction.get()), "correcting colours");
     }
     Bstr message;
     check(correction->get_Message(message.out()), "correcting colours");
-    if (done != S_OK) throw std::runtime_error(message.str());
+    if (done != S_OK) throw std::runtime_error(trouble.empty() ? message.str() : trouble);
     if (!message.str().empty()) std::fprintf(stderr, "%s\n", message.str().c_str());
     check(correction->UpdateItemTimeStamps(), "telling when it was done");
     check(definition->put_ApplyColorCorrection(VARIANT_TRUE), "showing the images");
-    // "These images ... keep their colors: 4, 7"
-    const std::string remark = message.str();
-    const size_t list = remark.find("colors: ");
-    return countOf(catalog.get(), "Category = 1") -
-           (list == std::string::npos ? 0 : 1 + std::ranges::count(remark.substr(list), ','));
+    Ref<ITable> corrections;
+    check(mosaic->get_ColorCorrectionTable(corrections.out()), "counting the images");
+    return countOf(corrections.get(), "ASSOCOBJECTID > 0");
 }
 
 Ref<IMosaicDataset> openMosaic(const std::vector<std::string>& words) {

@@ -55,9 +55,10 @@ SurveyedColors surveyCatalog(const Table& catalog, Query chosen, const SurveyTer
     inOrder(ids.size(), terms.threads > 1 ? static_cast<size_t>(terms.threads) : 0, read, [&](size_t i, Image image) {
         if (!image.record) throw NotCorrected(700, ids[i]);
         const auto valueAt = [&](int field) -> const Value& { return image.row.values.at(static_cast<size_t>(field)); };
-        survey.add(image.row.id, std::move(*image.record), finest < 0 ? 0 : numberOf(valueAt(finest)),
-                   isAdding && !isCorrected(ids[i]));
-        if (const std::string name = group < 0 ? "" : textOf(valueAt(group)); !name.empty()) survey.putIntoGroup(name);
+        const bool counts = survey.add(image.row.id, std::move(*image.record),
+                                       finest < 0 ? 0 : numberOf(valueAt(finest)), isAdding && !isCorrected(ids[i]));
+        if (const std::string name = group < 0 || !counts ? "" : textOf(valueAt(group)); !name.empty())
+            survey.putIntoGroup(name);
         const std::lock_guard lock(reading);  // who is told may read the table, too
         status.FireSteps();
     });

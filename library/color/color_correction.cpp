@@ -179,7 +179,14 @@ public:
         if (!dataset) return S_FALSE;
         return input_.target = Ref(dataset), usesTarget_ = true, S_OK;
     }
-    HRESULT get_TargetRasterDataset(IUnknown** dataset) override { return give(dataset, input_.target); }
+    HRESULT get_TargetRasterDataset(IUnknown** dataset) override {
+        if (!dataset) return E_POINTER;
+        *dataset = nullptr;
+        return guarded([&] {
+            const bool wasChosen = !input_.target && target_ > 0 && input_.isGiven();
+            return give(dataset, wasChosen ? input_.imageIn(target_) : input_.target);
+        });
+    }
     HRESULT put_TargetRasterName(IUnknown* name) override {
         if (!name) return put_TargetRasterOID(-1);
         return guarded([&] {
@@ -303,6 +310,7 @@ private:
     void bind(ColorInput input, IUnknown* target, IQueryFilter* filter = nullptr) {
         input_ = std::move(input), input_.target = Ref(target), input_.filter = Ref(filter);
         survey_.reset(), hasCorrected_ = false;
+        if (!usesTarget_) target_ = -1;  // that an earlier run has chosen
         openStoredOf(input_.table());
     }
     // The images, with a place for their corrections beside them.
@@ -386,6 +394,7 @@ private:
             if (isMatched) matchOnTop();
         } else if (isMatched) matchAll();
         else balanceAll();
+        tellLeft("These images show one value alone, or nothing, and keep their colors: ", survey_->mosaic.blank);
         return S_OK;
     }
     void balanceAll() {
@@ -416,7 +425,9 @@ private:
     void matchAll() {
         const ColorMatchTerms terms = matchTerms(firstToMatch());
         if (terms.settled.size() == survey_->images.size()) return;
-        tellLeft(matchImages(catalog(), *survey_, settings, terms));
+        const MatchedLevels matched = matchImages(catalog(), *survey_, settings, terms);
+        tellLeft(matched.unmatched);
+        if (!usesTarget_) target_ = in32Bits(matched.model);
         showCorrected();
     }
     // Stored corrections have no place for levels that come after a surface.
@@ -463,10 +474,11 @@ private:
         return terms;
     }
     void tellLeft(const std::vector<int64_t>& images) {
-        for (const int64_t image : images)
-            message_ +=
-                (message_.empty() ? "These images share too little ground with others and keep their colors: " : ", ") +
-                std::to_string(image);
+        tellLeft("These images share too little ground with others and keep their colors: ", images);
+    }
+    void tellLeft(const char* reason, const std::vector<int64_t>& images) {
+        if (!images.empty() && !message_.empty()) message_ += ". ";
+        for (const int64_t image : images) message_ += (image == images[0] ? reason : ", ") + std::to_string(image);
     }
     // Pixels change by themselves wherever the images are shown; what was computed from them doesn't.
     void showCorrected() {
@@ -488,7 +500,10 @@ private:
         const auto limit = static_cast<int32_t>(RasterRegistry::GetDword("MaxRastersColorMatching", 200));
         if (settings.matching != NoMatching && survey_->images.size() > static_cast<size_t>(limit < 1 ? 200 : limit)) {
             survey_.reset();
-            throw NotCorrected(650);
+            throw NotCorrected(
+                "More than " + std::to_string(limit < 1 ? 200 : limit) +
+                " images are matched from one to the next only where the setting MaxRastersColorMatching "
+                "allows it. Any number is matched at places on the ground: --method points.");
         }
     }
     ColorInput input_;

@@ -162,12 +162,7 @@ TEST_F(ColorCorrectionTest, ShowsWhereverTheMosaicIsRead) {
     EXPECT_EQ(read(shown, {0, 0, step, side}, step, side)[5], 7);
     row.values.at(static_cast<size_t>(levels)) = Blob(20, 0xEE);
     rows.update(row, {levels});
-    try {
-        read(shown, {0, 0, step, side}, step, side);
-        ADD_FAILURE() << "a damaged correction shows something";
-    } catch (const Failure& failure) {
-        EXPECT_NE(failure.text().find("image 1 (i0"), std::string::npos) << failure.text();
-    }
+    EXPECT_EQ(read(shown, {0, 0, step, side}, step, side)[5], pixels[0][5]) << "a damaged correction counts as none";
     rows.update(before, {levels});
 
     // Many threads at once see what one does.

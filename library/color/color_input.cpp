@@ -103,6 +103,14 @@ Table ColorInput::home() {
     return own_ ? own_->table() : table();
 }
 
+Ref<IUnknown> ColorInput::imageIn(int64_t row) const {
+    Ref<IRow> found;
+    Ref<IRasterDataset> image;
+    check(table_->GetRow(row, found.out()));
+    if (const auto item = found.query<IRasterCatalogItem>()) check(item->get_RasterDataset(image.out()));
+    return image.query<IUnknown>();
+}
+
 int64_t ColorInput::rowOf(const std::string& path) const {
     const std::lock_guard lock(known_->mutex);
     auto& rows = known_->rows;

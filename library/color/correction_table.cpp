@@ -2,6 +2,7 @@
 
 #include "color/image_colors.h"
 #include "platform/core/date.h"
+#include "platform/core/trace.h"
 #include "platform/mosaic/item_record.h"
 #include "platform/mosaic/item_source.h"
 #include "platform/raster_core/memory_source.h"
@@ -301,15 +302,11 @@ void StoredCorrections::match(std::map<int64_t, LevelMap> levels) {
 std::shared_ptr<const Correction> StoredCorrections::of(int64_t image) {
     const std::lock_guard lock(mutex_);
     try {
-        return now(image);
-    } catch (const Failure&) {  // the table may just have gone; what is damaged is told again
+        return now(image, false);
+    } catch (const Failure&) {  // the table may just have gone; what is damaged fails again
         forget();
     }
-    try {
-        return now(image);
-    } catch (const Failure& failure) {  // among thousands of images, which one is to be corrected anew?
-        fail(failure.code(), "The colour correction of " + nameOf(image) + " can't be used. " + failure.text());
-    }
+    return now(image, true);
 }
 
 std::string StoredCorrections::nameOf(int64_t image) const {
@@ -320,7 +317,7 @@ std::string StoredCorrections::nameOf(int64_t image) const {
     return number + " (" + textOf(row.values.at(static_cast<size_t>(field))) + ")";
 }
 
-std::shared_ptr<const Correction> StoredCorrections::now(int64_t image) {
+std::shared_ptr<const Correction> StoredCorrections::now(int64_t image, bool passesOver) {
     notice();
     auto found = kept_.find(image);
     if (found == kept_.end() || found->second.version != version_) {
@@ -328,7 +325,15 @@ std::shared_ptr<const Correction> StoredCorrections::now(int64_t image) {
         const size_t mark = rows_ ? rows_->markOf(image) : 0;
         if (found != kept_.end() && found->second.mark != mark) forget(), openRows(), found = kept_.end();
         if (found == kept_.end()) {
-            auto correction = load(image);
+            std::shared_ptr<const Correction> correction;
+            try {
+                correction = load(image);
+            } catch (const Failure& failure) {
+                if (!passesOver) throw;
+                if (traces(1))  // among thousands of images, which one is to be corrected anew?
+                    writeTrace("ColorCorrection", "The colour correction of " + nameOf(image) +
+                                                      " can't be used: it shows its own colours. " + failure.text());
+            }
             if (kept_.size() >= most)
                 kept_.erase(std::ranges::min_element(kept_, {}, [](const auto& one) { return one.second.usedAt; }));
             found = kept_.insert_or_assign(image, Kept{std::move(correction), mark, 0, 0}).first;

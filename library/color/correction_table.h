@@ -83,7 +83,7 @@ std::shared_ptr<Correction> correctionOf(const CorrectionRow& image, std::shared
 class StoredCorrections {
 public:
     StoredCorrections(std::string path, std::string table) : path_(std::move(path)), table_(std::move(table)) {}
-    std::shared_ptr<const Correction> of(int64_t image);  // null: it has none
+    std::shared_ptr<const Correction> of(int64_t image);  // null: it has none, or a damaged one, which the log tells
     void draw(const CorrectionDrawing& drawing);
     // Come last, and are stored nowhere.
     void match(std::map<int64_t, LevelMap> levels);
@@ -93,7 +93,7 @@ public:
     static std::optional<std::string> tableOf(const std::string& catalog);
 
 private:
-    std::shared_ptr<const Correction> now(int64_t image);
+    std::shared_ptr<const Correction> now(int64_t image, bool passesOver);
     std::string nameOf(int64_t image) const;
     void openRows();
     std::shared_ptr<const Correction> load(int64_t image);

@@ -32,6 +32,7 @@ struct MosaicColors {
     double lowClip = 0.05, highClip = 0.05;  // parts of all pixels that are darker and brighter than the clipped ones
     std::vector<BandColors> clipped;
     std::vector<std::vector<int64_t>> groups;  // images that are balanced as one
+    std::vector<int64_t> blank;  // images of one value, or none: nothing to correct, and nobody takes their colours
 
     // That corrected values shall have.
     ValueRange range{1, 255};

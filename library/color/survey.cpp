@@ -2,7 +2,9 @@
 
 #include "color/level_counts.h"
 #include "platform/core/messages.h"
+#include "platform/mosaic/item_source.h"
 #include "platform/mosaic/mosaic_store.h"
+#include "platform/raster_core/owned_plane.h"
 
 #include <algorithm>
 #include <array>
@@ -16,6 +18,20 @@ std::string reasonOf(int32_t message, std::optional<int64_t> image, bool hasHint
     if (image && text.ends_with(". ")) text += messageText(722);
     if (image) text += std::to_string(*image) + ".";
     return hasHint ? text + " " + messageText(626) : text;
+}
+
+// No statistics will ever come then. Files that can't be read aren't known to be empty.
+bool isEmpty(const ItemRecord& record) {
+    constexpr int32_t most = 1000;  // cells a side
+    try {
+        const auto source = newItemSource(record);
+        const GridGeometry grid = source->shape()->grid;
+        const OwnedPlane plane(std::min(grid.columns, most), std::min(grid.rows, most), source->shape()->type());
+        source->read(1, {0, 0, static_cast<double>(grid.columns), static_cast<double>(grid.rows)}, plane.plane());
+        return !plane.plane().valid.anyValid();
+    } catch (const Failure&) {
+        return false;
+    }
 }
 
 }  // namespace
@@ -44,7 +60,7 @@ BandColors clippedColors(const BandStatistics& histogram, double low, double hig
             between.weight > 1 ? std::sqrt(between.squares / (between.weight - 1)) : 0};
 }
 
-void SurveyOfColors::add(int64_t id, ItemRecord record, double finestCell, bool joins) {
+bool SurveyOfColors::add(int64_t id, ItemRecord record, double finestCell, bool joins) {
     MosaicColors& mosaic = found_.mosaic;
     const std::vector<BandInfo>& bands = record.raster.bands;
     if (found_.images.empty()) {
@@ -58,6 +74,18 @@ void SurveyOfColors::add(int64_t id, ItemRecord record, double finestCell, bool 
     if (bands.size() == 1 && bands[0].hasColors) throw NotCorrected(653, id);
     if (mosaic.histograms.empty()) mosaic.histograms.assign(bands.size(), levelsOf(mosaic.type));
     record.learnStatistics();
+
+    bool isKnown = true, isBlank = true;
+    for (size_t band = 0; band < bands.size(); ++band) {
+        if (mosaic.tellsOpacity[band]) continue;
+        const auto& statistics = bands[band].statistics;
+        isKnown = isKnown && statistics.has_value();
+        isBlank = isBlank && statistics && statistics->standardDeviation >= 0 && statistics->standardDeviation < 1;
+    }
+    if (isBlank || (!isKnown && isEmpty(record))) {
+        mosaic.blank.push_back(id);
+        return false;
+    }
 
     ImageColors image{id, extentOf(footprintOf(record, mosaic.reference)), {}};
     for (size_t band = 0; band < bands.size(); ++band) {
@@ -82,6 +110,7 @@ void SurveyOfColors::add(int64_t id, ItemRecord record, double finestCell, bool 
         if (cells > mostCells_) mostCells_ = cells, finestOfLargest_ = finestCell;
     }
     found_.images.push_back(std::move(image));
+    return true;
 }
 
 void SurveyOfColors::putIntoGroup(const std::string& name) {

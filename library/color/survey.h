@@ -35,7 +35,8 @@ public:
     // `finestCell` in the map; 0: nobody told. Raises NotCorrected for an image that differs from the first one, has no
     // statistics, or whose values are codes of colours.
     // An image that `joins` others, which are corrected already, is brought to what these have: it doesn't count there.
-    void add(int64_t id, ItemRecord record, double finestCell = 0, bool joins = false);
+    // False for a blank one, such as black and white frames of a flight.
+    bool add(int64_t id, ItemRecord record, double finestCell = 0, bool joins = false);
     // The image that came last belongs to all others of this name, as those of one flight belong together.
     void putIntoGroup(const std::string& name);
     SurveyedColors finish();

@@ -72,7 +72,10 @@ protected:
     Photos corrected() const {
         const MosaicStore store = MosaicStore::open(path("City.qmd"));
         StoredCorrections corrections(path("City.qmd"), store.colorCorrection().value().name());
-        return corrected([&](int64_t image) { return corrections.of(image); });
+        return corrected([&](int64_t image) {
+            const auto own = corrections.of(image);
+            return own ? own : std::make_shared<const Correction>();
+        });
     }
     template<class CorrectionOf> Photos corrected(CorrectionOf&& correctionOf) const {
         Photos all;

@@ -206,6 +206,8 @@ Table MosaicStore::catalog() const {
     Table rows = table("CAT");
     if (rows.schema().findRaster() < 0)
         fail(E_FAIL, rows.name() + " has lost its field of rasters: another program has changed or copied it.");
+    if (rows.schema().shape == ShapeKind::none)
+        fail(E_FAIL, rows.name() + " doesn't tell of its shapes any more: another program has changed or copied it.");
     return rows;
 }
 

@@ -152,13 +152,13 @@ MatchedLevels matchedLevels(const Table& catalog, const SurveyedColors& survey, 
     std::vector<int64_t> unmatched;
     for (const int32_t image : waiting) shown[at(image)] = base[at(image)], unmatched.push_back(images[at(image)].id);
     std::ranges::sort(unmatched);
-    return {std::move(shown), std::move(unmatched)};
+    return {std::move(shown), std::move(unmatched), images[at(order[0])].id};
 }
 
-std::vector<int64_t> matchImages(const Table& catalog, const SurveyedColors& survey, const ColorSettings& settings,
-                                 const ColorMatchTerms& terms) {
+MatchedLevels matchImages(const Table& catalog, const SurveyedColors& survey, const ColorSettings& settings,
+                          const ColorMatchTerms& terms) {
     const auto& [images, mosaic] = survey;
-    const MatchedLevels matched = matchedLevels(catalog, survey, settings, terms);
+    MatchedLevels matched = matchedLevels(catalog, survey, settings, terms);
     ColorSettings stored;  // readers have one map to apply, which holds all steps
     stored.balance = BalanceDeviations;
     std::vector<CorrectionRow> rows;
@@ -174,7 +174,7 @@ std::vector<int64_t> matchImages(const Table& catalog, const SurveyedColors& sur
     CorrectionRow all = settingsRow(CorrectionRecord::parameters, mosaic, stored);
     all.record->settings.isMatched = true;
     storeCorrections(catalog, all, std::move(rows), terms);
-    return matched.unmatched;
+    return matched;
 }
 
 void storeCorrections(const Table& catalog, const CorrectionRow& settings, std::vector<CorrectionRow> images,

@@ -22,13 +22,14 @@ struct ColorMatchTerms {
 struct MatchedLevels {
     std::vector<LevelMap> maps;      // in the order of the images, on top of the corrections that were given
     std::vector<int64_t> unmatched;  // no pixel of theirs is seen by a matched neighbour, too: they stay as they are
+    int64_t model = 0;               // the first of those whose colours the others take
 };
 // `catalog` has the images that were surveyed. Raises NotCorrected where not all images hang together.
 MatchedLevels matchedLevels(const Table& catalog, const SurveyedColors& survey, const ColorSettings& settings,
                             const ColorMatchTerms& terms);
-// The same, and the maps are stored. Answers the unmatched images.
-std::vector<int64_t> matchImages(const Table& catalog, const SurveyedColors& survey, const ColorSettings& settings,
-                                 const ColorMatchTerms& terms);
+// The same, and the maps are stored.
+MatchedLevels matchImages(const Table& catalog, const SurveyedColors& survey, const ColorSettings& settings,
+                          const ColorMatchTerms& terms);
 
 // All at once, in place of those that the mosaic dataset has; or beside those of settled images.
 void storeCorrections(const Table& catalog, const CorrectionRow& settings, std::vector<CorrectionRow> images,

@@ -79,6 +79,37 @@ TEST_F(MatchTest, ColorsMeetInTheMiddleOrComeToOneImage) {
     }
 }
 
+// A lens that was covered: it has the most neighbours, which all would become black.
+TEST_F(MatchTest, BlackFramesGiveNobodyTheirColors) {
+    const Place covered{step, step};
+    std::vector<Place> at;
+    for (int i = 0; i < 9; ++i) at.push_back({i % 3 * step, i / 3 * step});
+    PhotographedCity::photograph(at, false, [&](const Place& place) {
+        return [=](int x, int y) {
+            const bool isBlack = place.x == covered.x && place.y == covered.y;
+            return isBlack ? 2 + (x + y) % 2 : 115 + 45 * std::sin(x / 9.0) * std::cos(y / 11.0) + place.x / 10.0;
+        };
+    });
+    for (const bool isAtPoints : {false, true}) {
+        const auto correction = create<IRasterColorCorrection>(classes::RasterColorCorrection);
+        check(isAtPoints ? correction->put_BalanceMethod(BalanceAtPoints)
+                         : correction->put_ColorMatchingMethod(MatchHistograms));
+        ASSERT_EQ(correction->PrepareMosaicDataset(nullptr, nullptr, city.get()), S_OK);
+        Bstr text;
+        check(correction->get_Message(text.out()));
+        EXPECT_TRUE(text.str().ends_with("keep their colors: 5")) << text.str();
+        const Photos all = corrected();
+        for (size_t i = 0; i < all.size(); ++i)
+            EXPECT_NEAR(all[i][0], pixels[i][0], i == 4 ? 0 : 20) << i << " " << isAtPoints;
+        if (isAtPoints) continue;
+        int32_t model = 0;
+        Ref<IUnknown> image;
+        check(correction->get_TargetRasterOID(&model));
+        check(correction->get_TargetRasterDataset(image.out()));
+        EXPECT_TRUE(model > 0 && model != 5 && image.query<IRasterDataset>()) << model;
+    }
+}
+
 // Photos that are placed badly show other ground at the same place, and yet mustn't be evened out.
 TEST_F(MatchTest, ImagesBesideTheirPlaceKeepTheirContrast) {
     int next = 0;
@@ -126,6 +157,7 @@ TEST_F(MatchTest, TheTableIsTheSameOnAnyNumberOfThreadsAndStaysWhenNothingFits) 
     EXPECT_EQ(corrected(), first);
 
     image("far.tif", 1000, 1000, side, side, 90);
+    write("far.tif", pixels[0]);
     add({path("far.tif")});
     EXPECT_EQ(match(MatchHistograms), S_FALSE);
     EXPECT_NE(message.find("Not all of the raster datasets overlap"), std::string::npos) << message;

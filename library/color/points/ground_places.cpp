@@ -1,5 +1,6 @@
 #include "color/points/ground_places.h"
 
+#include "color/survey.h"
 #include "platform/geometry/projection.h"
 #include "registration/base/point_table.h"
 
@@ -10,6 +11,8 @@ GroundPlaces::GroundPlaces(const Box2& area, double spacing, const SpatialRefere
     if (hints.tiePoints) takeTiePoints(hints.tiePoints.get(), map);
     if (hints.heights)
         ground_ = Ground::read(hints.heights.get(), area, {spacing, spacing}, newReference(map).get(), hints.scale);
+    if (ground_ && !isHeight(ground_->lowest()))
+        throw NotCorrected("The heights are of other places than the images. Color correction will not be applied.");
     Shape known{.kind = ShapeKind::multipoint};
     for (const auto& [cell, at] : tiePoints_)
         if (isHeight(at.z)) known.points.push_back({at.x, at.y}), known.z.push_back(at.z);
