@@ -44,6 +44,7 @@ constexpr Row rows[] = {
     {"HDF", "HDF4Image", "hdf", "", ""},
     {"RST", "RST", "rst", "", ""},
     {"MRF", "MRF", "mrf", "", "COMPRESS=DEFLATE"},
+    {"GRIB", "GRIB", "grb2", "|GRB|GRIB2|", "DATA_ENCODING=COMPLEX_PACKING NBITS=8"},
     {"MEM", "MEM", "", "", ""},
     {"ASRP or USRP Image", "SRP", "img", "", ""},
 };
@@ -58,6 +59,11 @@ constexpr std::string_view copyOnly[] = {"NITF", "MRF", "netCDF"};
 // or lose the other bands of a block that gets new pixels in one of them; others only change what is there.
 constexpr std::string_view closedForGood[] = {"BAG", "HDF4Image", "ILWIS", "ISIS3", "MRF", "Zarr"};
 constexpr std::string_view changeOnly[] = {"DTED", "GSAG", "SIGDEM", "SRTMHGT"};
+// Whose headers name the value of the pixels without data. The others are pictures, or have masks of their own.
+constexpr std::string_view withNoData[] = {"AAIGrid", "EHdr",   "ENVI",    "ERS", "GRIB", "GSAG",  "HFA",
+                                           "MRF",     "PCIDSK", "RRASTER", "RST", "SAGA", "netCDF"};
+// These round whatever is larger than a byte, or cut it off.
+constexpr std::string_view bytesOnly[] = {"GRIB", "JPEG"};
 
 bool isOneOf(std::span<const std::string_view> names, std::string_view name) {
     return std::find(names.begin(), names.end(), name) != names.end();
@@ -79,6 +85,7 @@ std::optional<RasterFormat> describe(const Row* row, GDALDriver* driver) {
     format.canCopy = isSound && says(GDAL_DCAP_CREATECOPY);
     format.canEdit =
         says(GDAL_DCAP_CREATE) ? !isOneOf(closedForGood, format.driver) : isOneOf(changeOnly, format.driver);
+    format.hasNoData = isOneOf(withNoData, format.driver);
     format.isFolder = format.driver == "AIG" || format.driver == "CRF" || format.driver == "Zarr";
     if (row) {
         const CPLStringList options(CSLTokenizeString(row->options));
@@ -159,6 +166,7 @@ std::optional<rstPixelType> storableType(const RasterFormat& format, rstPixelTyp
     const std::string options = known ? known : "";
     const auto stores = [&](rstPixelType candidate) {
         if (types.FindString(GDALGetDataTypeName(gdalTypeOf(candidate))) < 0) return false;
+        if (candidate != PT_U8 && isOneOf(bytesOnly, format.driver)) return false;
         if (candidate == PT_S8)
             return options.find("'PIXELTYPE'") != std::string::npos ||
                    options.find("\"PIXELTYPE\"") != std::string::npos;

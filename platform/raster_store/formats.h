@@ -20,6 +20,7 @@ struct RasterFormat {
     bool canCreate = false;  // block by block
     bool canCopy = false;    // from a finished raster
     bool canEdit = false;    // pixels of a file that is there; others are written as a whole
+    bool hasNoData = false;  // its files name a value for holes, and few programs look for a mask beside them
     bool isWritable() const { return canCreate || canCopy; }
 };
 

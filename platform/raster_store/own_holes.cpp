@@ -86,9 +86,14 @@ void FreeValue::pass(const Plane& plane) {
     });
 }
 
-std::pair<rstPixelType, double> FreeValue::found() const {
+std::optional<double> FreeValue::ofType() const {
     const auto free = std::ranges::find(taken_, false);
-    if (free != taken_.end()) return {type_, end_ + step_ * static_cast<double>(free - taken_.begin())};
+    if (free == taken_.end()) return std::nullopt;
+    return end_ + step_ * static_cast<double>(free - taken_.begin());
+}
+
+std::pair<rstPixelType, double> FreeValue::found() const {
+    if (const auto value = ofType()) return {type_, *value};
     const rstPixelType larger = typeHolding(type_, end_ - step_);
     if (larger == type_) fail(E_FAIL, "The pixels leave no value that could stand for no data.");
     return FreeValue(larger).found();

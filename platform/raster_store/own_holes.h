@@ -41,6 +41,7 @@ class FreeValue {
 public:
     explicit FreeValue(rstPixelType type);
     void pass(const Plane& plane);
+    std::optional<double> ofType() const;
     // With the type that holds it beside the data: a larger one when these take all values that were tried.
     std::pair<rstPixelType, double> found() const;
 

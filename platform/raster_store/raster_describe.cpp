@@ -50,8 +50,11 @@ BandInfo describeBand(GDALRasterBand& band, int number) {
     info.colorRole = band.GetColorInterpretation();
     info.isAlpha = info.colorRole == GCI_AlphaBand;
     if (info.isAlpha) info.validity = BandInfo::Validity::all;  // a value that marks holes in colours is opacity here
-    // GDAL takes these bytes for unsigned, and would miss a value below 0.
-    else if (info.type == PT_S8 && info.noData) info.validity = BandInfo::Validity::byNoData;
+    // GDAL takes some bytes for unsigned, and misses a value below 0; the lowest float, told with few digits, lies below all
+    // floats for it.
+    else if (info.noData && (info.type == PT_S8 || (info.type == PT_F32 && info.validity == BandInfo::Validity::all &&
+                                                    std::isfinite(static_cast<float>(*info.noData)))))
+        info.validity = BandInfo::Validity::byNoData;
     info.hasColors = band.GetColorTable() != nullptr;
     const GDALRasterAttributeTable* const table = band.GetDefaultRAT();  // some formats show one without rows
     info.hasTable = table && table->GetRowCount() > 0 && table->GetColumnCount() > 0;

@@ -6,6 +6,7 @@
 #include "platform/raster_store/dataset_files.h"
 #include "platform/raster_store/file_change.h"
 #include "platform/raster_store/file_place.h"
+#include "platform/raster_store/header_nodata.h"
 #include "platform/raster_store/path_tests.h"
 #include "platform/raster_store/pyramid_build.h"
 #include "platform/raster_store/raster_describe.h"
@@ -259,6 +260,7 @@ void RasterSource::setNoData(int32_t band, std::optional<double> value) {
                     return value ? found && closeTo(*found, *value) : !found;
                 },
             .dropsDerivedData = true});
+    if (value && correctNoData(path(), *value)) refresh();
 }
 
 void RasterSource::setReference(const SpatialReference& reference) {

@@ -35,7 +35,11 @@ struct RasterWriter::State {
           holes(oldFolder() / "holes.tif", shape.columns, shape.rows, shape.bands) {}
 
     CPLStringList optionsOf(const RasterFormat& made, const std::vector<std::string>& more) const {
-        return creationOptions(made, type, {shape.columns, shape.rows, static_cast<size_t>(shape.bands)}, more);
+        return creationOptions(made, type,
+                               {shape.columns, shape.rows, static_cast<size_t>(shape.bands), hasPlainBands()}, more);
+    }
+    bool hasPlainBands() const {
+        return !shape.hasAlpha && !shape.colorRoles.empty() && shape.colorRoles.back() != GCI_AlphaBand;
     }
 
     void begin();
@@ -44,8 +48,16 @@ struct RasterWriter::State {
     void noteHoles(std::span<const Plane> planes) {
         for (size_t i = 0; i < planes.size(); ++i) hasHoles[i] = hasHoles[i] || !planes[i].valid.allValid();
     }
+    void tellNoData();
+    void close(const GdalErrors& errors) {
+        tellNoData();
+        closeChecked(std::move(dataset), errors);
+    }
+    void makeMask();
+    bool isHoled() const { return std::ranges::count(hasHoles, true) > 0; }
     bool needsNoData() const;
-    void writeAgain();
+    bool wantsNoData() const;
+    bool writeAgain();
     std::string draft() const { return format.canCreate ? save.path() : save.path() + ".draft.tif"; }
     fs::path oldFolder() const { return save.path() + ".old"; }  // of a first draft
 
@@ -60,6 +72,8 @@ struct RasterWriter::State {
     bool laterNoData = false;    // when the file is finished: its format has one value for all bands
     std::vector<std::optional<double>> tells;  // the values by which holes are told; none: by a mask
     bool isToldByMask = false, mayTellByMask = true;
+    bool isOurs = false;              // the values were chosen here: they stay if there are holes
+    bool isBlank = true;              // nothing was written yet
     std::vector<CellWindow> written;  // while values tell
     bool keepsHoles = true;           // of single bands, by a value: there is one mask for all
     OwnHoles holes;
@@ -110,12 +124,19 @@ void describeDimension(GDALDataset& dataset) {
 
 void RasterWriter::State::begin() {
     std::optional<double> noData = usableNoData(shape.noData, type);
-    wanted = {shape.columns, shape.rows, type, shape.transform, shape.reference, {}, shape.colors};
+    wanted = {shape.columns, shape.rows, type, shape.transform, shape.reference, {}, shape.colors, hasPlainBands()};
     wanted.noData.assign(static_cast<size_t>(shape.bands), noData);
     for (size_t i = 0; i < shape.noDataOfBands.size() && i < wanted.noData.size(); ++i)
         wanted.noData[i] = usableNoData(shape.noDataOfBands[i], type);
+    const CPLStringList wantedOptions = optionsOf(format, shape.options);
+    std::vector<int32_t> roles = shape.colorRoles;
+    roles.resize(static_cast<size_t>(shape.bands), GCI_Undefined);
+    if (shape.hasAlpha) roles.back() = GCI_AlphaBand;
+    mayTellByMask = std::ranges::count(roles, GCI_AlphaBand) == 0 && !changesPixels(format, wantedOptions);
+    isBlank = true, isOurs = shape.hasHoles && wantsNoData();
+    if (isOurs) wanted.noData.assign(wanted.noData.size(), FreeValue(type).ofType());
     // A value that is in the file can't be taken back in this format.
-    laterNoData = (format.driver == "HFA" && shape.noDataMayGo) ||
+    laterNoData = isOurs || (format.driver == "HFA" && shape.noDataMayGo) ||
                   std::ranges::any_of(wanted.noData, [&](const auto& value) { return !sameNoData(value, noData); });
     if (laterNoData) noData.reset();
     tells = wanted.noData;
@@ -127,17 +148,12 @@ void RasterWriter::State::begin() {
     const InternalMasks masks;
     const PackingThreads threads;
     const RasterFormat made = format.canCreate ? format : formatNamed("TIFF");
-    const CPLStringList wantedOptions = optionsOf(format, shape.options);
     CPLStringList options = format.canCreate ? wantedOptions : optionsOf(made, {});
-    // Left to itself, the driver takes the last of four bands for their opacity.
-    std::vector<int32_t> roles = shape.colorRoles;
-    roles.resize(static_cast<size_t>(shape.bands), GCI_Undefined);
-    if (shape.hasAlpha) roles.back() = GCI_AlphaBand;
     if (format.driver == "netCDF") roles.assign(roles.size(), GCI_Undefined);  // it has plain numbers only
-    mayTellByMask = std::ranges::count(roles, GCI_AlphaBand) == 0 && !changesPixels(format, wantedOptions);
     keepsHoles = format.driver != "CRF" && mayTellByMask;
     const bool isRgb =
         shape.bands > 2 && roles[0] == GCI_RedBand && roles[1] == GCI_GreenBand && roles[2] == GCI_BlueBand;
+    // Left to itself, the driver takes the last of four bands for their opacity.
     if (made.driver == "GTiff" && shape.bands > 1) options.SetNameValue("ALPHA", "NO");
     if (made.driver == "GTiff" && !options.FetchNameValue("PHOTOMETRIC"))
         options.SetNameValue("PHOTOMETRIC", isRgb ? "RGB" : "MINISBLACK");
@@ -153,11 +169,32 @@ void RasterWriter::State::begin() {
     if (made.driver == "GTiff") dataset->FlushCache(false);
     if (errors.any()) dataset.reset();  // what else goes wrong then follows from that
     errors.check("can't be written");
-    if ((shape.hasHoles || shape.noData) && !noData && !laterNoData &&
-        dataset->GetRasterBand(1)->GetMaskFlags() == GMF_ALL_VALID) {
-        const GdalErrors notYet(save.target());  // a format without masks is good enough while nothing invalid comes
-        dataset->CreateMaskBand(GMF_PER_DATASET);
+    // Others get theirs with the first hole, as it would lie beside the file.
+    if (format.canCreate && !format.hasNoData) makeMask();
+}
+
+void RasterWriter::State::makeMask() {
+    const bool isTold = std::ranges::any_of(tells, [](const auto& value) { return value.has_value(); });
+    if (!(shape.hasHoles || shape.noData) || isTold || dataset->GetRasterBand(1)->GetMaskFlags() != GMF_ALL_VALID)
+        return;
+    const InternalMasks masks;
+    const GdalErrors notYet(save.target());  // a format without masks is good enough while nothing invalid comes
+    dataset->CreateMaskBand(GMF_PER_DATASET);
+}
+
+// What the header says, as far as one value is true of all bands. Nobody knows yet which value will be free in a raster
+// that is to be filled later.
+void RasterWriter::State::tellNoData() {
+    if (isOurs && (isBlank || !isHoled())) {
+        isOurs = laterNoData = false;
+        wanted.noData.assign(wanted.noData.size(), std::nullopt), tells = wanted.noData;
     }
+    if (isBlank) return makeMask();
+    const auto& value = wanted.noData[0];
+    if (!laterNoData || !std::ranges::all_of(wanted.noData, [&](const auto& one) { return sameNoData(one, value); }))
+        return;
+    const GdalErrors later(save.target());
+    for (GDALRasterBand* band : dataset->GetBands()) band->SetNoDataValue(*value);
 }
 
 // A variable of a netCDF file always has a value that stands for no data, but for bytes, and nothing else tells of holes.
@@ -170,13 +207,17 @@ bool RasterWriter::State::needsNoData() const {
     return false;
 }
 
-// The same pixels in a new draft, in which a value tells of their holes.
-void RasterWriter::State::writeAgain() {
-    fs::create_directory(oldFolder());
-    for (const fs::directory_entry& file : fs::directory_iterator(splitPath(draft()).folder))
-        if (file.path() != oldFolder()) fs::rename(file.path(), oldFolder() / file.path().filename());
+// Others wouldn't look for a mask.
+bool RasterWriter::State::wantsNoData() const {
+    return format.hasNoData && mayTellByMask && isReal(type) &&
+           std::ranges::none_of(wanted.noData, [](const auto& value) { return value.has_value(); });
+}
+
+// The same pixels in a new draft, in which a value tells of their holes. False when a mask is as good: no value is left, and
+// another type would be needed for one.
+bool RasterWriter::State::writeAgain() {
     holes.finish();
-    const auto old = RasterSource::open(oldFolder() / fs::path(draft()).filename());
+    auto old = RasterSource::open(draft());
     const auto forEachPart = [&, type = type, noData = tells](auto&& work) {
         forEachTile(shape.columns, shape.rows, 2048, 512, [&](int32_t x, int32_t y, int32_t width, int32_t height) {
             std::vector<OwnedPlane> owned;
@@ -197,12 +238,19 @@ void RasterWriter::State::writeAgain() {
     forEachPart([&](int32_t, int32_t, std::span<const Plane> planes) {
         for (const Plane& plane : planes) free.pass(plane);
     });
+    if (!needsNoData() && !free.ofType()) return false;
+    old.reset();
+    fs::create_directory(oldFolder());
+    for (const fs::directory_entry& file : fs::directory_iterator(splitPath(draft()).folder))
+        if (file.path() != oldFolder()) fs::rename(file.path(), oldFolder() / file.path().filename());
+    old = RasterSource::open(oldFolder() / fs::path(draft()).filename());
     std::tie(shape.type, shape.noData) = free.found();
     shape.noDataOfBands.clear();
     type = storedType(format, shape.type);
     begin();
     forEachPart([&](int32_t x, int32_t y, std::span<const Plane> planes) { write(x, y, planes); });
     fs::remove_all(oldFolder());
+    return true;
 }
 
 RasterWriter::RasterWriter(const std::string& path, const RasterFormat& format, const NewRaster& shape, bool replace) {
@@ -234,7 +282,8 @@ void RasterWriter::write(int32_t column, int32_t row, std::span<const Plane> pla
 
 void RasterWriter::State::write(int32_t column, int32_t row, std::span<const Plane> planes,
                                 std::optional<double> inHoles) {
-    const bool byValues = shape.noDataMayGo && mayTellByMask &&
+    isBlank = false;
+    const bool byValues = (shape.noDataMayGo || isOurs) && mayTellByMask &&
                           std::ranges::any_of(tells, [](const auto& value) { return value.has_value(); });
     // A value tells nothing any more once a valid pixel has it, and a mask for the holes of one band counts for all.
     bool isAmbiguous = false;
@@ -254,6 +303,10 @@ void RasterWriter::State::write(int32_t column, int32_t row, std::span<const Pla
 void RasterWriter::State::tellByMask() {
     const auto before = std::exchange(tells, std::vector<std::optional<double>>(wanted.noData.size()));
     wanted.noData = tells;
+    if (std::exchange(isOurs, false) && !isHoled()) {  // and none will lie beside a whole raster
+        laterNoData = false;
+        return written.clear();
+    }
     hasHoles.assign(hasHoles.size(), false);
     isToldByMask = true;
     const GdalErrors errors(save.target());
@@ -284,11 +337,8 @@ std::shared_ptr<RasterSource> RasterWriter::finish(const std::function<void(Rast
     State& s = *state_;
     if (!s.dataset) fail(E_UNEXPECTED, s.save.target() + " is finished.");
     const GdalErrors errors(s.save.target());
-    closeChecked(std::move(s.dataset), errors);
-    if (s.needsNoData()) {
-        s.writeAgain();
-        closeChecked(std::move(s.dataset), errors);
-    }
+    s.close(errors);
+    if ((s.needsNoData() || (s.isHoled() && s.wantsNoData())) && s.writeAgain()) s.close(errors);
     if (!s.format.canCreate) {
         const auto draft = RasterSource::open(s.draft());
         draft->use([&](GDALDataset& dataset) {

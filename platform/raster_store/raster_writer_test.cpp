@@ -187,6 +187,56 @@ TEST_F(RasterWriterTest, formatsKeepAllOrRefuse) {
     }
 }
 
+// Where headers name a value for no data, other programs look for no mask beside the file. One that has no hole gets neither.
+TEST_F(RasterWriterTest, tellsHolesWhereOthersLook) {
+    for (const auto& [format, type] : {std::pair("IMAGINE Image", PT_F32),
+                                       {"BIL", PT_S32},
+                                       {"BIL", PT_F32},
+                                       {"ENVI", PT_U8},
+                                       {"ASC", PT_F32},
+                                       {"RST", PT_F32},
+                                       {"MRF", PT_U16},
+                                       {"PNG", PT_U8}})
+        for (const bool holes : {true, false})
+            for (const bool copied : {true, false}) {
+                SCOPED_TRACE(std::string(format) + (holes ? ", holes" : "") + (copied ? ", copied" : ""));
+                const std::string name = "a." + formatNamed(format).extension;
+                NewRaster shape = plain;
+                shape.type = type;
+                const OwnedPlane original = pattern(type, 0, width, height, holes);
+                const auto saved =
+                    copied ? saveRaster(*write("mask.tif", "TIFF", shape, true, holes), path(name), formatNamed(format))
+                           : write(name, format, shape, false, holes);
+                EXPECT_EQ(differences(original.plane(), readAll(*saved, 1, type).plane()), 0);
+                const bool hasMask = holes && std::string_view(format) == "PNG";
+                EXPECT_EQ(saved->info()->bands[0].noData.has_value(), holes && !hasMask);
+                EXPECT_EQ(fileExists(path(name + ".msk")), hasMask);
+                saved->use([&](GDALDataset& dataset) {  // as the file stands, without what we know better
+                    GDALRasterBand& mask = *dataset.GetRasterBand(1)->GetMaskBand();
+                    uint8_t hole = 0;
+                    ASSERT_EQ(mask.RasterIO(GF_Read, 10, 0, 1, 1, &hole, 1, 1, GDT_Byte, 0, 0, nullptr), CE_None);
+                    EXPECT_EQ(hole, holes ? 0 : 255);
+                });
+                removeRasterFiles(path(name));
+            }
+}
+
+// What GDAL only warns of, if at all: values cut off or rounded, and bands that make others transparent.
+TEST_F(RasterWriterTest, refusesWhatComesBackChanged) {
+    NewRaster two = plain, wide = plain;
+    two.bands = 2, wide.type = PT_U16;
+    const auto source = write("two.tif", "TIFF", two, false, false), large = write("wide.tif", "TIFF", wide);
+    EXPECT_THROW(saveRaster(*source, path("a.png"), formatNamed("PNG")), Failure);
+    EXPECT_THROW(saveRaster(*large, path("a.jpg"), formatNamed("JPEG")), Failure);
+    EXPECT_THROW(saveRaster(*large, path("a.grb2"), formatNamed("GRIB")), Failure);
+    EXPECT_EQ(listing(), (std::set<std::string>{"two.tif", "wide.tif"}));
+    const auto whole = write("a.tif", "TIFF", plain, false, false);
+    for (const auto& [raster, name] : {std::pair(source, "b.mrf"), {whole, "b.grb2"}}) {
+        const auto saved = saveRaster(*raster, path(name), *formatOfPath(name));
+        EXPECT_EQ(differences(readAll(*raster, 1).plane(), readAll(*saved, 1, PT_U8).plane()), 0) << name;
+    }
+}
+
 TEST_F(RasterWriterTest, savesWhatItReads) {
     NewRaster shape = plain;
     shape.type = PT_U8;
@@ -594,7 +644,7 @@ TEST_F(RasterWriterTest, movesAllFilesOfARaster) {
     write("b.img", "IMG", plain);
     removeRasterFiles(path("b.tif"));  // b.img needs what is named by the stem
     std::set<std::string> left = filesOf("A");
-    left.merge(std::set<std::string>{"b.img", "b.img.msk", "b.RPB", "b.IMD"});
+    left.merge(std::set<std::string>{"b.img", "b.RPB", "b.IMD"});
     EXPECT_EQ(listing(), left);
     EXPECT_THROW(removeRasterFiles(path("")), Failure);
     EXPECT_EQ(listing(), left);

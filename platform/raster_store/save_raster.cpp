@@ -122,29 +122,6 @@ void checkEnd(const RasterSource& source, const RasterInfo& info, const CellWind
         OwnedPlane(1, 1, info.bands.back().type).plane());
 }
 
-CPLStringList translateArguments(const RasterInfo& info, const CellWindow& part, const RasterFormat& format,
-                                 rstPixelType type, const CopyOptions& options, bool isPart) {
-    CPLStringList arguments;
-    const auto add = [&](std::initializer_list<std::string> words) {
-        for (const std::string& word : words) arguments.AddString(word.c_str());
-    };
-    add({"-of", format.driver});
-    const bool hasOneNoData = format.driver != "HFA" && format.driver != "MRF";
-    if (!sameInAll(info) && hasOneNoData) add({"-a_nodata", "none"});
-    if (std::ranges::none_of(info.bands, &BandInfo::hasTable)) add({"-norat"});  // or an empty one comes along
-    // Which GDAL takes for all. Of TIFF files that tell their primary colours it would compute a transfer function for each of
-    // 4 billion values, unless it has the pixels' type to look after.
-    if (type != info.bands[0].type || bitsPerPixel(type) >= 32) add({"-ot", GDALGetDataTypeName(gdalTypeOf(type))});
-    if (isPart) {
-        add({"-srcwin"});
-        for (const int64_t number : {part.column, part.row, part.columns, part.rows}) add({std::to_string(number)});
-    }
-    const CPLStringList creation =
-        creationOptions(format, type, {part.columns, part.rows, info.bands.size()}, options.options);
-    for (int i = 0; i < creation.size(); ++i) add({"-co", creation[i]});
-    return arguments;
-}
-
 // Whether the copy must tell of holes in a band.
 bool hasHoles(const RasterSource& source, const RasterInfo& info, const CellWindow& part, size_t band) {
     const BandInfo::Validity validity = info.bands[band].validity;
@@ -165,6 +142,39 @@ bool hasHoles(const RasterSource& source, const RasterInfo& info, const CellWind
     return holes;
 }
 
+// A mask may lie over all bands and mark nothing.
+bool hasUsedMask(const RasterSource& source, const RasterInfo& info, const CellWindow& part) {
+    bool isShared = false;
+    source.use([&](GDALDataset& dataset) { isShared = dataset.GetRasterBand(1)->GetMaskFlags() & GMF_PER_DATASET; });
+    for (size_t band = 0; band < (isShared ? 1 : info.bands.size()); ++band)
+        if (hasHoles(source, info, part, band)) return true;
+    return false;
+}
+
+CPLStringList translateArguments(const RasterInfo& info, const CellWindow& part, const RasterFormat& format,
+                                 rstPixelType type, const CopyOptions& options, bool isPart, bool dropsMask) {
+    CPLStringList arguments;
+    const auto add = [&](std::initializer_list<std::string> words) {
+        for (const std::string& word : words) arguments.AddString(word.c_str());
+    };
+    add({"-of", format.driver});
+    if (dropsMask) add({"-mask", "none"});
+    const bool hasOneNoData = format.driver != "HFA" && format.driver != "MRF";
+    if (!sameInAll(info) && hasOneNoData) add({"-a_nodata", "none"});
+    if (std::ranges::none_of(info.bands, &BandInfo::hasTable)) add({"-norat"});  // or an empty one comes along
+    // Which GDAL takes for all. Of TIFF files that tell their primary colours it would compute a transfer function for each of
+    // 4 billion values, unless it has the pixels' type to look after.
+    if (type != info.bands[0].type || bitsPerPixel(type) >= 32) add({"-ot", GDALGetDataTypeName(gdalTypeOf(type))});
+    if (isPart) {
+        add({"-srcwin"});
+        for (const int64_t number : {part.column, part.row, part.columns, part.rows}) add({std::to_string(number)});
+    }
+    const CPLStringList creation = creationOptions(
+        format, type, {part.columns, part.rows, info.bands.size(), !info.bands.back().isAlpha}, options.options);
+    for (int i = 0; i < creation.size(); ++i) add({"-co", creation[i]});
+    return arguments;
+}
+
 // This part of the raster, which says of itself what its copy shall say.
 DatasetHandle retold(GDALDataset& dataset, const CellWindow& part, const FilePlace& place, const GdalErrors& errors) {
     CPLStringList arguments;
@@ -182,7 +192,7 @@ DatasetHandle retold(GDALDataset& dataset, const CellWindow& part, const FilePla
 
 // By GDAL's own copying, which takes along what only it knows of.
 std::shared_ptr<RasterSource> translate(const RasterSource& source, const std::string& path, const RasterFormat& format,
-                                        rstPixelType type, const CopyOptions& options) {
+                                        rstPixelType type, const CopyOptions& options, bool dropsMask) {
     const std::shared_ptr<const RasterInfo> info = source.info();
     const CellWindow part = partOf(*info, options);
     try {
@@ -201,7 +211,8 @@ std::shared_ptr<RasterSource> translate(const RasterSource& source, const std::s
         const PackingThreads threads;
         const std::unique_ptr<GDALTranslateOptions, void (*)(GDALTranslateOptions*)> how(
             GDALTranslateOptionsNew(
-                translateArguments(*info, part, format, type, options, options.part && !isRetold).List(), nullptr),
+                translateArguments(*info, part, format, type, options, options.part && !isRetold, dropsMask).List(),
+                nullptr),
             GDALTranslateOptionsFree);
         bool cancelled = false;
         const Progress progress = [&](double done) {
@@ -227,6 +238,7 @@ std::shared_ptr<RasterSource> translate(const RasterSource& source, const std::s
                       .reference = place.reference};
     for (const BandInfo& band : info->bands)
         wanted.noData.push_back(band.isAlpha ? std::nullopt : usableNoData(band.noData, type));
+    wanted.hasPlainBands = !info->bands.back().isAlpha;
     if (format.driver == "HFA" && info->bands[0].hasColors) wanted.colors = source.colors(1);  // which may lose some
     checkWritten(path, save.path(), wanted, [&](size_t band) { return hasHoles(source, *info, part, band); });
     save.publish(options.replace);
@@ -248,9 +260,14 @@ std::shared_ptr<RasterSource> savePixels(const RasterSource& source, const std::
     if (format.driver == "CRF" || info->driver == "CRF" || info->driver == computedRasterDriver || changes ||
         needsDimensions || options.colors)
         return copyBlocks(source, path, format, options);
+    // It would put a mask beside the file, also one that marks nothing, and where others look for a value.
+    const bool isInside = format.driver == "GTiff" || format.driver == "COG",
+               hasMask = info->bands[0].validity == BandInfo::Validity::byMask && !info->bands.back().isAlpha,
+               keepsMask = hasMask && (isInside || hasUsedMask(source, *info, partOf(*info, options)));
+    if (keepsMask && format.hasNoData) return copyBlocks(source, path, format, options);
     if (!options.replace && fileExists(path)) fail(E_FAIL, path + " exists.");
     try {
-        return translate(source, path, format, type, options);
+        return translate(source, path, format, type, options, hasMask && !keepsMask);
     } catch (const Failure& failure) {
         // A colour table that the format can't hold stops GDAL, and it forgets some masks.
         const bool known = info->bands[0].hasColors || info->bands[0].validity == BandInfo::Validity::byMask;

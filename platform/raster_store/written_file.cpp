@@ -5,6 +5,7 @@
 #include "platform/raster_core/nodata.h"
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_store/file_place.h"
+#include "platform/raster_store/header_nodata.h"
 #include "platform/raster_store/lost_writes.h"
 
 namespace vexa {
@@ -89,6 +90,7 @@ CPLStringList creationOptions(const RasterFormat& format, rstPixelType type, con
         for (const std::string& option : layoutOptions(size)) add(option);
     if (type < PT_U8) add("NBITS=" + std::to_string(bitsPerPixel(type)));
     if (type == PT_S8) add("PIXELTYPE=SIGNEDBYTE");
+    if (format.driver == "MRF" && size.hasPlainBands) add("PHOTOMETRIC=MULTISPECTRAL");
     for (const std::string& option : format.options) add(option);
     for (const std::string& option : more) add(option);
     return options;
@@ -122,10 +124,13 @@ void checkWritten(const std::string& target, const std::string& written, const W
     try {
         const std::shared_ptr<RasterSource> source = RasterSource::open(written);
         std::shared_ptr<const RasterInfo> info = source->info();
-        if (info->columns != wanted.columns || info->rows != wanted.rows || info->bands.size() != wanted.noData.size())
-            fail(E_FAIL, lost + "its size.");
+        if (info->columns != wanted.columns || info->rows != wanted.rows) fail(E_FAIL, lost + "its size.");
+        if (info->bands.size() != wanted.noData.size()) fail(E_FAIL, lost + "how many bands it has.");
+        if (info->bands.back().isAlpha && wanted.hasPlainBands)
+            fail(E_FAIL, lost + "its last band would tell how opaque the others are.");
         if (!holdsAll(info->type(), wanted.type)) fail(E_FAIL, lost + "its pixel type.");
         if (!isWatched(info->driver)) readWhole(*source, *info);
+        if (wanted.noData[0] && correctNoData(written, *wanted.noData[0])) source->refresh();
         complete(*source, wanted);
         info = source->info();
         for (size_t i = 0; i < info->bands.size(); ++i)

@@ -17,6 +17,7 @@ std::optional<double> usableNoData(std::optional<double> value, rstPixelType typ
 struct FileSize {
     int64_t columns, rows;
     size_t bands;
+    bool hasPlainBands = false;  // it is known that the last one isn't opacity
 };
 // The caller's options come last and win.
 CPLStringList creationOptions(const RasterFormat& format, rstPixelType type, const FileSize& size,
@@ -31,6 +32,7 @@ struct WantedFile {
     SpatialReference reference;
     std::vector<std::optional<double>> noData;  // of each band
     Colors colors;
+    bool hasPlainBands = false;  // as in FileSize
 };
 
 // Some drivers answer "done" and have changed the pixels, split the raster or dropped what tells of its holes or its place.

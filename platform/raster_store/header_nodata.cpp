@@ -1,0 +1,39 @@
+#include "platform/raster_store/header_nodata.h"
+
+#include "platform/com/numbers.h"
+#include "platform/core/file.h"
+#include "platform/core/path.h"
+
+#include <cmath>
+
+namespace vexa {
+namespace {
+
+struct Header {
+    const char *extension, *name;  // of the value
+};
+constexpr Header headers[] = {{"hdr", "NODATA "}, {"rdc", "flag value  :"}};
+
+}  // namespace
+
+bool correctNoData(const std::string& raster, double value) {
+    for (const auto& [extension, name] : headers) {
+        const std::string path = withExtension(raster, extension);
+        std::string text;
+        if (path == raster || !readFileIfThere(path, text)) continue;
+        const size_t line = text.starts_with(name) ? 0 : text.find("\n" + std::string(name));
+        if (line == std::string::npos) continue;
+        const size_t start = text.find_first_not_of(" \t\n", line) + std::string_view(name).size(),
+                     end = std::min(text.find_first_of("\r\n", start), text.size());
+        double told = 0;
+        if (!readNumber(text.substr(start, end - start), told) || told == value ||
+            !(std::abs(told - value) <= 1e-6 * std::abs(value)))
+            continue;
+        text.replace(start, end - start, " " + numberText(value));
+        replaceFile(path, text);
+        return true;
+    }
+    return false;
+}
+
+}  // namespace vexa
