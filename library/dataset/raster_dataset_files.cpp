@@ -12,6 +12,7 @@
 #include "platform/raster_store/path_tests.h"
 #include "platform/raster_store/save_folder.h"
 #include "platform/raster_store/world_file.h"
+#include "raster/edit_journal.h"
 #include "xform/file_place.h"
 
 #include <sys/stat.h>
@@ -117,8 +118,7 @@ HRESULT RasterDataset::Rename(BSTR name) {
         fireEvent("RENAME_SUCCEEDED");
         const std::vector<std::string> renamed = journalsOf(*file());
         for (size_t i = 0; i < journals.size(); ++i)  // what was edited goes with it
-            for (const char* end : {"", "x"})
-                if (fileExists(journals[i] + end)) renameFile(journals[i] + end, renamed[i] + end);
+            moveJournal(journals[i], renamed[i]);
     });
 }
 
@@ -138,7 +138,7 @@ HRESULT RasterDataset::Delete() {
             throw;
         }
         // What was edited is gone, too, and doesn't turn up in the next raster of this name.
-        for (const std::string& journal : journals) guarded([&] { removeFile(journal), removeFile(journal + "x"); });
+        for (const std::string& journal : journals) guarded([&] { removeJournal(journal); });
         permanent_ = true;
         leaveWorkspace();
         dropBands();

@@ -1,8 +1,10 @@
 #include "raster/edit_journal.h"
 
 #include "platform/core/file.h"
+#include "platform/core/file_stamp.h"
 #include "platform/core/path.h"
 #include "platform/core/scratch.h"
+#include "platform/core/trace.h"
 #include "platform/raster_core/mask_bytes.h"
 #include "platform/raster_core/pixel_source.h"
 
@@ -21,6 +23,10 @@ namespace {
 
 constexpr uint16_t formatVersion = 147;
 constexpr size_t recordsAtOnce = 512;
+
+constexpr const char* indexFile = "x";
+constexpr const char* stateFile = "of";
+constexpr const char* journalFiles[] = {"", indexFile, stateFile};
 
 bool isPacked(rstPixelType type) { return type == PT_U1; }
 
@@ -50,12 +56,32 @@ std::string journalPath(std::string_view dataset, std::string_view band) {
                       splitPath(stemOf(dataset)).name.substr(0, 64) + "-" + digits + ".edit");
 }
 
+void moveJournal(const std::string& from, const std::string& to) {
+    for (const char* end : journalFiles)
+        if (fileExists(from + end)) renameFile(from + end, to + end);
+}
+void removeJournal(const std::string& path) {
+    for (const char* end : journalFiles) removeFile(path + end);
+}
+
+std::string stateOfRaster(const std::string& path) {
+    const FileStamp stamp = stampOf(path);
+    std::string text;
+    for (const uint64_t part : {stamp.device, stamp.number, stamp.size, static_cast<uint64_t>(stamp.seconds),
+                                static_cast<uint64_t>(stamp.nanoseconds)})
+        text += std::to_string(part) + " ";
+    return text;
+}
+
 EditJournal::File::File(const std::string& path) : path_(path) {
-    handle_ = ::open(path.c_str(), O_RDWR | O_CREAT | O_NOFOLLOW | O_CLOEXEC, 0600);
-    if (handle_ < 0) failed("can't be opened");
-    if (::flock(handle_, LOCK_EX | LOCK_NB) == 0) return;
-    const int error = errno;
-    ::close(handle_);
+    int error = 0;
+    do {  // one that ended meanwhile has removed it
+        handle_ = ::open(path.c_str(), O_RDWR | O_CREAT | O_NOFOLLOW | O_CLOEXEC, 0600);
+        if (handle_ < 0) failed("can't be opened");
+        error = ::flock(handle_, LOCK_EX | LOCK_NB) == 0 ? 0 : errno;
+        if (error == 0 && isInPlace()) return;
+        ::close(handle_);
+    } while (error == 0);
     errno = error;
     if (error == EWOULDBLOCK) fail(E_FAIL, "Somebody else is editing these pixels: " + path + " is in use.");
     failed("can't be locked");
@@ -84,18 +110,51 @@ void EditJournal::File::write(uint64_t to, const void* bytes, size_t count) cons
 void EditJournal::File::resize(uint64_t size) const {
     if (::ftruncate(handle_, static_cast<off_t>(size)) != 0) failed("can't be written");
 }
+bool EditJournal::File::isInPlace() const {
+    struct stat own, there;
+    return ::fstat(handle_, &own) == 0 && ::stat(path_.c_str(), &there) == 0 && own.st_ino == there.st_ino &&
+           own.st_dev == there.st_dev;
+}
 uint64_t EditJournal::File::size() const {
     struct stat facts;
     if (::fstat(handle_, &facts) != 0) failed("can't be read");
     return static_cast<uint64_t>(facts.st_size);
 }
 
-EditJournal::EditJournal(const std::string& path, rstPixelType type)
-    : type_(type), pixels_(inOwnFolder(path)), index_(path + "x"), revision_(newRevision()) {
+EditJournal::EditJournal(const std::string& path, rstPixelType type, const std::string& state)
+    : type_(type), pixels_(inOwnFolder(path)), index_(path + indexFile), revision_(newRevision()) {
     static_assert(sizeof(Header) == 20 && sizeof(Operation) == 32 && sizeof(Record) == 24);
     static_assert(std::endian::native == std::endian::little);
     if (!isPixelType(type) || type > 0xFFFF) fail(E_INVALIDARG, "Pixels of this type can't be edited.");
     if (!resume()) size_ = 0, first_ = 0, current_ = -1, settled_ = {}, operations_.clear();
+    if (state.empty()) return;
+    std::string before;
+    if (!isEmpty() && readFileIfThere(path + stateFile, before) && before != state) {
+        if (traces(1)) writeTrace("Raster.Edits", "Edits of another raster are dropped: " + path + ".");
+        start(size_);
+    }
+    follow(state);
+}
+
+EditJournal::~EditJournal() {
+    const bool isOurs = size_ > 0 || (pixels_.size() == 0 && index_.size() == 0);
+    if (!isOurs || !isEmpty() || !pixels_.isInPlace() || !index_.isInPlace()) return;
+    for (const char* end : journalFiles) ::unlink((pixels_.path() + end).c_str());
+}
+
+void EditJournal::follow(const std::string& state) const {
+    const std::string path = pixels_.path() + stateFile;
+    std::string before;
+    if (pixels_.isInPlace() && !(readFileIfThere(path, before) && before == state)) replaceFile(path, state, 0600);
+}
+void EditJournal::follow(const std::string& path, const std::string& before, const std::string& state) {
+    const std::string file = path + stateFile;
+    std::string known;
+    if (readFileIfThere(file, known) && known == before) replaceFile(file, state, 0600);
+}
+
+bool EditJournal::isEmpty() const {
+    return settled_.blocks == 0 && std::ranges::all_of(operations_, [](const Kept& one) { return one.blocks == 0; });
 }
 
 size_t EditJournal::bytesOf(size_t pixels) const {

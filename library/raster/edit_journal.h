@@ -1,7 +1,7 @@
 // Edits of a band that aren't in its dataset yet: blocks of pixels, in operations that can be undone and redone, also
 // after the program was closed and opened again.
 //
-//     EditJournal journal(journalPath(dataset, band), PT_U8);    // goes on where it was left
+//     EditJournal journal(journalPath(dataset, band), PT_U8, stateOfRaster(file));    // goes on where it was left
 //     if (journal.maxOperations() == 0) journal.start(20);       // so many can be undone; older ones stay for good
 //     journal.begin(), journal.stash(x, y, plane), journal.end();
 //     journal.apply(x0, y0, pixelsThatWereRead);                 // the edits in effect are laid over them
@@ -9,7 +9,9 @@
 //
 // It is two files: the pixels in one ("....edit"), and what they belong to in another ("....editx"). A killed process or a
 // full disk costs the operation that was open, none before it: nothing is overwritten that the header on the disk still
-// names. Only one journal at a time has the files. Any number of threads may read while one edits.
+// names. Only one journal at a time has the files. Any number of threads may read while one edits. A third file
+// ("....editof") tells in which state the raster was: another one that came by its name has nothing to do with these edits.
+// Journals without any leave no file.
 #pragma once
 
 #include "platform/raster_core/plane_view.h"
@@ -25,6 +27,10 @@ namespace vexa {
 
 // Where the edits of a dataset's band are kept: in a folder of this user alone, and the same tomorrow.
 std::string journalPath(std::string_view dataset, std::string_view band);
+void moveJournal(const std::string& from, const std::string& to);  // with its raster
+void removeJournal(const std::string& path);
+// Which raster a file holds: another text after each change of it.
+std::string stateOfRaster(const std::string& path);
 
 // Cells from the left and top to before the right and bottom.
 struct EditedArea {
@@ -44,8 +50,14 @@ struct EditedArea {
 
 class EditJournal {
 public:
-    // Files that hold no sound journal of this pixel type are left alone until `start`.
-    EditJournal(const std::string& path, rstPixelType type);
+    // Files that hold no sound journal of this pixel type are left alone until `start`. Edits of another state of the raster
+    // are dropped, unless nobody says which it is in.
+    EditJournal(const std::string& path, rstPixelType type, const std::string& state = "");
+    ~EditJournal();
+    EditJournal(const EditJournal&) = delete;
+    // The raster was changed, and it is still the one that was edited.
+    void follow(const std::string& state) const;
+    static void follow(const std::string& path, const std::string& before, const std::string& state);
 
     rstPixelType pixelType() const { return type_; }
     int32_t maxOperations() const;      // 0: it isn't started
@@ -98,6 +110,8 @@ private:
         void write(uint64_t to, const void* bytes, size_t count) const;
         void resize(uint64_t size) const;
         uint64_t size() const;
+        bool isInPlace() const;  // nobody renamed or removed it
+        const std::string& path() const { return path_; }
 
     private:
         [[noreturn]] void failed(const char* what) const;
@@ -117,6 +131,7 @@ private:
 
     Header header() const;
     bool resume();
+    bool isEmpty() const;  // nothing to show, undo or redo
     bool hasSoundRecords(Kept& operation, uint64_t dataSize);
     void finish();
     uint64_t ringEnd() const { return sizeof(Header) + sizeof(Operation) * static_cast<uint64_t>(size_); }
