@@ -133,6 +133,12 @@ TEST(GeometryObjects, ComeApartIntoRings) {
         EXPECT_EQ(type, GeometryRing);
         EXPECT_EQ(exterior != 0, i == 0);
         checkPersisted(ring);
+        // Its points go into another one, as callers copy them.
+        std::vector<WKSPoint> points(5);
+        ASSERT_EQ(ring.query<IPointCollection>()->QueryPoints(0, 5, points.data()), S_OK);
+        const auto filled = create<IPointCollection>(classes::Ring);
+        ASSERT_EQ(filled->AddPoints(5, points.data()), S_OK);
+        EXPECT_EQ(shapeOf(filled.query<IGeometry>().get()).points, shapeOf(ring.get()).points);
         ASSERT_EQ(whole.query<IGeometryCollection>()->AddGeometry(ring.get()), S_OK);
     }
     EXPECT_EQ(shapeOf(whole.get()), shapeOf(polygon.get()));

@@ -22,6 +22,7 @@ struct PointsGeometry : BasicGeometry<Self, First, type>,
     struct State {
         Shape shape{.kind = kind};
         bool zAware = false;  // also while there are no points yet
+        bool hole = false;    // of a ring
         Ref<ISpatialReference> reference;
         void fields(auto& a) {
             std::vector<double> xy;
@@ -31,6 +32,7 @@ struct PointsGeometry : BasicGeometry<Self, First, type>,
             a("Parts", shape.parts);
             a("HasZ", zAware);
             a("SpatialReference", reference);
+            if constexpr (type == GeometryRing) a("Hole", hole);
             if constexpr (std::remove_cvref_t<decltype(a)>::reading) {
                 if (xy.size() % 2 != 0) fail(E_FAIL, "The stored shape is damaged.");
                 shape.points.resize(xy.size() / 2);
@@ -245,14 +247,6 @@ class Ring final : public Object<Ring, PartsGeometry<Ring, GeometryRing, ShapeKi
 public:
     static constexpr Guid clsid = classes::Ring;
     static constexpr auto className = "Ring";
-    struct State : PartsGeometry::State {
-        bool hole = false;
-        void fields(auto& a) {
-            PartsGeometry::State::fields(a);
-            a("Hole", hole);
-        }
-    };
-    State state;
     HRESULT get_IsExterior(VARIANT_BOOL* exterior) override { return give(exterior, !state.hole); }
 };
 REGISTER_CLASS(Ring);
