@@ -81,9 +81,12 @@ TEST_F(FilteredRead, BackgroundLiesAtTheEdgesOfTheRaster) {
     check(chain->Add(zeros.query<IPixelFilter>().get()));
     for (int i = 0; i < 2; ++i) check(chain->Add(background.query<IPixelFilter>().get()));  // once is enough
     const Ref<IRaster> raster = full(make("a.tif"));
-    check(raster.query<IPixelOperation>()->putref_PixelFilter(chain.query<IPixelFilter>().get()));
-    forEachPixel(raster, columns, rows, 0,
-                 [&](int32_t x, int32_t y, double, bool valid) { ASSERT_EQ(valid, x >= 20) << x << ", " << y; });
+    for (const bool isCounted : {false, true}) {  // by somebody who wants blocks
+        if (isCounted) check(chain->Insert(0, create<IPixelFilter>(classes::StatsHistogramFilter).get()));
+        check(raster.query<IPixelOperation>()->putref_PixelFilter(chain.query<IPixelFilter>().get()));
+        forEachPixel(raster, columns, rows, 0,
+                     [&](int32_t x, int32_t y, double, bool valid) { ASSERT_EQ(valid, x >= 20) << x << ", " << y; });
+    }
 }
 
 TEST_F(FilteredRead, SmoothsAroundHolesAlikeInWhateverBlocks) {

@@ -1,8 +1,31 @@
 // A chain of filters: each works on what the one before it left.
 #include "filter/filter_list.h"
 
+#include "platform/raster_core/owned_plane.h"
+
 namespace vexa {
 namespace {
+
+// Those that count see each block that is read, as it is where they stand in the chain; nobody else reads through them.
+class CountedPixels final : public OpenOver {
+public:
+    CountedPixels(OpenPixels source, std::vector<OpenPixels> counts)
+        : OpenOver(std::move(source)), counts_(std::move(counts)) {}
+    bool isSerial() const override { return true; }
+    void readFrom(int32_t first, int64_t column, int64_t row, std::span<const Plane> planes) const override {
+        source_->readFrom(first, column, row, planes);
+        for (const OpenPixels& counted : counts_) {
+            std::vector<OwnedPlane> own;
+            std::vector<Plane> same;
+            for (const Plane& plane : planes)
+                same.push_back(own.emplace_back(plane.width, plane.height, counted->shape()->bands.at(0).type).plane());
+            counted->readFrom(first, column, row, same);
+        }
+    }
+
+private:
+    const std::vector<OpenPixels> counts_;
+};
 
 class PixelFilterCollection final : public Object<PixelFilterCollection, FilterList> {
 public:
@@ -24,12 +47,19 @@ public:
 
     OpenPixels Over(const OpenPixels& source, rstResamplingTypes method) override {
         OpenPixels all = source;
+        std::vector<OpenPixels> counts;
         for (const auto& member : members) {
+            if (member.query<IStatsHistogramFilter>()) {
+                counts.push_back(blocksThrough(member.get(), all));
+                continue;
+            }
             const auto own = member.query<IFilterOver>();
             all = own ? own->Over(all, method) : nullptr;
             if (!all) return nullptr;
         }
-        return all;
+        if (counts.empty()) return all;
+        if (counts.size() == members.size()) return nullptr;  // blocks are as good
+        return std::make_shared<CountedPixels>(std::move(all), std::move(counts));
     }
 
 private:
