@@ -56,6 +56,9 @@ std::vector<std::string> filesTold(const std::string& path) {
         const GdalErrors errors(path);
         const CPLStringList list(dataset->GetFileList());
         for (int i = 0; i < list.size(); ++i) files.emplace_back(list[i]);
+        if (const std::string colors = withExtension(path, "clr");
+            EQUAL(dataset->GetDriverName(), "EHdr") && isThere(colors))
+            files.push_back(colors);
         for (int band = 1; band <= dataset->GetRasterCount(); ++band)
             if (std::string file = nameOfBand(path, band) + ".xml"; isThere(file)) files.push_back(std::move(file));
     } catch (const Failure&) {}

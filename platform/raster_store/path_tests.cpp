@@ -90,10 +90,13 @@ bool IsRasterPath(const std::string& path) {
     if (IsDatasetURL(path) || IsSubDataset(path) || isComputedRaster(path)) return true;
     if (isWholeName(path) ? !files::exists(path) : !fileExists(path)) return false;  // in an archive, say
     if (isDraft(path)) return false;
+    // Beside a header for raw pixels, GDAL takes whatever has its stem for them.
     for (const std::string_view companion :
-         {".aux.xml", ".ovr", ".msk", ".rrd", ".aux", ".vat.dbf", ".dbf", ".stk", ".prj", ".stx", ".part"})
+         {".aux.xml", ".ovr", ".msk", ".rrd", ".aux", ".vat.dbf", ".dbf", ".stk", ".prj", ".stx",
+          ".part",    ".clr", ".wld", ".idx", ".ppg", ".pjg",     ".pzp", ".ptf", ".til", ".lrc"})
         if (endsNoCase(path, companion)) return false;
-    return true;
+    const std::string extension = lowerCase(extensionOf(path));
+    return extension.size() != 4 || extension.back() != 'w' || extension == ".raw";  // those that tell a place
 }
 
 bool IsRasterFile(const std::string& path) {
