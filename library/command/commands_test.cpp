@@ -553,8 +553,7 @@ TEST_F(RasterCommands, SplitsByAPolygonAndKeepsLargeNumbers) {
                        {"Width", 100},
                        {"Height", 80},
                        {"NoData", told ? "-1" : ""},
-                       {"ClippingGeometry",
-                        Variant(newGeometry(triangle, newReference(SpatialReference::fromCode(32633)).get()))}}),
+                       {"ClippingGeometry", Variant(newGeometry(triangle, nullptr))}}),  // it lies as the raster does
                   S_OK);
         const auto tile = RasterSource::open(path(told ? "told0.tif" : "masked0.tif"));
         EXPECT_EQ(tile->info()->bands[0].type, told ? PT_F32 : PT_U8);

@@ -25,7 +25,9 @@ bool clip(IRaster* raster, IGeometry* area, double overlap) {
     Ref<IGeometry> shape = copyOf(Ref(area));
     Ref<ISpatialReference> reference;
     check(queryAs<IRasterProps>(raster)->get_SpatialReference(reference.out()));
-    if (reference) check(shape->Project(reference.get()));
+    Ref<ISpatialReference> own;  // without one it lies as the raster does
+    check(shape->get_SpatialReference(own.out()));
+    if (reference && own) check(shape->Project(reference.get()));
     if (overlap > 0) {
         Ref<IGeometry> wider;
         check(shape.query<ITopologicalOperator>()->Buffer(overlap, wider.out()));

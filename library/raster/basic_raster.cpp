@@ -104,8 +104,10 @@ RasterSettings::Area BasicRaster::areaOf(IEnvelope* extent) const {
     return {boxIn(extent, newReference(place_.reference).get()), place_.reference};
 }
 HRESULT BasicRaster::put_Extent(IEnvelope* extent) {
-    if (!isArea(boxOf(extent))) return E_FAIL;
-    return say([&](RasterSettings& said) { said.extent = areaOf(extent); });
+    return say([&](RasterSettings& said) {
+        if (!isArea(boxOf(extent))) fail(E_FAIL, "The extent of a raster has a width and a height.");
+        said.extent = areaOf(extent);
+    });
 }
 
 HRESULT BasicRaster::put_SpatialReference(ISpatialReference* reference) {

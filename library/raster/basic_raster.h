@@ -53,7 +53,12 @@ public:
     HRESULT CreateCursor(IRasterCursor** cursor) override { return CreateCursorEx(nullptr, cursor); }
     HRESULT get_ResampleMethod(rstResamplingTypes* method) override { return give(method, this->method()); }
     HRESULT put_ResampleMethod(rstResamplingTypes method) override {
-        return settings_.method = method, invalidate(), S_OK;
+        return guarded([&] {
+            if (method < ResampleNearest || method > ResampleBilinearGaussBlurPlus)
+                fail(E_INVALIDARG, "There is no such way to resample.");
+            settings_.method = method;
+            invalidate();
+        });
     }
 
     // IRaster2
