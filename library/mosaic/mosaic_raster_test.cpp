@@ -157,6 +157,43 @@ TEST_F(MosaicRaster, SeesThroughTransparentPixels) {
     EXPECT_EQ(file->GetRasterBand(2)->GetColorInterpretation(), GCI_AlphaBand);
 }
 
+// Whatever is done to the members on their way into the mosaic's cells.
+TEST_F(MosaicRaster, SavesWhatItShowsHoweverItIsResampled) {
+    const auto slope = [&](int code, const GridGeometry& grid) {
+        const auto pixels =
+            std::make_shared<MemorySource>(SourceShape{grid, SpatialReference::fromCode(code), {{PT_F32}}, {}});
+        pixels->plane(1).valid.setAll();
+        float* const values = pixels->plane(1).as<float>().pixels;
+        for (int32_t i = 0; i < grid.columns * grid.rows; ++i)
+            values[i] = static_cast<float>(i % grid.columns * i / 7 % 1000);
+        const auto dataset = create<IRasterDataset>(classes::RasterDataset);
+        check(dataset->OpenFromFile(Bstr(nameOf(pixels))));
+        return full(dataset);
+    };
+    for (const rstResamplingTypes method : {ResampleNearest, ResampleBilinear, ResampleCubic}) {
+        SCOPED_TRACE(method);
+        renew();
+        check(members->Append(slope(32633, {left, top, 10, 10, 30, 20}).get()));
+        check(members->Append(slope(32633, {left + 304, top - 3, 10, 10, 30, 20}).get()));  // parts of cells aside
+        check(members->Append(slope(32633, {left, top - 200, 13, 13, 20, 15}).get()));      // of another size
+        check(members->Append(slope(25833, {left + 300, top - 200, 10, 10, 30, 20}).get()));
+        check(members->Append(slope(32632, {934000, 5513000, 10, 10, 30, 20}).get()));  // in another projection
+        check(mosaic->put_ResampleMethod(method));
+        const std::string name = std::to_string(method) + ".tif";
+        Ref<IRasterDataset> saved;
+        check(
+            mosaic.query<ISaveAs2>()->SaveAsRasterDataset(Bstr(name), place.get(), Bstr("TIFF"), nullptr, saved.out()));
+        const auto [width, height] = size();
+        const auto shown = read(mosaic, 0, 0, width, height), kept = read(full(saved), 0, 0, width, height);
+        const auto a = planeOf(shown.get(), 0).as<float>(), b = planeOf(kept.get(), 0).as<float>();
+        size_t differences = 0;
+        for (size_t i = 0; i < a.size(); ++i)
+            differences +=
+                a.valid.isValid(i) != b.valid.isValid(i) || (a.valid.isValid(i) && a.pixels[i] != b.pixels[i]);
+        EXPECT_EQ(differences, 0u) << "of " << a.size();
+    }
+}
+
 // Longitudes go round: neighbours across the date line lie side by side, whatever their references call the place.
 TEST_F(MosaicRaster, JoinsImagesAcrossTheDateLine) {
     const auto inMemory = [&](int code, const GridGeometry& grid, double value) {

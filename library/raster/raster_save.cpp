@@ -7,6 +7,7 @@
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_core/nodata.h"
 #include "platform/raster_core/read_tiles.h"
+#include "platform/raster_store/computed_raster.h"
 #include "platform/raster_store/derived_data.h"
 #include "platform/raster_store/raster_writer.h"
 #include "platform/raster_store/save_raster.h"
@@ -111,6 +112,8 @@ std::pair<std::shared_ptr<RasterSource>, CellWindow> BasicRaster::plainSource() 
         if (!same) return {};
         return {source, {0, 0, info->columns, info->rows}};
     }
+    // What is computed is resampled as this raster says.
+    if (info->driver == computedRasterDriver) return {};
     const GridGeometry own = info->grid(), shown = grid();
     const Coord corner = own.cellsAt({shown.left, shown.top});
     const CellWindow all{0, 0, own.columns, own.rows},
@@ -232,6 +235,8 @@ std::shared_ptr<RasterSource> BasicRaster::saveBlocks(const std::string& path, c
     if (colormap_ && canHaveColors()) shape.colors = colorsOf(colormap_.get());
     else if (bands_.size() == 1 && first && !filter_ && first->info().hasColors)
         shape.colors = first->file()->colors(first->number());
+    if (bands_.size() == 1 && first && !filter_ && isInteger(type()))
+        shape.classNames = first->file()->classNames(first->number());
 
     const OpenPixels pixels = view(target);
     RasterWriter writer(path, format, shape);

@@ -84,6 +84,29 @@ Colors RasterSource::colors(int32_t band) const {
     return colors;
 }
 
+namespace {
+
+std::vector<std::string> classNamesOf(GDALRasterBand& band) {
+    std::vector<std::string> names;
+    band.GetMetadata();  // TIFF files don't look into their companion for the names alone
+    for (char** name = band.GetCategoryNames(); name && *name; ++name) names.emplace_back(*name);
+    return names;
+}
+
+}  // namespace
+
+std::vector<std::string> RasterSource::classNames(int32_t band) const {
+    std::vector<std::string> names;
+    use([&](GDALDataset& dataset) { names = classNamesOf(bandOf(dataset, band)); });
+    return names;
+}
+void RasterSource::setClassNames(int32_t band, const std::vector<std::string>& names) {
+    CPLStringList list;
+    for (const std::string& name : names) list.AddString(name.c_str());
+    change({.make = [&](GDALDataset& dataset) { return bandOf(dataset, band).SetCategoryNames(list.List()); },
+            .isThere = [&](GDALDataset& dataset) { return classNamesOf(bandOf(dataset, band)) == names; }});
+}
+
 AttributeTable RasterSource::table(int32_t band) const {
     AttributeTable table;
     use([&](GDALDataset& dataset) { table = attributesOf(bandOf(dataset, band).GetDefaultRAT()); });

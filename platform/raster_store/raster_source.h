@@ -47,6 +47,7 @@ public:
     // Band 0 stands for the raster itself, here and in setMetadata.
     std::map<std::string, std::string> metadata(const std::string& domain = "", int32_t band = 0) const;
     Colors colors(int32_t band) const;
+    std::vector<std::string> classNames(int32_t band) const;  // of the values 0, 1, 2, ...
     AttributeTable table(int32_t band) const;
     std::optional<BandHistogram> histogram(int32_t band) const;  // as stored
 
@@ -73,6 +74,7 @@ public:
     void setHistogram(int32_t band, const BandHistogram& histogram);
     void setTable(int32_t band, const AttributeTable& table);
     void setColors(int32_t band, const Colors& colors);
+    void setClassNames(int32_t band, const std::vector<std::string>& names);
     void setNoData(int32_t band, std::optional<double> value);
     void setReference(const SpatialReference& reference);
     void setTransform(const std::array<double, 6>& transform);

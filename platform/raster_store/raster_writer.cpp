@@ -207,9 +207,11 @@ bool RasterWriter::State::needsNoData() const {
     return false;
 }
 
-// Others wouldn't look for a mask.
+// Others wouldn't look for a mask, and bands with holes of their own have one for all in most formats. Real numbers leave one
+// that is hardly ever taken.
 bool RasterWriter::State::wantsNoData() const {
-    return format.hasNoData && mayTellByMask && isReal(type) &&
+    const bool isForBands = shape.bands > 1 && !isInteger(type) && format.driver != "CRF";
+    return (format.hasNoData || isForBands) && mayTellByMask && isReal(type) &&
            std::ranges::none_of(wanted.noData, [](const auto& value) { return value.has_value(); });
 }
 
@@ -353,6 +355,7 @@ std::shared_ptr<RasterSource> RasterWriter::finish(const std::function<void(Rast
         removeFile(s.draft());
     }
     checkWritten(s.save.target(), s.save.path(), s.wanted, [&](size_t band) { return s.hasHoles[band]; });
+    if (!s.shape.classNames.empty()) keepClassNames(*RasterSource::open(s.save.path()), s.shape.classNames);
     if (complete) complete(*RasterSource::open(s.save.path()));
     s.save.publish(s.replace);
     return RasterSource::open(s.save.target());

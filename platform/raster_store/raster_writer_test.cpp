@@ -273,6 +273,14 @@ TEST_F(RasterWriterTest, savesWhatItReads) {
     const auto bytes = write("bytes.tif", "TIFF", shape);
     const auto wide = saveRaster(*bytes, path("wide.tif"), formatNamed("TIFF"), {.type = PT_S16});
     EXPECT_EQ(differences(readAll(*bytes, 1, PT_S16).plane(), readAll(*wide, 1).plane()), 0);
+    // What the wanted type can't hold ends at its limits, also where the format has a larger one alone.
+    shape.type = PT_S16;
+    const auto far = write("far.tif", "TIFF", shape);
+    const OwnedPlane large(1, 1, PT_S16);
+    fillPlane(large.plane(), 900), large.plane().valid.setAll();
+    far->write(1, 0, 0, large.plane());
+    const auto clamped = saveRaster(*far, path("far.dat"), formatNamed("ENVI"), {.type = PT_S8});
+    EXPECT_EQ(readAll(*clamped, 1, PT_S16).plane().as<int16_t>().at(0, 0), 127);
     // Out of the folder of blocks again, with its mask.
     const auto again = saveRaster(*RasterSource::open(path("a.crf")), path("again.tif"), formatNamed("TIFF"));
     EXPECT_EQ(differences(readAll(*source, 1).plane(), readAll(*again, 1).plane()), 0);

@@ -62,10 +62,6 @@ std::shared_ptr<RasterSource> copyBlocks(const RasterSource& source, const std::
         noData.push_back(band.isAlpha ? std::nullopt : band.noData);
         roles.push_back(band.colorRole);
     }
-    // Each band that is computed has holes of its own, but most formats have one mask for all. Of real numbers one is left
-    // to tell holes by.
-    if (info->driver == computedRasterDriver && bands > 1 && isReal(type) && !isInteger(type) && format.driver != "CRF")
-        for (auto& value : noData) value = value.value_or(std::numeric_limits<float>::lowest());
     const FilePlace place = placeOf(source, format, part, options);
     RasterWriter writer(path, format,
                         {.columns = columns,
@@ -84,6 +80,7 @@ std::shared_ptr<RasterSource> copyBlocks(const RasterSource& source, const std::
                          .colors = !canHaveColors   ? Colors()
                                    : options.colors ? *options.colors
                                                     : source.colors(1),
+                         .classNames = isInteger(type) ? source.classNames(1) : std::vector<std::string>(),
                          .options = options.options},
                         options.replace);
     double done = 0;
@@ -98,7 +95,7 @@ std::shared_ptr<RasterSource> copyBlocks(const RasterSource& source, const std::
                   if (options.progress && !options.progress(done / (static_cast<double>(columns) * rows)))
                       fail(E_CANCELLED, "Cancelled.");
               },
-              {.ahead = true, .part = part, .type = writer.type()});
+              {.ahead = true, .part = part, .type = type});  // the file's own may hold more than is wanted
     // The new file may take the place of the one that they stand in.
     const std::vector<Description> descriptions =
         info->driver != computedRasterDriver ? descriptionsOf(source) : std::vector<Description>();
@@ -250,11 +247,11 @@ std::shared_ptr<RasterSource> savePixels(const RasterSource& source, const std::
     if (datasetClass(path) != classes::RasterDataset)
         fail(E_INVALIDARG, "Pixels can't be saved as " + path + ": the name stands for what is made of other rasters.");
     const std::shared_ptr<const RasterInfo> info = source.info();
-    const rstPixelType type = storedType(format, options.type.value_or(info->type()));
+    const rstPixelType wanted = options.type.value_or(info->type()), type = storedType(format, wanted);
     // GDAL's own copying knows nothing of a mask for each band, takes statistics and colours along that no longer fit,
     // and signed bytes for unsigned ones.
     const bool special = info->bands[0].hasColors || info->type() == PT_S8;
-    const bool changes = !holdsAll(type, info->type()) || (type != info->type() && special);
+    const bool changes = !holdsAll(wanted, info->type()) || (type != info->type() && special);
     // The dimensions of a netCDF file only come along by GDAL's copying; other rasters don't get any by that.
     const bool needsDimensions = format.driver == "netCDF" && info->driver != "netCDF";
     if (format.driver == "CRF" || info->driver == "CRF" || info->driver == computedRasterDriver || changes ||

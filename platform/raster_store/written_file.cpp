@@ -109,13 +109,24 @@ std::optional<double> usableNoData(std::optional<double> value, rstPixelType typ
     return value && fillPlane(OwnedPlane(1, 1, type).plane(), *value) ? value : std::nullopt;
 }
 
-void keepColors(RasterSource& raster, const Colors& colors) {
+namespace {
+
+void keepIfPossible(auto&& change) {
     try {
-        raster.setColors(1, colors);
+        change();
     } catch (const Failure& failure) {
         if (failure.code() != E_NOTIMPL) throw;
         if (traces(1)) writeTrace("raster_store.colors", failure.text());
     }
+}
+
+}  // namespace
+
+void keepColors(RasterSource& raster, const Colors& colors) {
+    keepIfPossible([&] { raster.setColors(1, colors); });
+}
+void keepClassNames(RasterSource& raster, const std::vector<std::string>& names) {
+    keepIfPossible([&] { raster.setClassNames(1, names); });
 }
 
 void checkWritten(const std::string& target, const std::string& written, const WantedFile& wanted,

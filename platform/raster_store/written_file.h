@@ -42,5 +42,6 @@ void checkWritten(const std::string& target, const std::string& written, const W
 
 // Where the format can't, the pixels are worth more.
 void keepColors(RasterSource& raster, const Colors& colors);
+void keepClassNames(RasterSource& raster, const std::vector<std::string>& names);
 
 }  // namespace vexa
