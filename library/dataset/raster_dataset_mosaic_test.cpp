@@ -26,9 +26,10 @@ protected:
             Bstr(name), Bstr("TIFF"), newPoint({left + right, top - down - height * cell}).get(), width, height, cell,
             cell, bands, PT_S32, newReference(SpatialReference::fromCode(32633)).get(), VARIANT_TRUE, dataset.out()));
         const Ref<IPixelBlock> block = newPixelBlock({bands, width, height, PT_S32});
-        for (const Plane& plane : planesOf(block.get()))
+        for (const Plane& plane : planesOf(block.get())) {
             std::fill_n(plane.as<int32_t>().pixels, width * height, static_cast<int32_t>(value));
-        planeOf(block.get(), 0).valid.clear(0);  // one hole
+            plane.valid.clear(0);  // one hole
+        }
         check(full(dataset).query<IRasterEdit>()->Write(newPnt(0, 0).get(), block.get()));
         check(dataset.query<IRawBlocks>()->Flush());
         return full(dataset);

@@ -190,6 +190,32 @@ TEST_F(RasterTransactionTest, LeavesTheOtherBandsAlone) {
     for (const int other : {1, 3}) EXPECT_EQ(inFile(path("a.mrf"), 9, 9, other), valueAt(9, 9, other - 1));
 }
 
+// In a file with one mask for all bands, a hole of one would be a hole of all, or data. A commit finds a value for it.
+TEST_F(RasterTransactionTest, KeepsHolesOfOneBand) {
+    for (const auto& [name, format] : {std::pair("a.tif", "TIFF"), {"a.img", "IMAGINE Image"}}) {
+        SCOPED_TRACE(name);
+        const Ref<IRasterDataset> dataset = make(name, 3, PT_S16, format);
+        const Ref<IRasterBand> band = bandOf(dataset, 1);
+        const Ref<IPixelBlock> block = filled(4, 4, 7, PT_S16);
+        planeOf(block.get(), 0).valid.clear(0);
+        EXPECT_EQ(band.query<IRawPixels>()->Write(newPnt(8, 8).get(), block.get()), E_NOTIMPL);
+        EXPECT_EQ(seen(dataset, 8, 8)[0], valueAt(8, 8));
+
+        const auto transaction = band.query<IRasterTransaction2>();
+        check(transaction->put_MaxOperations(1));
+        check(transaction->BeginOperation());
+        check(band.query<IRawPixels>()->Write(newPnt(8, 8).get(), block.get()));
+        check(transaction->EndOperation());
+        check(transaction->Commit());
+        const Ref<IPixelBlock> kept = read(full(open(name)), 8, 8, 2, 1);
+        for (const int32_t one : {0, 1, 2}) {
+            const auto plane = planeOf(kept.get(), one).as<int16_t>();
+            EXPECT_EQ(plane.isValid(0, 0), one != 1) << one;
+            EXPECT_EQ(plane.at(1, 0), one == 1 ? 7 : static_cast<int16_t>(valueAt(9, 8, one))) << one;
+        }
+    }
+}
+
 TEST_F(RasterTransactionTest, IsTheOnlyWayIntoFilesThatAreWrittenAsAWhole) {
     const Ref<IRaster> source = full(make("source.tif", 1, PT_U8));
     for (const auto& [name, format] : {std::pair("a.png", "PNG"), {"a.jp2", "JP2"}, {"a.asc", "ASC"}}) {
@@ -288,6 +314,40 @@ TEST_F(RasterTransactionTest, LeavesEditsWithTheirRaster) {
         check(dataset.query<IDataset>()->Delete());
     }
     EXPECT_EQ(resume(make("b.tif"))[0], valueAt(11, 9));
+
+    // Another program puts a raster in its place, in the very same file.
+    {
+        const Ref<IRasterDataset> dataset = open("b.tif");
+        resume(dataset);
+        edit(bandOf(dataset), 10, 8, 12, 10, 7);
+    }
+    EXPECT_EQ(resume(open("b.tif")), four(7));
+    std::filesystem::copy_file(path("a.tif"), path("b.tif"), std::filesystem::copy_options::overwrite_existing);
+    EXPECT_EQ(resume(open("b.tif"))[0], valueAt(11, 9));
+}
+
+TEST_F(RasterTransactionTest, LeavesNoFilesWithoutEdits) {
+    const auto scratch = [&] {
+        size_t files = 0;
+        for (const auto& one : std::filesystem::recursive_directory_iterator(path("temporary")))
+            files += one.is_regular_file();
+        return files;
+    };
+    Ref<IRasterDataset> dataset = make("a.tif", 2);
+    for (const int32_t band : {0, 1}) {
+        check(bandOf(dataset, band).query<IRasterTransaction2>()->put_MaxOperations(5));
+        edit(bandOf(dataset, band), 10, 8, 12, 10, 7);
+    }
+    check(bandOf(dataset).query<IRasterTransaction2>()->Commit());
+    dataset = nullptr;
+    EXPECT_EQ(scratch(), 3u);  // of the second band, which is still the same raster's
+    {
+        const auto second = bandOf(open("a.tif"), 1).query<IRasterTransaction2>();
+        check(second->put_MaxOperations(5));
+        check(second->Commit());
+    }
+    EXPECT_EQ(scratch(), 0u);
+    EXPECT_EQ(inFile(path("a.tif"), 11, 9, 2), 7);
 }
 
 TEST_F(RasterTransactionTest, StashesBlocksOfTheBandsOwnType) {

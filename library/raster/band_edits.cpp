@@ -33,8 +33,18 @@ std::shared_ptr<EditJournal> RasterBand::edits() {
     const std::lock_guard lock(state_->editMutex);
     // Somebody may still read through those that were closed.
     if (!state_->edits) state_->edits = state_->closedEdits.lock();
-    if (!state_->edits)
-        state_->edits = std::make_shared<EditJournal>(journalsOf(*file).at(static_cast<size_t>(number() - 1)), type);
+    if (!state_->edits) {
+        const auto end = [file](EditJournal* edits) {
+            vexa::guarded([&] {
+                file->flush();  // it would be another raster after that
+                if (fileExists(file->path())) edits->follow(stateOfRaster(file->path()));
+            });
+            delete edits;
+        };
+        state_->edits = {
+            new EditJournal(journalsOf(*file).at(static_cast<size_t>(number() - 1)), type, stateOfRaster(file->path())),
+            end};
+    }
     return state_->edits;
 }
 void RasterBand::closeEdits() {
@@ -60,7 +70,7 @@ bool RasterBand::isAsStored() const { return !hasEdits() && !(state_ && state_->
 bool RasterBand::awaitsCommit() const {
     if (state_ && state_->openEdits()) return hasEdits();
     const std::string journal = journalsOf(*file()).at(static_cast<size_t>(number() - 1));
-    return fileExists(journal) && EditJournal(journal, info().type).hasEdits();
+    return fileExists(journal) && EditJournal(journal, info().type, stateOfRaster(file()->path())).hasEdits();
 }
 
 std::shared_ptr<const PixelSource> RasterBand::withEdits(std::shared_ptr<const PixelSource> file) const {
@@ -102,6 +112,7 @@ void writeEdits(const PixelSource& edited, int32_t band, const std::vector<Edite
                                     {static_cast<double>(x), static_cast<double>(y), static_cast<double>(width),
                                      static_cast<double>(height)},
                                     tile.plane());
+                        checkHoles(target, band, x, y, {&tile.plane(), 1});
                         target.write(band, x, y, tile.plane());
                     });
     }
@@ -112,6 +123,7 @@ void writeEdits(const PixelSource& edited, int32_t band, const std::vector<Edite
 void changePixels(const std::shared_ptr<RasterSource>& file, Resampling pyramids,
                   const std::function<void(RasterSource& copy)>& write) {
     file->flush();
+    const std::string before = stateOfRaster(file->path());
     editRasterFiles(file->path(), [&](const std::string& copy) {
         std::shared_ptr<RasterSource> target = RasterSource::open(copy);
         size_t levels = 0;
@@ -124,7 +136,9 @@ void changePixels(const std::shared_ptr<RasterSource>& file, Resampling pyramids
             target.reset();
             removeRasterFiles(copy);
             ScratchFileHelper scratch;
-            const auto plain = saveRaster(*file, joinPath(scratch.makeFolder(), "edited.tif"), formatNamed("TIFF"));
+            const RasterFormat format =
+                formatNamed(failure.code() == E_NOTIMPL ? "CRF" : "TIFF");  // a mask for each band
+            const auto plain = saveRaster(*file, joinPath(scratch.makeFolder(), "edited." + format.extension), format);
             write(*plain);
             plain->flush();
             target = saveRaster(*plain, copy, formatNamed(file->info()->format));
@@ -134,6 +148,9 @@ void changePixels(const std::shared_ptr<RasterSource>& file, Resampling pyramids
         file->flush();  // what was written into it meanwhile
     });
     file->refresh();
+    // Edits of other bands wait on.
+    for (const std::string& journal : journalsOf(*file))
+        EditJournal::follow(journal, before, stateOfRaster(file->path()));
 }
 
 // Into a copy that takes the file's place when it is whole. The journal is emptied last: whatever fails before that, the

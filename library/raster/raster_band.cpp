@@ -48,8 +48,35 @@ Ref<RasterBand> RasterBand::of(Ref<IRasterDataset2> dataset, std::shared_ptr<Ope
     return band;
 }
 
+void checkHoles(const RasterSource& file, int32_t first, int32_t column, int32_t row, std::span<const Plane> planes) {
+    const auto info = file.info();
+    const auto hasOwn = [&](const BandInfo& band) {
+        return band.isAlpha || band.validity == BandInfo::Validity::byNoData;
+    };
+    const bool changesPixels = info->compression.find("JPEG") != std::string::npos;  // no value would come back
+    if (info->bands.size() < 2 || info->driver == "CRF" || changesPixels || std::ranges::any_of(info->bands, hasOwn))
+        return;
+    if (std::ranges::all_of(planes, [](const Plane& plane) { return plane.valid.allValid(); })) return;
+    std::vector<uint8_t> bits(BitMask::bytesFor(planes[0].size()));
+    const BitMask inAny(bits.data(), planes[0].size());
+    for (const Plane& plane : planes) inAny.add(plane.valid);
+    const auto count = static_cast<int32_t>(planes.size());
+    if (count < static_cast<int32_t>(info->bands.size())) {
+        const OwnedPlane other(planes[0].width, planes[0].height, PT_U8);
+        file.read(first > 1 ? 1 : first + count,
+                  {static_cast<double>(column), static_cast<double>(row), static_cast<double>(planes[0].width),
+                   static_cast<double>(planes[0].height)},
+                  other.plane());
+        inAny.add(other.plane().valid);
+    }
+    const size_t valid = inAny.countValid();
+    if (std::ranges::any_of(planes, [&](const Plane& plane) { return plane.valid.countValid() != valid; }))
+        fail(E_NOTIMPL, file.path() + " has one mask for all of its bands. Holes of some need a value for no data.");
+}
+
 void writeInside(RasterSource& file, int32_t first, double column, double row, std::span<const Plane> planes) {
     forPartInside(file, column, row, planes, [&](int32_t left, int32_t top, std::span<const Plane> inside) {
+        checkHoles(file, first, left, top, inside);
         file.write(first, left, top, inside);
     });
 }

@@ -47,6 +47,8 @@ private:
     std::shared_ptr<RasterSource> source_;
 };
 
+// Raises E_NOTIMPL when the file has one mask for all bands, and holes of these planes are none in the others.
+void checkHoles(const RasterSource& file, int32_t first, int32_t column, int32_t row, std::span<const Plane> planes);
 // Planes of any pixel type into the bands from `first` on. Of blocks at the edges the part inside of the file is
 // written.
 void writeInside(RasterSource& file, int32_t first, double column, double row, std::span<const Plane> planes);
