@@ -25,6 +25,25 @@ std::array<double, 6> transformOf(const GridGeometry& grid) {
     return {grid.left, grid.cellWidth, 0, grid.top, 0, -(isSquare ? grid.cellWidth : grid.cellHeight)};
 }
 
+namespace {
+
+// No two alike, and none more than a hair from what it was.
+Colors apart(const Colors& colors) {
+    Colors made;
+    for (const ColorEntry& wanted : colors) {
+        ColorEntry color = wanted;
+        const auto move = [](uint8_t& part, uint8_t from) { from < 128 ? ++part : --part; };
+        for (int turn = 0; std::ranges::count(made, color) > 0; ++turn)
+            if (turn % 3 == 0) move(color.blue, wanted.blue);
+            else if (turn % 3 == 1) move(color.green, wanted.green);
+            else move(color.red, wanted.red);
+        made.push_back(color);
+    }
+    return made;
+}
+
+}  // namespace
+
 struct RasterWriter::State {
     State(const std::string& path, const RasterFormat& format, const NewRaster& shape, bool replace)
         : format(format),
@@ -32,7 +51,12 @@ struct RasterWriter::State {
           type(storedType(format, shape.type)),
           replace(replace),
           save(path),
-          holes(oldFolder() / "holes.tif", shape.columns, shape.rows, shape.bands) {}
+          holes(oldFolder() / "holes.tif", shape.columns, shape.rows, shape.bands) {
+        if (format.driver != "GPKG" || shape.colors.empty()) return;
+        // It keeps the colours of some pixels in place of their codes, and finds these by that. Made by parts, it has no codes.
+        this->format.canCreate = false;
+        this->shape.colors = apart(shape.colors);
+    }
 
     CPLStringList optionsOf(const RasterFormat& made, const std::vector<std::string>& more) const {
         return creationOptions(made, type,

@@ -230,8 +230,11 @@ TEST_F(RasterWriterTest, refusesWhatComesBackChanged) {
     EXPECT_THROW(saveRaster(*large, path("a.jpg"), formatNamed("JPEG")), Failure);
     EXPECT_THROW(saveRaster(*large, path("a.grb2"), formatNamed("GRIB")), Failure);
     EXPECT_EQ(listing(), (std::set<std::string>{"two.tif", "wide.tif"}));
-    const auto whole = write("a.tif", "TIFF", plain, false, false);
-    for (const auto& [raster, name] : {std::pair(source, "b.mrf"), {whole, "b.grb2"}}) {
+    NewRaster classes = plain;
+    classes.colors = {{0, 0, 0}, {255, 0, 0}, {0, 255, 0}};
+    classes.colors.resize(256);  // as TIFF files have them: all others are black, as the first
+    const auto whole = write("a.tif", "TIFF", classes, false, false);
+    for (const auto& [raster, name] : {std::pair(source, "b.mrf"), {whole, "b.grb2"}, {whole, "b.gpkg"}}) {
         const auto saved = saveRaster(*raster, path(name), *formatOfPath(name));
         EXPECT_EQ(differences(readAll(*raster, 1).plane(), readAll(*saved, 1, PT_U8).plane()), 0) << name;
     }

@@ -251,7 +251,8 @@ std::shared_ptr<RasterSource> savePixels(const RasterSource& source, const std::
     // GDAL's own copying knows nothing of a mask for each band, takes statistics and colours along that no longer fit,
     // and signed bytes for unsigned ones.
     const bool special = info->bands[0].hasColors || info->type() == PT_S8;
-    const bool changes = !holdsAll(wanted, info->type()) || (type != info->type() && special);
+    const bool changes = !holdsAll(wanted, info->type()) || (type != info->type() && special) ||
+                         (format.driver == "GPKG" && info->bands[0].hasColors);
     // The dimensions of a netCDF file only come along by GDAL's copying; other rasters don't get any by that.
     const bool needsDimensions = format.driver == "netCDF" && info->driver != "netCDF";
     if (format.driver == "CRF" || info->driver == "CRF" || info->driver == computedRasterDriver || changes ||
