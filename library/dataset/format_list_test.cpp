@@ -145,6 +145,9 @@ TEST(FormatList, KnowsWhatFormatsStore) {
         {"BMP", PT_U1, 3, PT_U8, PT_U8},
         {"WEBP", PT_S8, 1, PT_S8, PT_S8},
         {"GIF", PT_F32, 0, -1, -1},
+        {"RST", PT_S32, 1, PT_F32, PT_F32},
+        {"BIL", PT_F64, 1, -1, -1},
+        {"MRF", PT_CF32, 1, -1, -1},
         {"TIF", 15, 1, -1, -1},
         {"TIF", -1, 1, -1, -1},
     };
