@@ -4,6 +4,7 @@
 #include <vexa/persist.h>
 #include <vexa/pixel_filters.h>
 
+#include "mosaic/mosaic_source.h"
 #include "mosaic/test_mosaic.h"
 #include "platform/com/give.h"
 #include "platform/com/object.h"
@@ -157,7 +158,7 @@ TEST_F(MosaicRaster, SeesThroughTransparentPixels) {
     EXPECT_EQ(file->GetRasterBand(2)->GetColorInterpretation(), GCI_AlphaBand);
 }
 
-// Whatever is done to the members on their way into the mosaic's cells.
+// Whatever is done to the members on their way into the mosaic's cells, by itself or by who reads it.
 TEST_F(MosaicRaster, SavesWhatItShowsHoweverItIsResampled) {
     const auto slope = [&](int code, const GridGeometry& grid) {
         const auto pixels =
@@ -166,31 +167,49 @@ TEST_F(MosaicRaster, SavesWhatItShowsHoweverItIsResampled) {
         float* const values = pixels->plane(1).as<float>().pixels;
         for (int32_t i = 0; i < grid.columns * grid.rows; ++i)
             values[i] = static_cast<float>(i % grid.columns * i / 7 % 1000);
+        return SourceBands{pixels, 1, 1};
+    };
+    const auto shownBy = [&](const std::shared_ptr<const PixelSource>& pixels) {
         const auto dataset = create<IRasterDataset>(classes::RasterDataset);
         check(dataset->OpenFromFile(Bstr(nameOf(pixels))));
         return full(dataset);
     };
-    for (const rstResamplingTypes method : {ResampleNearest, ResampleBilinear, ResampleCubic}) {
-        SCOPED_TRACE(method);
-        renew();
-        check(members->Append(slope(32633, {left, top, 10, 10, 30, 20}).get()));
-        check(members->Append(slope(32633, {left + 304, top - 3, 10, 10, 30, 20}).get()));  // parts of cells aside
-        check(members->Append(slope(32633, {left, top - 200, 13, 13, 20, 15}).get()));      // of another size
-        check(members->Append(slope(25833, {left + 300, top - 200, 10, 10, 30, 20}).get()));
-        check(members->Append(slope(32632, {934000, 5513000, 10, 10, 30, 20}).get()));  // in another projection
-        check(mosaic->put_ResampleMethod(method));
-        const std::string name = std::to_string(method) + ".tif";
+    const auto catalog = create<IMosaicDatasetEdit>(classes::MosaicDataset);
+    check(catalog->Create(Bstr(path("all.qmd")), newReference(SpatialReference::fromCode(32633)).get()));
+    std::vector<Ref<IRaster>> images;
+    std::vector<std::string> files;
+    for (const SourceBands& image :
+         {slope(32633, {left, top, 10, 10, 30, 20}), slope(32633, {left + 304, top - 3, 10, 10, 30, 20}),
+          slope(32633, {left, top - 200, 13, 13, 20, 15}), slope(32632, {934000, 5513000, 10, 10, 30, 20})}) {
+        const std::string name = "image" + std::to_string(images.size()) + ".tif";
         Ref<IRasterDataset> saved;
-        check(
-            mosaic.query<ISaveAs2>()->SaveAsRasterDataset(Bstr(name), place.get(), Bstr("TIFF"), nullptr, saved.out()));
-        const auto [width, height] = size();
-        const auto shown = read(mosaic, 0, 0, width, height), kept = read(full(saved), 0, 0, width, height);
-        const auto a = planeOf(shown.get(), 0).as<float>(), b = planeOf(kept.get(), 0).as<float>();
-        size_t differences = 0;
-        for (size_t i = 0; i < a.size(); ++i)
-            differences +=
-                a.valid.isValid(i) != b.valid.isValid(i) || (a.valid.isValid(i) && a.pixels[i] != b.pixels[i]);
-        EXPECT_EQ(differences, 0u) << "of " << a.size();
+        check(shownBy(image.source)
+                  .query<ISaveAs2>()
+                  ->SaveAsRasterDataset(Bstr(name), place.get(), Bstr("TIFF"), nullptr, saved.out()));
+        images.push_back(full(saved));
+        files.push_back(path(name));
+    }
+    check(catalog->AddItems(newStringArray(files).get(), nullptr, nullptr, nullptr));
+    for (const rstResamplingTypes method : {ResampleNearest, ResampleBilinear, ResampleCubic}) {
+        renew();
+        for (const Ref<IRaster>& image : images) check(members->Append(image.get()));
+        for (const Ref<IRaster>& raster : {full(open("all.qmd")), mosaic}) {
+            check(raster->put_ResampleMethod(method));
+            const std::string name = std::to_string(method) + (raster == mosaic ? "raster.tif" : "dataset.tif");
+            Ref<IRasterDataset> saved;
+            check(raster.query<ISaveAs2>()->SaveAsRasterDataset(Bstr(name), place.get(), Bstr("TIFF"), nullptr,
+                                                                saved.out()));
+            int32_t width = 0, height = 0;
+            check(raster.query<IRasterProps>()->get_Width(&width));
+            check(raster.query<IRasterProps>()->get_Height(&height));
+            const auto shown = read(raster, 0, 0, width, height), kept = read(full(saved), 0, 0, width, height);
+            const auto a = planeOf(shown.get(), 0).as<float>(), b = planeOf(kept.get(), 0).as<float>();
+            size_t differences = 0;
+            for (size_t i = 0; i < a.size(); ++i)
+                differences +=
+                    a.valid.isValid(i) != b.valid.isValid(i) || (a.valid.isValid(i) && a.pixels[i] != b.pixels[i]);
+            EXPECT_EQ(differences, 0u) << name;
+        }
     }
 }
 
