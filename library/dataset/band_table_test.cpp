@@ -128,6 +128,7 @@ TEST_F(BandTable, IsThatBesideTheRaster) {
     const Ref<ITable> table = tableOf(band);
     EXPECT_EQ(column(table, "Class"), (std::map<int64_t, std::string>{{7, "water"}, {9, "rock"}}));
     EXPECT_EQ(column(band.query<ITable>(), "Class")[7], "water");
+    EXPECT_TRUE(band.query<IClass>() && band.query<IObjectClass>() && band.query<IRasterTable>());
     Ref<IRasterColormap> colormap;
     Variant colors;
     ASSERT_EQ(band->get_Colormap(colormap.out()), S_OK) << "of the columns for it";

@@ -91,12 +91,12 @@ HRESULT RasterBand::get_AttributeTable(ITable** table) {
 }
 
 HRESULT RasterBand::answerOther(const Guid& id, void** out) {
-    if (id != ITable::iid || !state_ || !state_->attached) return E_NOINTERFACE;
+    const bool isOfTable = id == ITable::iid || id == IClass::iid || id == IObjectClass::iid || id == IRasterTable::iid;
+    if (!isOfTable || !state_ || !state_->attached) return E_NOINTERFACE;
     VARIANT_BOOL has = VARIANT_FALSE;
     Ref<ITable> table;
     if (HasTable(&has) != S_OK || !has || get_AttributeTable(table.out()) != S_OK) return E_NOINTERFACE;
-    *out = table.detach();
-    return S_OK;
+    return table->QueryInterface(id, out);
 }
 
 HRESULT RasterBand::get_UniqueValues(IUnknown** values) {
