@@ -283,6 +283,7 @@ RasterWriter::RasterWriter(const std::string& path, const RasterFormat& format, 
     if (shape.columns < 1 || shape.rows < 1 || shape.bands < 1)
         fail(E_INVALIDARG, "A raster needs at least one cell and one band.");
     const std::string file = pathIn(format, path);
+    checkHoldsPixels(file);
     if (!replace && fileExists(file)) fail(E_FAIL, file + " exists.");
     state_ = std::make_unique<State>(file, format, shape, replace);
     state_->begin();

@@ -244,8 +244,7 @@ std::shared_ptr<RasterSource> translate(const RasterSource& source, const std::s
 
 std::shared_ptr<RasterSource> savePixels(const RasterSource& source, const std::string& path,
                                          const RasterFormat& format, const CopyOptions& options) {
-    if (datasetClass(path) != classes::RasterDataset)
-        fail(E_INVALIDARG, "Pixels can't be saved as " + path + ": the name stands for what is made of other rasters.");
+    checkHoldsPixels(path);
     const std::shared_ptr<const RasterInfo> info = source.info();
     const rstPixelType wanted = options.type.value_or(info->type()), type = storedType(format, wanted);
     // GDAL's own copying knows nothing of a mask for each band, takes statistics and colours along that no longer fit,

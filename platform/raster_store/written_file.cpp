@@ -1,5 +1,7 @@
 #include "platform/raster_store/written_file.h"
 
+#include <vexa/raster_dataset.h>
+
 #include "platform/core/draft.h"
 #include "platform/core/trace.h"
 #include "platform/raster_core/nodata.h"
@@ -7,6 +9,7 @@
 #include "platform/raster_store/file_place.h"
 #include "platform/raster_store/header_nodata.h"
 #include "platform/raster_store/lost_writes.h"
+#include "platform/raster_store/path_tests.h"
 
 namespace vexa {
 namespace {
@@ -50,6 +53,11 @@ void readWhole(const RasterSource& source, const RasterInfo& info) {
 }
 
 }  // namespace
+
+void checkHoldsPixels(const std::string& path) {
+    if (datasetClass(path) != classes::RasterDataset)
+        fail(E_INVALIDARG, "Pixels can't be saved as " + path + ": the name stands for what is made of other rasters.");
+}
 
 rstPixelType storedType(const RasterFormat& format, rstPixelType type) {
     if (!format.isWritable()) fail(E_NOTIMPL, "Rasters can't be written in the format \"" + format.name + "\".");

@@ -8,6 +8,9 @@
 
 namespace vexa {
 
+// Raises E_INVALIDARG for a name that stands for what is made of other rasters.
+void checkHoldsPixels(const std::string& path);
+
 // The type that the format has for these pixels; raises an error where it has none.
 rstPixelType storedType(const RasterFormat& format, rstPixelType type);
 bool holdsAll(rstPixelType type, rstPixelType values);
