@@ -140,12 +140,26 @@ bool hasHoles(const RasterSource& source, const RasterInfo& info, const CellWind
 }
 
 // A mask may lie over all bands and mark nothing.
-bool hasUsedMask(const RasterSource& source, const RasterInfo& info, const CellWindow& part) {
-    bool isShared = false;
-    source.use([&](GDALDataset& dataset) { isShared = dataset.GetRasterBand(1)->GetMaskFlags() & GMF_PER_DATASET; });
-    for (size_t band = 0; band < (isShared ? 1 : info.bands.size()); ++band)
-        if (hasHoles(source, info, part, band)) return true;
-    return false;
+bool hasUsedMask(const RasterSource& source, const CellWindow& part) {
+    bool isUsed = false;
+    source.use([&](GDALDataset& dataset) {
+        const GdalErrors errors(source.path());
+        std::vector<uint8_t> mask;
+        for (GDALRasterBand* band : dataset.GetBands()) {
+            forEachTile(static_cast<int32_t>(part.columns), static_cast<int32_t>(part.rows), 2048, 512,
+                        [&](int32_t x, int32_t y, int32_t width, int32_t height) {
+                            if (isUsed) return;
+                            mask.resize(static_cast<size_t>(width) * static_cast<size_t>(height));
+                            if (band->GetMaskBand()->RasterIO(
+                                    GF_Read, static_cast<int>(part.column) + x, static_cast<int>(part.row) + y, width,
+                                    height, mask.data(), width, height, GDT_Byte, 0, 0, nullptr) != CE_None)
+                                errors.raise("can't be read", STG_E_READFAULT);
+                            isUsed = std::ranges::find(mask, 0) != mask.end();
+                        });
+            if (isUsed || band->GetMaskFlags() & GMF_PER_DATASET) return;
+        }
+    });
+    return isUsed;
 }
 
 CPLStringList translateArguments(const RasterInfo& info, const CellWindow& part, const RasterFormat& format,
@@ -260,7 +274,7 @@ std::shared_ptr<RasterSource> savePixels(const RasterSource& source, const std::
     // It would put a mask beside the file, also one that marks nothing, and where others look for a value.
     const bool isInside = format.driver == "GTiff" || format.driver == "COG",
                hasMask = info->bands[0].validity == BandInfo::Validity::byMask && !info->bands.back().isAlpha,
-               keepsMask = hasMask && (isInside || hasUsedMask(source, *info, partOf(*info, options)));
+               keepsMask = hasMask && (isInside || hasUsedMask(source, partOf(*info, options)));
     if (keepsMask && format.hasNoData) return copyBlocks(source, path, format, options);
     if (!options.replace && fileExists(path)) fail(E_FAIL, path + " exists.");
     try {
