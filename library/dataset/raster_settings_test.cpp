@@ -7,6 +7,7 @@
 #include <vexa/xforms.h>
 
 #include "dataset/test_ramps.h"
+#include "pixel/coordinate_chain.h"
 #include "platform/com/object.h"
 #include "platform/core/containers.h"
 #include "platform/geometry/projection.h"
@@ -358,6 +359,15 @@ TEST_F(RasterSettingsTest, DatumsAreTransformedAsCallersWish) {
         check(raster.query<IRaster2>()->putref_GeoTransformations(set.get()));
         extents.push_back(gridOf(raster.get()).extent());
         EXPECT_GT(validOf(shownBy(raster)), columns * rows * 95 / 100);  // the pixels go the same way
+
+        const CoordinateChain way(SpatialReference::fromCode(23033), SpatialReference::fromCode(32633), set.get());
+        std::vector<Coord> corners{{left, top}, {left + 600, top}, {left, top - 400}, {left + 600, top - 400}};
+        const Box2 moved = way.apply(TransformForward, Box2{left, top - 400, left + 600, top});
+        way.apply(TransformForward, corners);
+        Box2 exact;
+        for (const Coord corner : corners) exact.add(corner);
+        EXPECT_NEAR(moved.width(), exact.width(), 0.01) << "it doesn't hold another way's place, too";
+        EXPECT_NEAR(moved.yMin, exact.yMin, 0.01);
     }
     for (size_t i = 0; i < extents.size(); ++i)
         EXPECT_GT(std::abs(extents[i].xMin - extents[(i + 1) % 3].xMin) +

@@ -46,17 +46,28 @@ Box2 CoordinateChain::apply(vexaTransformDirection direction, const Box2& box) c
     const Side &source = direction == TransformForward ? from_ : to_,
                &target = direction == TransformForward ? to_ : from_;
     if (source.system.sameAs(target.system)) return folded(box, target.system, target.left);
-    Box2 result = projected(box, Projection(source.system, target.system), target.left);
+    const Projection best(source.system, target.system);
+    Box2 result = projected(box, best, target.left);
     if (steps_.size() == 1) return result;
-    // A chosen way between the datums leads a bit beside the best one, which poles and bent edges were found by.
+    // A chosen way between the datums leads a bit beside the best one, by which poles and bent edges are found. Its sides move
+    // by as much as the edges' points lie apart.
     std::vector<Coord> edge;
     for (int i = 0; i <= 16; ++i) {
         const double x = box.xMin + box.width() * i / 16, y = box.yMin + box.height() * i / 16;
         edge.insert(edge.end(), {{x, box.yMin}, {x, box.yMax}, {box.xMin, y}, {box.xMax, y}});
     }
+    std::vector<Coord> usual = edge;
     apply(direction, edge);
-    for (const Coord p : edge)
-        if (std::isfinite(p.x + p.y)) result.add(p);
+    best.apply(usual);
+    target.wrap(usual);
+    Box2 chosen, known;
+    for (size_t i = 0; i < edge.size(); ++i) {
+        if (!std::isfinite(edge[i].x + edge[i].y + usual[i].x + usual[i].y)) continue;
+        chosen.add(edge[i]), known.add(usual[i]);
+    }
+    if (chosen.isEmpty()) return result;
+    result.xMin += chosen.xMin - known.xMin, result.xMax += chosen.xMax - known.xMax;
+    result.yMin += chosen.yMin - known.yMin, result.yMax += chosen.yMax - known.yMax;
     return result;
 }
 
