@@ -12,6 +12,7 @@
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_store/path_tests.h"
 #include "platform/raster_store/raster_input.h"
+#include "platform/raster_store/value_scale.h"
 
 #include <vexa/persist.h>
 
@@ -23,9 +24,10 @@ namespace {
 // A surface with the metres that its units stand for.
 struct Surface {
     explicit Surface(const Variant& given) : object(openedInput(given)) {
+        const ValueScale scale = scaleOf(object);
         if (object.query<IRasterDataset>()) object = rasterBehind(Variant(object));
         try {
-            pixels = pixelsOf(object.get());
+            pixels = trueValues(pixelsOf(object.get()), scale);
         } catch (const Failure& failure) {
             fail(E_INVALIDARG, failure.text());
         }

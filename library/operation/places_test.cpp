@@ -156,8 +156,8 @@ TEST(PlacesInCells, HalfACellOffEachMarksOne) {
         for (int32_t x = 1; x < 120; ++x) inside += wells.raster.hasData(x, y);
     const Arguments arguments{{"Source", object(wells.raster, PT_S16, wells.grid, wells.reference)},
                               {"Value", object(Raster{120, 90, std::vector<double>(10800, 1)}, PT_S16, ground, {})}};
-    for (const double distance : runOperation(classes::DistanceOperation, arguments, {"Distance"})["Distance"].cells)
-        marked += distance == 0;
+    const Raster found = runOperation(classes::DistanceOperation, arguments, {"Distance"})["Distance"];
+    for (const double distance : found.cells) marked += distance == 0;
     EXPECT_EQ(marked, inside);
 }
 

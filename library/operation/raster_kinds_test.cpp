@@ -183,6 +183,55 @@ TEST_F(RasterKinds, CanBeMixed) {
     }
 }
 
+// Whole decimetres above 50 m, say.
+TEST_F(RasterKinds, CountByWhatTheirNumbersStandFor) {
+    const std::string stored = file("stored.tif", heights(), {left, cell, 0, top, 0, -cell}, false, false);
+    keepScale(stored, {0.1, 50});
+    Raster metres = heights(), source{columns, rows, std::vector<double>(columns * rows, none)};
+    for (double& height : metres.cells) height = height == none ? none : height * 0.1 + 50;
+    source.at(3, 9) = 1;
+    const GridGeometry grid{left, top, cell, cell, columns, rows};
+    const SpatialReference utm = SpatialReference::fromCode(32633);
+    const Variant start = object(source, PT_U8, grid, utm),
+                  even = object(Raster{columns, rows, std::vector<double>(columns * rows, 1)}, PT_F32, grid, utm);
+    const struct {
+        Guid operation;
+        const char *heights, *result;
+        Arguments others;
+        ValueScale scale = {};  // of the result
+    } cases[] = {
+        {classes::ZhaoDistanceOperation, "Cost", "Distance", {{"Source", start}}},
+        {classes::ZhaoDistanceOperation, "Surface", "Distance", {{"Source", start}, {"Cost", even}}},
+        {classes::ZhaoDistanceOperation,
+         "Vertical",
+         "Distance",
+         {{"Source", start}, {"Cost", even}, {"VerticalFactor", "Kind=11, Low=-80, Hi=80"}}},
+        {classes::FlowDirectionOperation, "Surface", "Drop", {}},
+        {classes::FlowDistanceOperation, "Surface", "Distance", {{"Sink", start}, {"Direction", even}}},
+        {classes::FlowAccumulationOperation, "Raster", "Accumulation", {{"Direction", even}}},
+        {classes::FillOperation, "Surface", "Fill", {{"ZLIMIT", 1.5}}, {0.1, 50}},
+    };
+    for (const auto& one : cases) {
+        const auto results = [&](const Variant& heights) {
+            Arguments arguments = one.others;
+            arguments[one.heights] = heights;
+            return runOperation(one.operation, arguments, {one.result})[one.result];
+        };
+        const Raster expected = results(object(metres, PT_F64, grid, utm));
+        for (const char* as : {"path", "dataset", "band"}) {
+            SCOPED_TRACE(std::string(one.heights) + " for " + one.result + " as a " + as);
+            const Raster found = results(given(stored, as));
+            int32_t wrong = 0;
+            for (size_t i = 0; i < found.cells.size(); ++i) {
+                const double value =
+                    found.cells[i] == none ? none : found.cells[i] * one.scale.factor + one.scale.offset;
+                wrong += std::abs(value - expected.cells[i]) > 1e-5 * std::abs(value);
+            }
+            EXPECT_EQ(wrong, 0);
+        }
+    }
+}
+
 // Sources in another reference, and heights in cells, a reference and a unit of their own.
 TEST(OperationInputs, AreReadInTheCellsOfTheResult) {
     const SpatialReference utm = SpatialReference::fromCode(32633);

@@ -80,10 +80,10 @@ private:
             if (found) inputs_[which] = found;
             return found != nullptr;
         };
-        inputs_[fmm::Input::cost] = &input("Cost");
+        inputs_[fmm::Input::cost] = &input("Cost", InputKind::amounts);
         settings_.inputs.cost = true;
         settings_.inputs.surface = bound(fmm::Input::surface, "Surface", InputKind::surface);
-        settings_.inputs.horizontal = bound(fmm::Input::horizontal, "Horizontal", InputKind::numbers);
+        settings_.inputs.horizontal = bound(fmm::Input::horizontal, "Horizontal", InputKind::amounts);
         settings_.inputs.vertical = bound(fmm::Input::vertical, "Vertical", InputKind::surface);
         settings_.inputs.destinations = bound(fmm::Input::destinations, "Destinations", InputKind::places);
         for (const auto& [name, found] : inputs())
@@ -404,6 +404,10 @@ struct ZhaoDistanceOperation final : OperationObject<ZhaoDistanceOperation, Accu
         "SecPow\n"
         "                          uphill\n"
         "      Kind=11, 12         hours of a walk from the source, or the mean of there and back\n"
+        "                          With factors, costs where the grounds of two sources meet may be off by some "
+        "percent\n"
+        "                          when the ground is rough, at worst by a fifth. Each source alone has no such "
+        "places.\n"
         "  UseNetworkDistance=true ways lead from cell to cell, as \"Backlink\" needs it, and not straight over the "
         "ground\n"
         "  WrapAroundSupport=false no way leads across the edge of a map of the world; with GEODESIC\n"

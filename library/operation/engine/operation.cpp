@@ -146,9 +146,13 @@ const OperationInput* Operation::optionalInput(const std::string& name, InputKin
     if (value.empty()) return nullptr;
     try {
         const Ref<IUnknown> object = openedInput(value);
-        const SourceBands bands = shownPixels(Variant(object));
+        SourceBands bands = shownPixels(Variant(object));
+        ValueScale scale = kind == InputKind::places ? ValueScale() : scaleOf(object);
+        // Numbers are at least in the order of what they stand for.
+        if (kind == InputKind::amounts || kind == InputKind::surface || scale.factor < 0)
+            bands = trueValues(bands, std::exchange(scale, {}));
         const auto shape = bands.source->shape();
-        return &(inputs_[name] = {name, kind, bands.source, bands.first, shape, object, fileBehind(object),
+        return &(inputs_[name] = {name, kind, bands.source, bands.first, shape, object, fileBehind(object), scale,
                                   shape->reference});
     } catch (const Failure& failure) {
         fail(withoutInput, "\"" + name + "\" can't be read. " + failure.text());
@@ -183,7 +187,8 @@ void Operation::defineFrom(const OperationInput& input) {
     for (const auto& [name, other] : inputs_) {
         if (&other == &input) continue;
         const bool elsewhere = isElsewhere(*other.shape, shape_);
-        if (!elsewhere && (other.kind == InputKind::numbers || liesInCells(other.shape->grid, shape_.grid))) continue;
+        const bool isPicked = other.kind == InputKind::numbers || other.kind == InputKind::amounts;
+        if (!elsewhere && (isPicked || liesInCells(other.shape->grid, shape_.grid))) continue;
         if (other.kind == InputKind::places) {
             readThrough(other,
                         std::make_shared<PlacesInCells>(other.source, other.band, shape_.grid, shape_.reference));
@@ -319,6 +324,17 @@ Operation::Ending Operation::ending() const {
             argument("PyramidLevels", int32_t{-1}), argument("PyramidSkipFirst", false)};
 }
 
+void Operation::keepScaleOf(const std::string& output, const std::string& path) {
+    const ValueScale& scale = outputs_.at(output).what.scale;
+    try {
+        keepScale(path, scale);
+    } catch (const Failure& failure) {
+        if (failure.code() != E_NOTIMPL) throw;
+        notice("The format of \"" + output + "\" can't tell that its numbers count by " + numberText(scale.factor) +
+               " from " + numberText(scale.offset) + " on.");
+    }
+}
+
 void Operation::finish() {
     for (const auto& [name, input] : inputs_)
         if (input.kind == InputKind::places && *input.places == OperationInput::Places::none)
@@ -336,6 +352,7 @@ void Operation::finish() {
         all.running = {};
         for (const Moments& part : output.moments) all.running.merge(part);
         results_.push_back(output.writer->finish([&](RasterSource& made) {
+            if (!output.what.scale.isPlain()) keepScaleOf(name, made.path());
             if (!output.what.bandNames.empty()) {
                 std::vector<Description> descriptions(1);
                 for (const std::string& band : output.what.bandNames) descriptions.push_back({{}, band, {}});

@@ -27,6 +27,7 @@
 #include "platform/core/containers.h"
 #include "platform/raster_core/pixel_source.h"
 #include "platform/raster_store/raster_writer.h"
+#include "platform/raster_store/value_scale.h"
 #include "statistics/band_statistics.h"
 
 #include <atomic>
@@ -38,8 +39,9 @@ namespace vexa {
 
 // What the cells of an input are, and so how they come onto those of the results where theirs are others.
 enum class InputKind {
-    numbers,  // each cell gets that of the one that its middle lies in
-    surface,  // is mixed from the cells around
+    numbers,  // as they are stored; each cell gets that of the one that its middle lies in
+    amounts,  // the same, in the values that they stand for (value_scale.h): what is measured or added up
+    surface,  // amounts that are mixed from the cells around
     places,   // where something is: none gets lost (places_in_cells.h)
 };
 
@@ -52,6 +54,7 @@ struct OperationInput {
     std::shared_ptr<const SourceShape> shape;
     Ref<IUnknown> object;                // what the caller gave, opened
     std::shared_ptr<RasterSource> file;  // which has its table and its statistics; null where pixels are computed
+    ValueScale scale;                    // what its numbers stand for; plain for amounts
     SpatialReference reference;          // its own, also where it is read in that of the results
     enum class Places { unread, none, some };
     std::shared_ptr<std::atomic<Places>> places = {};  // what a run has seen of them so far
@@ -73,6 +76,7 @@ struct OperationOutput {
     int32_t bands = 1;
     std::optional<WholeNumbers> histogram;  // with a bin for each; there is none when the result has others, too
     std::vector<std::string> bandNames = {};
+    ValueScale scale = {};  // of an input whose numbers it has
 };
 
 class Operation : public BlockWork {
@@ -176,6 +180,7 @@ private:
         bool skipsFirst;
     };
     Ending ending() const;  // what is done with the results
+    void keepScaleOf(const std::string& output, const std::string& path);
     std::string knownNames() const;
     void refuseUnknown() const;
 

@@ -31,8 +31,10 @@ class BoundaryClean final : public Operation {
         } else if (hasTable) {
             fail(E_INVALIDARG, "Priorities count only with a \"SortType\" of 2 or 3.");
         }
-        output("OutputDataset",
-               {.type = raster_->info().type, .noData = raster_->info().noData, .histogram = binsLike(*raster_)});
+        output("OutputDataset", {.type = raster_->info().type,
+                                 .noData = raster_->info().noData,
+                                 .histogram = binsLike(*raster_),
+                                 .scale = raster_->scale});
     }
     std::vector<int32_t> words(const std::string& name) const {
         const auto stream = argument(name).object<IBlobStream>();

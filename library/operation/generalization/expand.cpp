@@ -19,8 +19,10 @@ class Expand final : public NearestSourceOperation {
         std::ranges::sort(zones_);
         grow_ = argument("Expand", false);
         reach = std::clamp(argument("NumCells", int32_t{0}), 0, (1 << 30) - 1);
-        output("OutputDataset",
-               {.type = raster_->info().type, .noData = raster_->info().noData, .histogram = binsLike(*raster_)});
+        output("OutputDataset", {.type = raster_->info().type,
+                                 .noData = raster_->info().noData,
+                                 .histogram = binsLike(*raster_),
+                                 .scale = raster_->scale});
     }
 
     void findSources(const OperationBlock& block, const std::function<void(size_t, double)>& addSource) override {

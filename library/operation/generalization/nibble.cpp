@@ -19,8 +19,10 @@ class Nibble final : public NearestSourceOperation {
         replaceNoData_ = argument("NibbleNoData", false);
         fewestStepsFirst = true;
         chosen_ = chosenValues(*raster_, argument("Raster.QueryFilter"));
-        output("Nibble",
-               {.type = raster_->info().type, .noData = raster_->info().noData, .histogram = binsLike(*raster_)});
+        output("Nibble", {.type = raster_->info().type,
+                          .noData = raster_->info().noData,
+                          .histogram = binsLike(*raster_),
+                          .scale = raster_->scale});
     }
     // Within zones, what is nearest depends on ways through them, which no block knows by itself.
     BlockGrid grid(const Box2* extent) const override {

@@ -11,12 +11,13 @@ namespace {
 class Fill final : public FloodedSurface {
     void bindInputs() override {
         withoutResult = E_OUTPUT_RASTER;
-        bindSurface();
+        bindSurface(InputKind::numbers);
         defineFrom(*surface_);
         const SourceBand& band = surface_->info();
         std::optional<double> noData = band.noData;
         if (!noData && !isInteger(band.type)) noData = rangeOf(PT_F32).least;
-        output("Fill", {.type = band.type, .noData = noData, .histogram = binsLike(*surface_)});
+        output("Fill",
+               {.type = band.type, .noData = noData, .histogram = binsLike(*surface_), .scale = surface_->scale});
     }
     void prepare(const BlockGrid& grid) override {
         FloodedSurface::prepare(grid);

@@ -58,13 +58,13 @@ void findBottoms(const OperationBlock& block, const Number* heights, const BitMa
 
 }  // namespace
 
-void FloodedSurface::bindSurface() {
-    surface_ = &input("Surface");
+void FloodedSurface::bindSurface(InputKind kind) {
+    surface_ = &input("Surface", kind);
     mask_ = optionalInput("Mask", InputKind::places);
     const rstPixelType type = surface_->info().type;
     if (!isReal(type)) fail(E_NOTIMPL, "A surface has one real number a cell.");
     wide_ = type == PT_U32 || type == PT_S32 || type == PT_F64;  // a float holds every integer of 24 bits
-    limit_ = argument("ZLIMIT").empty() ? std::optional<double>() : argument("ZLIMIT", 0.0);
+    limit_ = argument("ZLIMIT").empty() ? std::optional<double>() : argument("ZLIMIT", 0.0) / surface_->scale.factor;
     shared = limit_ ? 1 : 0;
 }
 

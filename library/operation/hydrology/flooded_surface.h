@@ -12,7 +12,7 @@ class FloodedSurface : public StateOperation {
 protected:
     enum : size_t { bottoms, heights, levels, basins };
 
-    void bindSurface();
+    void bindSurface(InputKind kind);
     void prepare(const BlockGrid& grid) override;
     void relax(OperationBlock& block) override;
     bool nextStage() override;

@@ -13,7 +13,7 @@ namespace {
 class FlowAccumulation final : public StateOperation {
     void bindInputs() override {
         directions_ = &input("Direction");
-        weights_ = optionalInput("Raster");
+        weights_ = optionalInput("Raster", InputKind::amounts);
         if (weights_ && !isReal(weights_->info().type)) fail(E_NOTIMPL, "Weights are real numbers.");
         defineFrom(*directions_);
         oneWay_ = FlowField::kindOf(*directions_) == FlowField::codes;

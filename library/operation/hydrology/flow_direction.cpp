@@ -19,7 +19,7 @@ class FlowDirection final : public StateOperation {
     static constexpr uint8_t flat = 0;
 
     void bindInputs() override {
-        surface_ = &input("Surface");
+        surface_ = &input("Surface");  // as it is stored, where equal heights and drops are equal
         defineFrom(*surface_);
         const rstPixelType type = surface_->info().type;
         if (!isReal(type)) fail(E_NOTIMPL, "A surface has one real number a cell.");
@@ -70,7 +70,8 @@ class FlowDirection final : public StateOperation {
         const BitMask& valid = block.valid(height);
         for (int k = 0; k < 8; ++k) {
             const size_t n = i + static_cast<size_t>(block.step(k));
-            drops[k] = valid.isValid(n) ? static_cast<double>(heights[i]) - static_cast<double>(heights[n])
+            drops[k] = valid.isValid(n) ? (static_cast<double>(heights[i]) - static_cast<double>(heights[n])) *
+                                              surface_->scale.factor
                                         : std::numeric_limits<double>::quiet_NaN();
         }
         return drops;

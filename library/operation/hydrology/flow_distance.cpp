@@ -16,7 +16,7 @@ class FlowDistance final : public StateOperation {
     void bindInputs() override {
         withoutInput = E_INVALIDARG;
         sinks_ = &input("Sink", InputKind::places);
-        surface_ = &input("Surface");
+        surface_ = &input("Surface", InputKind::surface);
         directions_ = &input("Direction");
         choosePlaces(*sinks_, chosenBy(*sinks_, argument("QueryFilter")));
         defineFrom(*surface_);

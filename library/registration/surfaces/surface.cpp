@@ -19,6 +19,7 @@
 #include "platform/raster_store/files.h"
 #include "platform/raster_store/raster_input.h"
 #include "platform/raster_store/save_raster.h"
+#include "platform/raster_store/value_scale.h"
 #include "registration/base/point_surface.h"
 #include "registration/base/point_table.h"
 #include "registration/surfaces/las_file.h"
@@ -227,8 +228,10 @@ public:
                       inner.columns + 2 * left_,
                       inner.rows + 2 * above_};
         shape_ = std::make_shared<const SourceShape>(shape);
+        const ValueScale scale = scaleOf(openedInput(Variant(Ref(fill))));
         ground_ = Ground::read(rasterBehind(Variant(Ref(fill))).get(), shape.grid.extent(),
-                               {inner.cellWidth, inner.cellHeight}, newReference(shape.reference).get(), {});
+                               {inner.cellWidth, inner.cellHeight}, newReference(shape.reference).get(),
+                               {scale.factor, scale.offset});
         const int32_t columns = std::min(inner.columns, 512), rows = std::min(inner.rows, 512);
         const OwnedPlane sample(columns, rows, PT_F32);
         surface_->read(1, {0, 0, double(inner.columns), double(inner.rows)}, sample.plane());

@@ -30,7 +30,7 @@ public:
 private:
     void bindInputs() override {
         withoutResult = E_OUTPUT_RASTER;
-        bindSurface();
+        bindSurface(InputKind::amounts);
         shared = 1;
         roads_ = optionalInput("Roads", InputKind::places);
         defineFrom(*surface_);
