@@ -20,8 +20,9 @@ const host::Command commands[] = {
      "already are moved until they meet.\n"
      "  --heights RASTER              of the ground, as `vexa surface` makes it; else it is level below each photo\n"
      "Photos that find no place aren't shown until the next adjustment, or --undo.\n"},
-    {"align", "IMAGE REFERENCE", "put an image that lies wrong, or nowhere, where another one shows the same ground",
-     &host::alignImage, "Its pixels stay as they are; the place is kept beside the file.\n"},
+    {"align", "IMAGE [REFERENCE] [--undo]",
+     "put an image that lies wrong, or nowhere, where another one shows the same ground", &host::alignImage,
+     "Its pixels stay as they are; the place is kept beside the file. --undo takes the last alignment back.\n"},
     {"balance", "CATALOG.qmd [--method NAME] [--like IMAGE] [--mask RASTER] [--group FIELD] [--new] [--undo]",
      "make the images of a mosaic dataset one even picture, or show their own colours again", &host::balanceMosaic,
      "  --method NAME                 dodging: neighbours meet where they see the same ground, all else stays\n"
@@ -150,18 +151,25 @@ const host::Command commands[] = {
     {"unregister", "", "take the library's classes out of the user's settings", &host::unregisterLibrary},
 };
 
+// What didn't arrive wasn't told.
+int told(std::FILE* where) {
+    if (std::fflush(where) == 0 && !std::ferror(where)) return where == stdout ? 0 : 2;
+    std::fprintf(stderr, "vexa: the answer can't be written\n");
+    return 1;
+}
+
 int help(std::FILE* where) {
     std::fprintf(where, "usage: vexa COMMAND [ARGUMENTS] [--json]\n\n");
     for (const host::Command& command : commands) std::fprintf(where, "  %-12s %s\n", command.name, command.purpose);
     std::fprintf(where, "\nvexa COMMAND --help tells what it takes.\n");
-    return where == stdout ? 0 : 2;
+    return told(where);
 }
 
 int usage(const host::Command& command, std::FILE* where) {
     std::fprintf(where, "usage: vexa %s%s%s\n", command.name, *command.usage ? " " : "", command.usage);
     if (where == stdout) std::fprintf(where, "%s\n", command.purpose);
     std::fprintf(where, "%s", command.details);
-    return where == stdout ? 0 : 2;
+    return told(where);
 }
 
 int failure(const host::Command& command, const host::Arguments& arguments, const std::exception& problem) {
@@ -202,7 +210,7 @@ int main(int count, char** words) {
             const std::string more = command->more(arguments.words);
             usage(*command, stdout);
             std::printf("%s", more.c_str());
-            return 0;
+            return told(stdout);
         }
         if (wantsHelp) return usage(*command, stdout);
         for (const std::string& word : arguments.words)

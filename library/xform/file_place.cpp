@@ -70,20 +70,6 @@ Ref<IGeodataXform> suppliersModel(const RasterInfo& info) {
     return chain.whole();
 }
 
-// What all programs read.
-Ref<IGeodataXform> ownWay(const RasterInfo& info) {
-    const Ref<ISpatialReference> reference = newReference(info.reference);
-    if (info.isTilted()) return affineXform(tiltOf(*info.transform), reference.get());
-    try {
-        // The third order swings too far between few points.
-        const size_t count = info.transform ? 0 : info.groundPoints.size();
-        if (count > 0) return fitted(info.groundPoints, count >= 6 ? 2 : count >= 3 ? 1 : 0, reference.get());
-        return suppliersModel(info);
-    } catch (const Failure&) {
-        return nullptr;  // what settles nothing leaves the image where it is
-    }
-}
-
 // Of `steps` + 1 lines each way over all of the cells, in columns and rows from the upper left corner.
 std::vector<Coord> latticeOver(const GridGeometry& cells, int steps) {
     std::vector<Coord> corners;
@@ -156,6 +142,19 @@ std::map<std::string, std::string> coefficientsOf(IGeodataXform& way, const Grid
 }
 
 }  // namespace
+
+Ref<IGeodataXform> ownWay(const RasterInfo& info) {
+    const Ref<ISpatialReference> reference = newReference(info.reference);
+    if (info.isTilted()) return affineXform(tiltOf(*info.transform), reference.get());
+    try {
+        // The third order swings too far between few points.
+        const size_t count = info.transform ? 0 : info.groundPoints.size();
+        if (count > 0) return fitted(info.groundPoints, count >= 6 ? 2 : count >= 3 ? 1 : 0, reference.get());
+        return suppliersModel(info);
+    } catch (const Failure&) {
+        return nullptr;  // what settles nothing leaves the image where it is
+    }
+}
 
 bool hasLinks(IGeodataXform* way) {
     const TransformChain chain = TransformChain::of(way);

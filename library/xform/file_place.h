@@ -13,6 +13,7 @@ namespace vexa {
 // From the file's own coordinates to the map: what somebody stored beside it, else what it says itself. Null when its
 // coordinates are the map's.
 Ref<IGeodataXform> xformOfFile(const RasterInfo& info);
+Ref<IGeodataXform> ownWay(const RasterInfo& info);  // what it says itself
 
 // Whether it was fitted to points that somebody may want to see or take away again.
 bool hasLinks(IGeodataXform* way);

@@ -1,4 +1,5 @@
 // Images against each other: what one shows in another, and the place that it takes from there.
+#include <vexa/mosaic.h>
 #include <vexa/raster_geometry.h>
 
 #include "command/commander.h"
@@ -16,6 +17,8 @@
 #include "registration/pairs/register_pair.h"
 #include "registration/tie_points/matched_image.h"
 #include "xform/control_points.h"
+#include "xform/file_place.h"
+#include "xform/geometry_edits.h"
 
 #include <cfloat>
 #include <numeric>
@@ -95,6 +98,36 @@ void removeWrong(const Job& job, Links& links, int32_t order, double tolerance, 
 }
 bool isFitted(int32_t order) { return order == -3 || order == -2 || (order >= 1 && order <= 3); }
 
+// How an image lay before anybody aligned it: as its file says itself, or in a catalog as the image behind it does.
+TransformChain wayBefore(const Ref<IRasterDataset>& dataset) {
+    Ref<IGeodataXform> way;
+    if (const auto item = dataset.query<IMemberDatasets>()) {
+        Ref<IEnumDataset> images;
+        Ref<IDataset> image;
+        check(item->get_Members(images.out()));
+        if (check(images->Next(image.out())) == S_OK && image.query<IGeoDataset2>())
+            check(image.query<IGeoDataset2>()->get_GeodataXform(way.out()));
+    } else if (const auto file = fileBehind(dataset)) {
+        way = ownWay(*file->info());
+    }
+    return TransformChain::of(way.get());
+}
+
+// The newest one; false when there is none. What a sensor's model says is no alignment, whoever adjusted it.
+bool takeBackAlignment(const Ref<IRaster>& raster) {
+    const EditedRaster edited(raster.get());
+    Ref<IRasterDataset> dataset;
+    check(edited.raster->get_RasterDataset(dataset.out()));
+    TransformChain chain = edited.ownChain();
+    const TransformChain before = wayBefore(dataset);
+    VARIANT_BOOL isSame = VARIANT_FALSE;
+    if (controlPointStep(chain) >= 0)
+        check(chain.whole().query<IClone>()->IsEqual(before.whole().query<IClone>().get(), &isSame));
+    if (isSame || controlPointStep(chain) < 0) return false;
+    chain.steps.pop_back();
+    return edited.set(chain.steps.size() < before.steps.size() ? before : chain) == S_OK;
+}
+
 HRESULT registerByCommand(const Args& args, Variant& result) {
     const auto dataset = openInput<IRasterDataset2>(args, "Raster");
     Ref<IRaster> raster, reference;
@@ -157,10 +190,10 @@ void registerRaster(const Job& job, const Ref<IRaster>& given, const Ref<IRaster
             fail(E_FAIL, "The raster has no dataset that could keep its place.");
     };
     if (equalNoCase(terms.mode, "RESET")) {
-        if (check(fits->RemoveControlPointTransform(raster.get())) == S_OK) store();
+        if (takeBackAlignment(raster)) store();
         if (const auto inputs = pansharpeningInputs(dataset.get())) {
             raster = inputs->first;
-            if (check(fits->RemoveControlPointTransform(raster.get())) == S_OK) store();
+            if (takeBackAlignment(raster)) store();
         }
         return;
     }

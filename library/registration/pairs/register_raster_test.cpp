@@ -150,7 +150,21 @@ TEST_F(Registering, TwoLinksAreObeyed) {
         registerRaster(Job({}, newPropertySet(), nullptr), full(image), nullptr, {"", 1, path("links.txt"), ""});
         check(image->OpenFromFile(Bstr(path("image.tif"))));
     };
-    const Coord at{400000.5, 4999800.5};
+    // One after the other is taken back, and then nothing more.
+    const auto middle = [&] {
+        std::vector<WKSPointZ> place{{250, 200, 0}};
+        SensorView(image.get(), testMap()).toMap(place);
+        return Coord{place[0].x, place[0].y};
+    };
+    const auto reset = [&] {
+        registerRaster(Job({}, newPropertySet(), nullptr), full(image), nullptr, {"RESET", 1, "", ""});
+        check(image->OpenFromFile(Bstr(path("image.tif"))));
+        return middle();
+    };
+    const Coord at{400000.5, 4999800.5}, first = middle();
+    fit({{at, {at.x + 7, at.y + 9}}});
+    EXPECT_EQ(middle(), (Coord{first.x + 7, first.y + 9}));
+    EXPECT_EQ(reset(), first);
     fit({{at, {at.x + 30, at.y - 12}},
          {{at.x + 700, at.y}, {at.x + 731, at.y - 14}},
          {{at.x, at.y - 400}, {at.x + 28, at.y - 413}},
@@ -165,6 +179,8 @@ TEST_F(Registering, TwoLinksAreObeyed) {
     SensorView(image.get(), testMap()).toMap(pixels);
     for (size_t i = 0; i < 2; ++i)
         EXPECT_LT(std::hypot(pixels[i].x - two[i].second.x, pixels[i].y - two[i].second.y), 1e-5);
+    EXPECT_EQ(reset(), first);
+    EXPECT_EQ(reset(), first);
 }
 
 TEST(Links, ThatStayKeepTheirHeights) {
