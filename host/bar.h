@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <sys/ioctl.h>
 #include <unistd.h>
 
 namespace host {
@@ -29,17 +30,25 @@ public:
     vexa::HRESULT Step(int32_t position) override {
         if (interrupted) return vexa::S_FALSE;
         if (!shows_) return vexa::S_OK;
-        const int filled = last_ > first_ ? static_cast<int>(40.0 * (position - first_) / (last_ - first_)) : 0;
-        std::fprintf(stderr, "\r[%-40s]", std::string(static_cast<size_t>(std::clamp(filled, 0, 40)), '#').c_str());
+        const int filled =
+            last_ > first_ ? static_cast<int>(double(width_) * (position - first_) / (last_ - first_)) : 0;
+        std::fprintf(stderr, "\r[%-*s]", width_,
+                     std::string(static_cast<size_t>(std::clamp(filled, 0, width_)), '#').c_str());
         return vexa::S_OK;
     }
     vexa::HRESULT Stop() override {
-        if (shows_) std::fprintf(stderr, "\r%-42s\r", "");
+        if (shows_) std::fprintf(stderr, "\r%-*s\r", width_ + 2, "");
         return vexa::S_OK;
     }
 
 private:
+    static int widthOfTerminal() {
+        winsize size{};
+        return ioctl(STDERR_FILENO, TIOCGWINSZ, &size) == 0 && size.ws_col > 0 ? size.ws_col : 80;
+    }
+
     const bool shows_ = isatty(STDERR_FILENO);
+    const int width_ = std::clamp(widthOfTerminal() - 3, 1, 40);  // a line that is full would begin a new one
     vexa::Ref<vexa::IConnectionPoint> point_;
     uint32_t cookie_ = 0;
     int32_t first_ = 0, last_ = 0;

@@ -167,7 +167,7 @@ expect "a field that isn't there" 1 'Field name is not found' "$vexa" balance Pa
 expect "images of one brightness" 0 '"balanced": 2' "$vexa" balance Pair.qmd --json
 expect "new images alone: there are none" 0 '"balanced": 2' "$vexa" balance Pair.qmd --new --json
 "$vexa" copy Pair.qmd even.tif && "$vexa" balance Pair.qmd --undo >/dev/null && "$vexa" copy Pair.qmd uneven.tif
-expect "and back" 1 'differ' cmp even.tif uneven.tif
+expect "and back" 1 '' cmp -s even.tif uneven.tif
 gdal_translate -q -a_ullr 700000 5500000 700400 5499700 light40.tif apart.tif
 "$vexa" stats apart.tif >/dev/null && "$vexa" mosaic Pair.qmd apart.tif >/dev/null
 expect "an image that lies apart isn't counted" 0 '^2 images have the same colours' "$vexa" match Pair.qmd --method points

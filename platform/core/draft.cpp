@@ -1,5 +1,6 @@
 #include "platform/core/draft.h"
 
+#include "platform/com/error.h"
 #include "platform/core/file.h"
 #include "platform/core/path.h"
 #include "platform/core/scratch.h"
@@ -74,7 +75,7 @@ Draft Draft::folderFor(const std::string& target) {
     return {target, nameBeside(target), true, 0777};
 }
 Draft Draft::scratchFolder(std::string_view prefix) {
-    const std::string folder = fs::temp_directory_path().string();
+    const std::string folder = temporaryFolder();
     clearDrafts(folder);
     const std::string path = joinPath(folder, hiddenName(prefix, amongTemporary));
     return {path, path, true, 0700};
@@ -103,6 +104,16 @@ Draft::~Draft() {
     std::error_code ignored;
     fs::remove_all(path_, ignored);
     ::close(lock_);
+}
+
+std::string temporaryFolder() {
+    std::error_code error;
+    const fs::path folder = fs::temp_directory_path(error);
+    if (!error) return folder.string();
+    for (const char* name : {"TMPDIR", "TMP", "TEMP", "TEMPDIR"})  // in this order they are asked
+        if (const char* chosen = std::getenv(name))
+            fail(E_FAIL, std::string(name) + " names " + chosen + " for temporary files, which is no folder.");
+    fail(E_FAIL, "There is no folder for temporary files.");
 }
 
 bool isDraft(std::string_view path) {

@@ -35,6 +35,7 @@ private:
 };
 
 bool isDraft(std::string_view path);
+std::string temporaryFolder();                // raises E_FAIL with its name when it isn't there
 void clearDrafts(const std::string& folder);  // of killed processes
 // A text that tells of files as their user knows them, not of the hidden folders where they are made.
 std::string withoutDrafts(std::string text);

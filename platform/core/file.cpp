@@ -160,8 +160,7 @@ void makeFolders(const std::string& path, uint32_t mode) {
 
 std::string reserveTemporaryName(const std::string& name, const std::string& extension) {
     const std::string ending = withExtension("", extension);
-    std::string path =
-        joinPath(std::filesystem::temp_directory_path().string(), splitPath(name).name + "-XXXXXX" + ending);
+    std::string path = joinPath(temporaryFolder(), splitPath(name).name + "-XXXXXX" + ending);
     const int handle = ::mkostemps(path.data(), static_cast<int>(ending.size()), O_CLOEXEC);
     if (handle < 0) failWithErrno(path, "can't be made");
     ::close(handle);

@@ -21,7 +21,7 @@ std::string GetUniqueName(std::string_view prefix) {
 }
 
 std::string temporaryPath(const std::string& name, const std::string& extension) {
-    const std::string path = joinPath(std::filesystem::temp_directory_path().string(), splitPath(name).name);
+    const std::string path = joinPath(temporaryFolder(), splitPath(name).name);
     return extension.empty() ? path : path + withExtension("", extension);
 }
 

@@ -36,6 +36,7 @@ class DERasterDataTypeFactory final : public Object<DERasterDataTypeFactory, IGP
 public:
     static constexpr Guid clsid = classes::DERasterDataTypeFactory;
     static constexpr auto className = "DERasterDataTypeFactory";
+    static constexpr Guid category{"9E9B6AB1-38E8-46BE-B5B2-C0B1AD46E8D5"};
     static constexpr bool perThread = true;
 
     HRESULT get_CLSID(IUID** id) override {

@@ -11,6 +11,7 @@
 #include "registration/adjustment/operations.h"
 #include "registration/base/turn.h"
 #include "registration/base/records.h"
+#include "server/module.h"
 
 #include <algorithm>
 
@@ -74,8 +75,11 @@ SpatialReference computeBlockAdjustment(const Job& job, IBlockAdjustmentEngineMa
                                         const SolutionTables& solution) {
     const Trace trace(5, id, [&] { return "Compute block adjustment of type " + block.type + "."; });
     VARIANT_BOOL exists = VARIANT_FALSE;
-    if (engines.EngineExists(Bstr(block.type), &exists) != S_OK || !exists)
-        fail(E_FAIL, "Unsupported block adjustment type.");
+    if (engines.EngineExists(Bstr(block.type), &exists) != S_OK || !exists) {
+        const std::string list = libraryFolder() + "/BlockAdjustmentEngines.dat";
+        fail(E_FAIL, "Unsupported block adjustment type." +
+                         (fileExists(list) ? "" : " " + list + ", which names the engines, isn't there."));
+    }
     if (!solution.images) fail(E_INVALIDARG, "A solution needs a table for its images.");
     const auto turn = turnFor(tableBehind(solution.images));
 

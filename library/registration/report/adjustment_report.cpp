@@ -84,7 +84,8 @@ private:
             code = runProgram(program, arguments, &status);
         } catch (const Failure& failure) {
             if (failure.code() == E_CANCELLED) throw;
-            fail(E_FAIL, "Reports become PDF files by the program \"" + program + "\", which can't be started.");
+            fail(E_FAIL, "Reports become PDF files by the program \"" + program + "\", which can't be started." +
+                             (own ? "" : " Debian's package weasyprint has it."));
         }
         if (code != 0 || !readFile(made.path()).starts_with("%PDF"))
             fail(E_FAIL, "The program \"" + program + "\" made no PDF file of the report.");

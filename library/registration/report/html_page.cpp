@@ -60,8 +60,8 @@ void HtmlPage::row(const Cells& cells, bool bold, std::optional<CheckResult> sta
             (bold ? " style=\"font-weight:bold;\"" : "") + ">" + escaped(cells[i]) + "</td>");
     if (status) {  // what wasn't tested is worth a warning
         const auto& [name, icon] = icons[*status == CheckResult::notUsed ? 1 : static_cast<size_t>(*status)];
-        raw("      <td id=\"" + std::string(name) + "\"><img style=\"width:16px;\"src=\"data:image/png;base64," + icon +
-            "\"/></td>");
+        raw("      <td class=\"" + std::string(name) + "\"><img style=\"width:16px;\"src=\"data:image/png;base64," +
+            icon + "\"/></td>");
     }
     raw("    </tr>");
 }

@@ -236,7 +236,7 @@ private:
     }
 
     void qualityChecks() {
-        page_.startTable(text(1099), "Quality_Check", "Quality_Check");
+        page_.startTable(text(1099), "Adjustment_QualityCheck", "Quality_Check");
         const auto row = [&](const std::string& label, const std::string& value, CheckResult result) {
             page_.row({label, value}, false, result);
         };
