@@ -66,7 +66,8 @@ CommandHandler exporting{
     "HasClassData:number ClassValueFieldIndex:number DefaultSingleClassValue:number NumClasses:number "
     "ClassValuesArray ClassNamesArray BufferRadius:number MinPolygonOverlapRatio:number OutputNoFeatureTiles:number "
     "InstanceFeatureClass InstanceNumClasses:number InstanceClassValueFieldIndex:number InstanceClassValuesArray "
-    "InstanceClassNamesArray StartTileIndex:number NumTilesRead:number NumTilesTotal:number JumpToFeatureMode:number "
+    "InstanceClassNamesArray StartTileIndex:number NextTileIndex:number NumTilesRead:number NumTilesTotal:number "
+    "JumpToFeatureMode:number "
     "ProcessIShapeBlob:number ProcessMDItemsSeparately:number RunDistributed:number]"};
 
 }  // namespace

@@ -225,7 +225,7 @@ private:
     std::string claimNumber() const {
         char number[32];
         std::snprintf(number, sizeof number, "%012lld", static_cast<long long>(next_));
-        files_->forget(number);
+        if (static_cast<double>(next_) < args_.number("NextTileIndex", 1e15)) files_->forget(number);
         return number;
     }
     std::string writeImage(Image& image, const std::string& below, const std::string& number, const TileFrame& chip,

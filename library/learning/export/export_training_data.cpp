@@ -221,6 +221,7 @@ private:
         }
         const int64_t next = nextNumberIn(folder, chips);
         if (!args.has("StartTileIndex")) setProperty(common.get(), "StartTileIndex", static_cast<double>(next));
+        setProperty(common.get(), "NextTileIndex", static_cast<double>(next));  // nobody looks for chips beyond
         const auto commands = create<IExportTrainingDataCommands>(classes::ExportTrainingDataCommands);
         constexpr int32_t division = 8;  // chips have the numbers of their parts: the same on every machine
         check(commands->Init(Bstr("ExportTrainingData"), common.get(), raster.get(), features, division));
