@@ -48,9 +48,14 @@ protected:
         const std::unique_ptr<GDALDataset> there(GDALDataset::Open(file.c_str()));
         if (!there) return "can't be opened";
         const int columns = there->GetRasterXSize(), rows = there->GetRasterYSize();
+        // What lies nowhere shows its pixels, counted from the middle of the first.
+        double six[6];
+        const bool isPlaced =
+            there->GetGeoTransform(six) == CE_None || there->GetGCPCount() > 0 || there->GetMetadata("RPC");
         const char* const ground[]{"RPC_HEIGHT=300", nullptr};  // in the middle of the model's heights
-        void* const way =
-            GDALCreateGenImgProjTransformer2(GDALDataset::ToHandle(there.get()), nullptr, const_cast<char**>(ground));
+        void* const way = !isPlaced ? nullptr
+                                    : GDALCreateGenImgProjTransformer2(GDALDataset::ToHandle(there.get()), nullptr,
+                                                                       const_cast<char**>(ground));
         const auto inMap = [&](double column, double row) {
             Coord p{column, row};
             double z = 0;
@@ -58,10 +63,6 @@ protected:
             if (way) GDALGenImgProjTransform(way, FALSE, 1, &p.x, &p.y, &z, &good);
             return good ? p : Coord{NAN, NAN};
         };
-        // What lies nowhere shows its pixels, counted from the middle of the first.
-        double six[6];
-        const bool isPlaced =
-            there->GetGeoTransform(six) == CE_None || there->GetGCPCount() > 0 || there->GetMetadata("RPC");
         const Coord off = isPlaced || world ? Coord{0, 0} : Coord{-0.5, 0.5};
         const auto at = [&](double column, double row) {
             if (world)
@@ -320,6 +321,37 @@ TEST_F(KeptPlaceTest, ForEverybodyInWorldFiles) {
             check(dataset.query<IDataset>()->Delete());
             check(open("a.tif").query<IDataset>()->Delete());
         }
+}
+
+// Some formats count the pixels that they copy, and GDAL would like to write that beside the source.
+TEST_F(KeptPlaceTest, CopiesLeaveTheirSourceAsItIs) {
+    image("a.tif", six({left, 10, 0, top, 0, -10}));
+    {
+        const Ref<IRaster> raster = full(open("a.tif"));
+        ASSERT_EQ(proc->Shift(70, 30, raster.get()), S_OK);
+        ASSERT_EQ(proc->StoreGeoreference(raster.get()), S_OK);
+    }
+    const auto companion = [&] {
+        std::ifstream file(path("a.tif.aux.xml"));
+        return std::string{std::istreambuf_iterator<char>(file), {}};
+    };
+    const std::string before = companion();
+    EXPECT_NE(before.find("GeodataXform"), std::string::npos);
+    for (const auto& [file, format] : {std::pair("s.rst", "RST"), {"s.asc", ""}, {"s.png", "PNG"}}) {
+        Ref<IDataset> saved;
+        check(full(open("a.tif")).query<ISaveAs>()->SaveAs(Bstr(file), place.get(), Bstr(format), saved.out()));
+        EXPECT_EQ(companion(), before) << format;
+    }
+    image("t.tif", six({left, 8, 6, top, 6, -8}));  // which this format refuses, after it has counted
+    {
+        const Ref<IRaster> raster = full(open("t.tif"));
+        ASSERT_EQ(proc->Shift(70, 30, raster.get()), S_OK);
+        ASSERT_EQ(proc->StoreGeoreference(raster.get()), S_OK);
+    }
+    Ref<IDataset> saved;
+    EXPECT_TRUE(
+        failed(full(open("t.tif")).query<ISaveAs>()->SaveAs(Bstr("t.rst"), place.get(), Bstr("RST"), saved.out())));
+    EXPECT_GT(gridOf(full(open("t.tif")).get()).left, left + 69);
 }
 
 }  // namespace

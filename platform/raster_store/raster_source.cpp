@@ -18,6 +18,8 @@
 #include "platform/raster_store/window_read.h"
 #include "platform/raster_store/write_claim.h"
 
+#include <gdal_pam.h>
+
 #include <algorithm>
 #include <atomic>
 #include <cmath>
@@ -282,6 +284,15 @@ std::shared_ptr<const SourceShape> RasterSource::shape() const {
     return state_->shape;
 }
 
+namespace {
+
+// Drivers count what they copy, and GDAL would write that beside the raster, in place of all that it doesn't know there.
+void forgetFindings(GDALDataset& dataset) {
+    if (auto* const own = dynamic_cast<GDALPamDataset*>(&dataset)) own->SetPamFlags(own->GetPamFlags() & ~GPF_DIRTY);
+}
+
+}  // namespace
+
 void RasterSource::use(const std::function<void(GDALDataset&)>& work, bool isStraight) const {
     State& state = *state_;
     for (;;) {
@@ -297,8 +308,10 @@ void RasterSource::use(const std::function<void(GDALDataset&)>& work, bool isStr
         }
         if (HandlePool::Use handle = state.handles.take(state.isWriting, isStraight)) {
             try {
-                return work(*handle);
+                work(*handle);
+                return forgetFindings(*handle);
             } catch (...) {
+                forgetFindings(*handle);
                 handle.drop();
                 throw;
             }

@@ -26,7 +26,12 @@ void complete(RasterSource& draft, const WantedFile& wanted) {
     const std::shared_ptr<const RasterInfo> info = draft.info();
     const bool isPlaced = !wanted.transform || (info->transform && areSamePlace(*wanted.transform, *info->transform,
                                                                                 wanted.columns, wanted.rows));
-    if (!isPlaced) draft.setTransform(*wanted.transform);
+    if (!isPlaced) try {
+            draft.setTransform(*wanted.transform);
+        } catch (const Failure& failure) {
+            if (failure.code() != E_NOTIMPL) throw;
+            fail(E_NOTIMPL, "its place, as its cells don't lie upright in the map.");
+        }
     if (wanted.reference.isKnown() && !info->reference.sameAs(wanted.reference)) try {
             draft.setReference(wanted.reference);
         } catch (const Failure& failure) {
