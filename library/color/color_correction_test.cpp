@@ -232,17 +232,19 @@ TEST_F(ColorCorrectionTest, CorrectsRastersThatAreInNoCatalog) {
     check(filter->putref_ColorCorrection(correction.get()));
     check(mosaic.query<IPixelOperation>()->putref_PixelFilter(filter.query<IPixelFilter>().get()));
     EXPECT_EQ(at(5, 0), pixels[0][5]);
+    const CellArea all{0, 0, 2 * step + side, side};
+    const auto shownAt = [&](const Ref<IRaster>& raster, int factor) {
+        return read(raster, all, (2 * step + side) / factor, side / factor);
+    };
+    const std::map<int, std::vector<uint8_t>> own{{1, shownAt(mosaic, 1)}, {4, shownAt(mosaic, 4)}};
     EXPECT_EQ(correction->PrepareRasterNames(nullptr, enumerate<IEnumDatasetName>(names).get()), S_OK);
     check(definition()->put_ApplyColorCorrection(VARIANT_TRUE));
     EXPECT_EQ(create<IRasterColorCorrection>(classes::RasterColorCorrection)
                   ->PrepareMosaicDataset(nullptr, nullptr, city.get()),
               S_OK);
-    const CellArea all{0, 0, 2 * step + side, side};
-    for (const int factor : {1, 4}) {
-        const int32_t width = (2 * step + side) / factor, height = side / factor;
-        const std::vector<uint8_t> shown = read(mosaic, all, width, height);
-        EXPECT_EQ(shown, read(whole(), all, width, height));
-        EXPECT_NE(shown[3], pixels[0][static_cast<size_t>((factor / 2) * side + 3 * factor + factor / 2)]);
+    for (const auto& [factor, before] : own) {
+        EXPECT_EQ(shownAt(mosaic, factor), shownAt(whole(), factor));
+        EXPECT_NE(shownAt(mosaic, factor), before);
     }
 }
 

@@ -12,6 +12,9 @@ namespace {
 
 constexpr double windowShare = 0.025;  // of an image's side
 constexpr int32_t leastWindow = 9, leastPixels = 25;
+constexpr int32_t windowsAround = 5;  // that a place's surroundings are wide
+
+int32_t windowOf(double side) { return std::max(static_cast<int32_t>(std::lround(side * windowShare)), leastWindow); }
 
 // Sums of whole numbers, which are exact: images have at most 16 bits a pixel.
 struct Sums {
@@ -63,7 +66,7 @@ private:
 template<class View>
 void measureAround(const View& view, int32_t band, int32_t width, int32_t height, double otherwise,
                    LocalSurface& local) {
-    const int32_t half = (5 * std::max(width, height) + 1) / 2;
+    const int32_t half = (windowsAround * std::max(width, height) + 1) / 2;
     const size_t first = static_cast<size_t>(band) * static_cast<size_t>(local.grid.cellCount());
     std::vector<bool> known;
     ColumnSums<View> sums(view);
@@ -201,9 +204,6 @@ ImageMeasures measureImage(const SourceBands& pixels, const ImageColors& image, 
     ImageMeasures measures{
         .preStretch = preStretchOf(image, mosaic, settings), .stretched = {}, .local = {}, .touched = {}, .parts = {}};
     if (measures.preStretch) measures.stretched.resize(planes.size());
-    const auto windowOf = [](int32_t side) {
-        return std::max(static_cast<int32_t>(std::lround(side * windowShare)), leastWindow);
-    };
     const int32_t width = windowOf(cells.columns), height = windowOf(cells.rows);
     LocalSurface& local = measures.local;
     local.grid = {cells.left,
@@ -233,6 +233,10 @@ ImageMeasures measureImage(const SourceBands& pixels, const ImageColors& image, 
         });
     }
     return measures;
+}
+
+double surroundingsOf(const Box2& extent, double cellSize) {
+    return windowsAround * cellSize * windowOf(std::max(extent.width(), extent.height()) / cellSize);
 }
 
 std::vector<BandColors> shownColors(const SourceBands& pixels, const ImageColors& image, const MosaicColors& mosaic,

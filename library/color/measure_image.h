@@ -32,6 +32,9 @@ ImageMeasures measureImage(const SourceBands& pixels, const ImageColors& image, 
                            const GridGeometry& grid, const ColorSettings& settings, const SourceBands& mask = {},
                            const std::function<void()>& goesOn = {});
 
+// How wide the surroundings are, in the map, by which the brightness of an image is told at a place.
+double surroundingsOf(const Box2& extent, double cellSize);
+
 // What the pixels of an image have as a correction shows them.
 std::vector<BandColors> shownColors(const SourceBands& pixels, const ImageColors& image, const MosaicColors& mosaic,
                                     const PlaneCorrection& correction);

@@ -159,7 +159,7 @@ std::string balanceImages(const Table& catalog, const SurveyedColors& survey, co
             return take(settingsRow(CorrectionRecord::parameters, mosaic, settings));
         }
         const auto pixels = pixelsIn(catalog);
-        MosaicTarget target(mosaic, images.size(), settings);
+        MosaicTarget target(mosaic, images, settings);
         if (model && corrected.empty()) {  // whose place may be wrong: that is told before all images are read
             target.add(model->measured(target.grid()));
             if (!model->covers(target.grid())) remark = messageText(659);

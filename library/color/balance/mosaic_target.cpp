@@ -13,9 +13,14 @@ namespace {
 
 constexpr double leastPixels = 25;
 
-GridGeometry gridOver(const Box2& extent, size_t images, bool isGrid) {
-    const double side = std::sqrt(extent.width() * extent.height() / static_cast<double>(images));
-    const double cell = isGrid ? side / 8 : side / 2;
+GridGeometry gridOver(const MosaicColors& mosaic, std::span<const ImageColors> images, bool isGrid) {
+    const Box2& extent = mosaic.extent;
+    const auto all = static_cast<double>(images.size());
+    double cell = std::sqrt(extent.width() * extent.height() / all) / 2;
+    if (isGrid) {  // as values change evenly from one cell to the next, half of the surroundings says as much
+        cell = 0;
+        for (const ImageColors& image : images) cell += surroundingsOf(image.extent, mosaic.cellSize) / 2 / all;
+    }
     const auto count = [&](double length) {
         return static_cast<int32_t>(std::clamp(std::round(length / cell), isGrid ? 1.0 : 4.0, 256.0));
     };
@@ -39,9 +44,10 @@ CorrectionRow settingsRow(CorrectionRecord::Kind kind, const MosaicColors& mosai
     return row;
 }
 
-MosaicTarget::MosaicTarget(const MosaicColors& mosaic, size_t images, const ColorSettings& settings)
+MosaicTarget::MosaicTarget(const MosaicColors& mosaic, std::span<const ImageColors> images,
+                           const ColorSettings& settings)
     : mosaic_(mosaic), settings_(settings) {
-    cells_.grid = gridOver(mosaic.extent, images, settings.surface == GridSurface);
+    cells_.grid = gridOver(mosaic, images, settings.surface == GridSurface);
     cells_.reference = mosaic.reference, cells_.bands = mosaic.bands();
     sums_.resize(static_cast<size_t>(cells_.grid.cellCount() * cells_.bands));
 }

@@ -1,8 +1,8 @@
 // How bright the mosaic shall be around each place: what all images together show there. So neighbours meet, and where an
-// image lies alone it stays as it is. The cells are as wide as what measureImage takes for the surroundings of a place: by
+// image lies alone it stays as it is. The cells tell as much as what measureImage takes for the surroundings of a place: by
 // wider ones a wood would be told to be as bright as the fields around it.
 //
-//     MosaicTarget target(mosaic, images.size(), settings);
+//     MosaicTarget target(mosaic, images, settings);
 //     for (...) target.add(measureImage(..., target.grid(), ...));
 //     store(target.row());
 #pragma once
@@ -18,7 +18,7 @@ std::vector<ValueRange> bandRanges(const MosaicColors& mosaic);
 
 class MosaicTarget {
 public:
-    MosaicTarget(const MosaicColors& mosaic, size_t images, const ColorSettings& settings);
+    MosaicTarget(const MosaicColors& mosaic, std::span<const ImageColors> images, const ColorSettings& settings);
     const GridGeometry& grid() const { return cells_.grid; }
     void add(const ImageMeasures& image);
     CorrectionRow row() const;  // raises NotCorrected when too little is known for the surface
