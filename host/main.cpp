@@ -112,7 +112,9 @@ const host::Command commands[] = {
      "taken.\n"},
     {"register", "", "enter the library's classes into the user's settings", &host::registerLibrary},
     {"report", "CATALOG.qmd OUT", "tell what the adjustment of a mosaic dataset has achieved", &host::reportAdjustment,
-     "  OUT.html, .pdf or .json       how exact images and points are, with figures of the block\n"
+     "  OUT.html, .pdf or .json       how exact images and points are, with figures of the block; PDF files are made "
+     "by\n"
+     "                                the program weasyprint (Debian has it)\n"
      "  OUT.csv                       a table of orientations and cameras\n"
      "  OUT.txt                       camera matrices for other programs, and image_list.txt beside them\n"},
     {"run", "OPERATION KEY=VALUE ...", "run an operation on whole rasters, such as Fill or Distance",

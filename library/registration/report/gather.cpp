@@ -39,17 +39,19 @@ struct Solved {
 // ---- points
 
 struct Ground {  // what the solution tells of a point itself
-    int32_t image = 0, point = 0, type = tiePoint;
+    int32_t image = 0, point = 0, type = tiePoint, status = 1;
     WKSPointZ place{NAN, NAN, NAN};
-    void fields(auto& a) { a("ImageID", image), a("PointID", point), a("Type", type), a("Shape", place); }
+    void fields(auto& a) {
+        a("ImageID", image), a("PointID", point), a("Type", type), a("Status", status), a("Shape", place);
+    }
 };
 struct Surveyed {
-    int32_t image = 0, point = 0, type = 0;
+    int32_t point = 0, type = 0;
     WKSPointZ place{NAN, NAN, NAN};
     double accuracy = NAN, heightAccuracy = NAN;
     std::string tag;
     void fields(auto& a) {
-        a("ImageID", image), a("PointID", point), a("Type", type), a("Shape", place);
+        a("PointID", point), a("Type", type), a("Shape", place);
         a("V1", accuracy), a("V2", heightAccuracy), a("Tag", tag);
     }
 };
@@ -209,7 +211,8 @@ private:
             const auto [found, isNew] =
                 points_.try_emplace(row.point, Known{isControl ? Known::control : Known::check, list.size()});
             if (isNew) list.push_back({.id = row.point});
-            if (row.image == 0) pointOf(found->second).adjusted = toMap(row.place);
+            // Those that were found nowhere stand in the middle of the block.
+            if (row.image == 0 && row.status != 0) pointOf(found->second).adjusted = toMap(row.place);
         }
     }
 
@@ -295,15 +298,20 @@ private:
         Records<Surveyed> table(sources_.controlPoints, {"PointID", "Type"});
         const auto toMap = wayFrom(table.table());
         Surveyed row;
-        for (auto rows = table.search({.where = "Type > 1"}); rows.next(row);) {
-            const auto known = points_.find(row.point);
-            if (known == points_.end() || known->second.kind == Known::tie) continue;
-            ReportedPoint& point = pointOf(known->second);
-            if (row.type == measurement || row.image > 0) {
-                ++point.measurements;
-                continue;
-            }
-            if (row.type != controlPoint && row.type != checkPoint) continue;
+        const auto surveyed = [&](int32_t id) {
+            const auto known = points_.find(id);
+            return known == points_.end() || known->second.kind == Known::tie ? nullptr : &pointOf(known->second);
+        };
+        // What images see of them has the type of tie points, or one of its own where the table has no images.
+        const std::string own = "Type = " + numberText(measurement),
+                          measured = table.has("ImageID") ? "(ImageID > 0 OR " + own + ")" : own;
+        table.table().eachNumbers({.fields = "PointID", .where = measured}, [&](std::span<const double> row) {
+            if (ReportedPoint* const point = surveyed(static_cast<int32_t>(row[0]))) ++point->measurements;
+        });
+        for (auto rows = table.search({.where = "Type IN (2, 3) AND NOT " + measured}); rows.next(row);) {
+            ReportedPoint* const found = surveyed(row.point);
+            if (!found) continue;
+            ReportedPoint& point = *found;
             if (!std::isnan(row.place.x) &&
                 !(row.accuracy == ReportedPoint::unused && row.heightAccuracy == ReportedPoint::unused))
                 point.surveyed = toMap(row.place);

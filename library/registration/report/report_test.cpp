@@ -71,6 +71,8 @@ protected:
                                .v1 = 0.02,
                                .v2 = point.id % 20 == 0 ? -2.0 : 0.05,
                                .tag = "{\"label\": \"P" + numberText(point.id) + "\"}"});
+            for (const auto& seen : point.seenBy)
+                if (type != tiePoint) survey.insert({.image = seen.image + 1, .point = point.id});
             points.insert({.point = point.id, .type = type, .place = {x, y, z}, .residual = 7});
             for (const auto& [image, pixel] : point.seenBy) {
                 const double dx = 0.01 * (point.id % 7), dy = 0.1 * (image % 4);
@@ -81,8 +83,11 @@ protected:
                                .yResidual = dy});
             }
         }
+        points.insert(
+            {.point = lostPoint, .type = checkPoint, .status = 0, .place = {TestBlock::east, TestBlock::north, 0}});
         all.commit();
     }
+    static constexpr int32_t lostPoint = 99995;  // one image alone sees it
     // Those that the images see, and one that nobody sees.
     static std::vector<TestBlock::Point> seenPoints() {
         std::vector<TestBlock::Point> points = TestBlock::points(12);
@@ -205,6 +210,14 @@ TEST_P(ReportInAnyMap, TellsWhatTheTablesSay) {
     EXPECT_EQ(byFirst["3"],
               (std::vector<std::string>{"3", "a&lt;b &amp; \"c\"&gt;.tif", numberText(perImage[3]), "0.30"}));
     EXPECT_EQ(byFirst["7"][3], "0.70");
+    size_t compared = 0;
+    for (const auto& row : rowsOf(page))
+        if (const size_t slash = row.size() == 7 ? row[5].find(" / ") : std::string::npos; slash != std::string::npos) {
+            EXPECT_LE(std::stoi(row[5]), std::stoi(row[5].substr(slash + 3))) << "used of those measured";
+            ++compared;
+        }
+    EXPECT_GT(compared, 3u);
+    for (const Json& point : json["CheckID_AdjCoords"]) EXPECT_NE(point["ID"], lostPoint);
     EXPECT_NE(page.find("Project Name: &lt;City&gt; &amp; \"more\"<"), std::string::npos);
     EXPECT_EQ(std::ranges::count(page, '\0'), 0);
     for (const char* figure : {"Positions", "Matches", "GCPs", "Overlap"})
