@@ -1,8 +1,10 @@
 // Finds points that several images of a mosaic dataset see.
 #include <vexa/image_points.h>
 
+#include "host/bands.h"
 #include "host/bar.h"
 #include "host/interrupt.h"
+#include "host/meeting.h"
 #include "host/registration_tables.h"
 #include "host/rows.h"
 
@@ -10,6 +12,7 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <set>
 #include <thread>
 
 namespace host {
@@ -82,16 +85,32 @@ std::string surveyedIn(ITable* points) {
     return ids;
 }
 
+// By their names. Those that were left out are told with the reason already.
+std::vector<std::string> imagesWithout(ITable* points, const RegistrationTables& tables, const std::string& catalog,
+                                       const std::vector<std::pair<std::string, std::string>>& leftOut) {
+    std::set<int64_t> seen;
+    for (const auto& [id, reason] : leftOut) seen.insert(std::stoll(id));
+    eachRow(points, "Type = 1 AND Status = 1", std::array{"ImageID"},
+            [&](int64_t, const auto& image) { seen.insert(std::lround(image[0])); });
+    std::vector<std::string> names;
+    for (const std::string& item : itemsOf(catalog))
+        if (const int64_t id = std::stoll(item.substr(item.rfind('=') + 1)); !seen.contains(id))
+            names.push_back(imageName(tables, id));
+    return names;
+}
+
 }  // namespace
 
 void findTiePoints(const Arguments& arguments) {
     if (arguments.words.empty()) throw Usage("which mosaic dataset?");
     const RegistrationTables tables(arguments.words[0]);
     const auto registration = create<IImageRegistration3>(classes::ImageRegistration);
-    // Features of whole images, each found once, and of these the strongest in all parts; matches that any ground allows.
+    // Features of whole images, each found once, and of these the strongest in all parts; matches that any ground allows, and cameras
+    // that don't know well how high above it they were.
     std::vector<std::string> terms{
         "SampleBlockCount=1",      "ExtractNativeFeatures=1",           "CacheNativeFeatures=1", "ReduceLimit=8192",
-        "BidirectionalMatching=1", "EstimatorModel=RANSAC_Fundamental", "EstimatorThreshold=1",  "IPSLimit=36"};
+        "BidirectionalMatching=1", "EstimatorModel=RANSAC_Fundamental", "EstimatorThreshold=1",  "IPSLimit=36",
+        "ScaleThreshold=2"};
     terms.insert(terms.end(), arguments.words.begin() + 1, arguments.words.end());
     for (const std::string& term : terms) {
         const size_t equals = term.find('=');
@@ -117,11 +136,17 @@ void findTiePoints(const Arguments& arguments) {
     if (found == 0) throw std::runtime_error("the images have nothing in common");
     points.remove("Type = 1 AND PointID NOT IN (" + surveyedIn(points.table()) + ")");
     const auto reasons = leftOutOf(registration.get());
+    const std::vector<std::string> alone = imagesWithout(points.table(), tables, arguments.words[0], reasons);
     if (arguments.json) {
-        std::printf("{\"observations\": %lld, \"unreadable\": %s}\n", found, asJson(reasons).c_str());
+        std::string names;
+        for (const std::string& name : alone) names += (names.empty() ? "" : ", ") + quoted(name);
+        std::printf("{\"observations\": %lld, \"unreadable\": %s, \"withoutPoints\": [%s]}\n", found,
+                    asJson(reasons).c_str(), names.c_str());
     } else {
         for (const auto& [id, reason] : reasons)
-            std::fprintf(stderr, "image %s is left out: %s\n", id.c_str(), reason.c_str());
+            std::fprintf(stderr, "%s is left out: %s\n", imageName(tables, std::stoll(id)).c_str(), reason.c_str());
+        for (const std::string& name : alone)
+            std::fprintf(stderr, "%s has no point in common with others\n", name.c_str());
         std::printf("the images have %lld measurements of tie points\n", found);
     }
 }
