@@ -48,8 +48,8 @@ struct SparseEquations::Front {
     std::vector<int32_t> groups, later, parts;
     int32_t joinedBy = -1;
     int32_t first = 0, own = 0, rows = 0;
-    std::vector<int32_t> laterPlaces,
-        laterRows;  // of later unknowns in the order of solving; of later rows where they are joined
+    std::vector<int32_t> laterPlaces;  // of later unknowns, in the order of solving
+    std::vector<int32_t> laterRows;    // of later rows, in the front that joins this one
     struct Source {
         const double* numbers;
         int32_t row, column, height, width;
@@ -318,7 +318,7 @@ SparseEquations::Square SparseEquations::invertAt(const Front& front, const Squa
 }
 void SparseEquations::invertAll(int32_t number, const Square& joined, Blocks& blocks) const {
     const Front& front = fronts_[static_cast<size_t>(number)];
-    const Square inverse = invertAt(front, joined, const_cast<Crew&>(alone_), blocks);
+    const Square inverse = invertAt(front, joined, alone_, blocks);
     for (const int32_t part : front.parts) invertAll(part, inverse, blocks);
 }
 SparseEquations::Blocks SparseEquations::inverseBlocks() {

@@ -15,7 +15,6 @@
 #include "platform/geometry/shape.h"
 
 #include <cstdint>
-#include <memory>
 #include <vector>
 
 namespace vexa {
@@ -66,7 +65,7 @@ private:
     std::vector<Front> fronts_;             // parts come before what joins them
     std::vector<int32_t> trees_, trunk_;    // parts that one thread takes each, and the large ones above them
     Crew& crew_;
-    Crew alone_{1};
+    mutable Crew alone_{1};  // for parts that one thread takes; it has no state, and many may use it at once
 };
 
 }  // namespace vexa
