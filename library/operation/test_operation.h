@@ -70,7 +70,7 @@ using Arguments = std::map<std::string, Variant>;
 
 struct Cut {
     int32_t block = 1 << 20, threads = 1;
-    size_t memory = size_t{1} << 30;
+    int64_t memory = int64_t{1} << 30;
 };
 
 inline std::map<std::string, Raster> runOperation(const Guid& id, const Arguments& arguments,

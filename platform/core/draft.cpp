@@ -48,6 +48,12 @@ bool isLocalDisk(int handle) {
     return ::fstatfs(handle, &disk) == 0 && std::ranges::find(local, int64_t{disk.f_type}) != std::end(local);
 }
 
+// What lies there takes memory.
+bool isInMemory(const std::string& folder) {
+    struct statfs disk;
+    return ::statfs(folder.c_str(), &disk) == 0 && (disk.f_type == TMPFS_MAGIC || disk.f_type == RAMFS_MAGIC);
+}
+
 // Only this user's: the folder may be one where everybody writes. A raster that is half published is finished by those who
 // open it.
 void clearDraft(const std::string& path) {
@@ -74,8 +80,14 @@ Draft Draft::folderFor(const std::string& target) {
     clearDrafts(folderOf(target));
     return {target, nameBeside(target), true, 0777};
 }
+std::string Draft::folderOnDisk() {
+    const std::string usual = temporaryFolder();
+    for (const std::string& folder : {usual, std::string("/var/tmp")})
+        if (!isInMemory(folder) && ::access(folder.c_str(), W_OK | X_OK) == 0) return folder;
+    return usual;
+}
 Draft Draft::scratchFolder(std::string_view prefix) {
-    const std::string folder = temporaryFolder();
+    const std::string folder = folderOnDisk();
     clearDrafts(folder);
     const std::string path = joinPath(folder, hiddenName(prefix, amongTemporary));
     return {path, path, true, 0700};

@@ -20,7 +20,9 @@ public:
     static Draft folderFor(const std::string& target);
     // Free, and nobody's: what is moved there is as good as gone.
     static std::string nameBeside(const std::string& target);
-    static Draft scratchFolder(std::string_view prefix);  // among the temporary files, for its owner alone
+    static Draft scratchFolder(std::string_view prefix);  // in the folder below, for its owner alone
+    // Where temporary files lie that memory may have no room for: not always among the others, which some systems keep there.
+    static std::string folderOnDisk();
 
     Draft(Draft&& other) noexcept;
     Draft& operator=(Draft&& other) noexcept;

@@ -4,7 +4,10 @@
 
 #include <gtest/gtest.h>
 
+#include <cstdlib>
 #include <filesystem>
+#include <linux/magic.h>
+#include <sys/vfs.h>
 
 namespace vexa {
 namespace {
@@ -28,6 +31,22 @@ TEST(Scratch, GoesWithItsScopeUnlessItIsKept) {
     EXPECT_FALSE(fileExists(file));
     EXPECT_TRUE(fileExists(kept));
     removeFile(kept);
+}
+
+TEST(Scratch, LiesOnDiskWhereOtherTemporaryFilesLieInMemory) {
+    struct statfs disk;
+    if (::statfs("/dev/shm", &disk) != 0 || disk.f_type != TMPFS_MAGIC || ::statfs("/var/tmp", &disk) != 0 ||
+        disk.f_type == TMPFS_MAGIC)
+        GTEST_SKIP() << "This machine has no such folders.";
+    const char* const set = std::getenv("TMPDIR");
+    const std::string before = set ? set : "";
+    ::setenv("TMPDIR", "/dev/shm", 1);
+    {
+        ScratchFileHelper scratch;
+        EXPECT_TRUE(scratch.makeFolder().starts_with("/var/tmp/"));
+    }
+    if (set) ::setenv("TMPDIR", before.c_str(), 1);
+    else ::unsetenv("TMPDIR");
 }
 
 TEST(Scratch, AClaimIsOneHoldersAndLeavesNoFile) {

@@ -1,34 +1,121 @@
 #include "platform/core/usable_memory.h"
 
 #include <algorithm>
+#include <condition_variable>
 #include <fstream>
+#include <mutex>
 #include <string>
 
+#include <malloc.h>
 #include <sys/resource.h>
 #include <unistd.h>
 
 namespace vexa {
+namespace {
 
-int64_t usableMemory() {
-    int64_t most = int64_t{sysconf(_SC_PHYS_PAGES)} * sysconf(_SC_PAGESIZE);
+// The number behind a word; 0 where there is none.
+int64_t numberAfter(const std::string& path, std::string_view name) {
+    std::ifstream file(path);
+    for (std::string word; file >> word;)
+        if (int64_t number = 0; word == name && file >> number) return number;
+    return 0;
+}
+
+// work(limit, used) for each limit that holds for this process. What the system keeps of files counts as free.
+template<class Work> void forEachLimit(Work&& work) {
+    const int64_t page = sysconf(_SC_PAGESIZE), all = int64_t{sysconf(_SC_PHYS_PAGES)} * page,
+                  available = numberAfter("/proc/meminfo", "MemAvailable:") * 1024;
+    work(all, available > 0 ? all - available : 0);
     rlimit own{};
-    if (getrlimit(RLIMIT_AS, &own) == 0 && own.rlim_cur != RLIM_INFINITY)
-        most = std::min(most, static_cast<int64_t>(own.rlim_cur));
+    if (getrlimit(RLIMIT_AS, &own) == 0 && own.rlim_cur != RLIM_INFINITY) {
+        int64_t pages = 0;
+        std::ifstream("/proc/self/statm") >> pages;
+        work(static_cast<int64_t>(own.rlim_cur), pages * page);
+    }
     // The limit of each group holds for those inside of it. A container sees its own as the outermost.
     std::ifstream groups("/proc/self/cgroup");
     for (std::string line; std::getline(groups, line);) {
         const size_t kind = line.find(':') + 1, path = line.find(':', kind) + 1;
         const bool isOld = line.compare(kind, path - kind, "memory:") == 0;
         if (!isOld && path != kind + 1) continue;
-        const std::string folder = isOld ? "/sys/fs/cgroup/memory" : "/sys/fs/cgroup",
-                          name = isOld ? "/memory.limit_in_bytes" : "/memory.max";
+        const std::string root = isOld ? "/sys/fs/cgroup/memory" : "/sys/fs/cgroup", total = isOld ? "total_" : "";
         for (std::string group = line.substr(path);; group.erase(group.rfind('/'))) {
-            int64_t limit = 0;  // a word where there is none
-            if (std::ifstream(folder + group + name) >> limit) most = std::min(most, limit);
+            const std::string folder = root + group;
+            int64_t limit = 0, used = 0;  // a word where there is none
+            if (std::ifstream(folder + (isOld ? "/memory.limit_in_bytes" : "/memory.max")) >> limit) {
+                std::ifstream(folder + (isOld ? "/memory.usage_in_bytes" : "/memory.current")) >> used;
+                for (const char* files : {"inactive_file", "active_file"})
+                    used -= numberAfter(folder + "/memory.stat", total + files);
+                work(limit, used);
+            }
             if (group.find('/') == std::string::npos) break;
         }
     }
+}
+
+struct Jobs {
+    std::mutex mutex;
+    std::condition_variable ended;
+    int count = 0;
+    int64_t free = 0, kept = 0, worked = 0;  // when the first began; by shares; by turns
+
+    void begin() {
+        if (count++ == 0) free = freeMemory();
+    }
+    int64_t next() const {
+        const int64_t now = freeMemory();
+        return std::max<int64_t>(count == 0 ? now / 2 : std::min(now, free / 2 - kept), 0) / 2;
+    }
+};
+Jobs& jobs = *new Jobs;
+
+}  // namespace
+
+int64_t usableMemory() {
+    int64_t most = INT64_MAX;
+    forEachLimit([&](int64_t limit, int64_t) { most = std::min(most, limit); });
     return most;
+}
+
+int64_t freeMemory() {
+    int64_t most = INT64_MAX;
+    forEachLimit([&](int64_t limit, int64_t used) { most = std::min(most, limit - used); });
+    return std::max<int64_t>(most, 0);
+}
+
+MemoryShare::MemoryShare(int64_t wanted) {
+    const std::lock_guard lock(jobs.mutex);
+    bytes_ = std::min(wanted, jobs.next());
+    jobs.begin();
+    jobs.kept += bytes_;
+}
+MemoryShare::~MemoryShare() {
+    const std::lock_guard lock(jobs.mutex);
+    jobs.kept -= bytes_;
+    --jobs.count;
+}
+int64_t MemoryShare::next() {
+    const std::lock_guard lock(jobs.mutex);
+    return jobs.next();
+}
+
+MemoryTurn::MemoryTurn(int64_t bytes) : bytes_(bytes) {
+    std::unique_lock lock(jobs.mutex);
+    jobs.begin();
+    jobs.ended.wait(lock, [&] { return jobs.worked == 0 || jobs.worked + bytes_ <= jobs.free / 4; });
+    jobs.worked += bytes_;
+}
+MemoryTurn::~MemoryTurn() {
+    int64_t free;
+    {
+        const std::lock_guard lock(jobs.mutex);
+        jobs.worked -= bytes_;
+        --jobs.count;
+        free = jobs.free;
+    }
+    jobs.ended.notify_all();
+    // Each thread keeps what it has given back for the next time, which adds up.
+    if (bytes_ > 0 && freeMemory() < free / 4) ::malloc_trim(0);
 }
 
 }  // namespace vexa

@@ -7,6 +7,7 @@
 #include "operation/distance/source_table.h"
 #include "operation/distance/wrap_seam.h"
 #include "operation/engine/operation_object.h"
+#include "platform/core/draft.h"
 #include "platform/geometry/horizon.h"
 #include "platform/geometry/projection.h"
 #include "platform/raster_core/read_tiles.h"
@@ -212,7 +213,9 @@ private:
         const bool serial =
             std::ranges::any_of(inputs_, [](const auto& input) { return input.second->source->isSerial(); });
         settings_.threads = settings_.singleBlock && !serial ? threads_ : 1;
-        settings_.memoryBudget = std::max<int64_t>(1, static_cast<int64_t>(memory) / grid.count());
+        constexpr int64_t mostBytes = 128;  // that a cell takes, whatever is asked for
+        settings_.memoryBudget = std::max<int64_t>(1, takeMemory(grid.area.cells() * mostBytes) / grid.count());
+        settings_.scratchFolder = Draft::folderOnDisk();
         const auto count = static_cast<size_t>(grid.count());
         cells_ = decltype(cells_)(count);
         inbox_.assign(count, {});

@@ -5,6 +5,7 @@
 #include "platform/com/object.h"
 #include "platform/com/variant.h"
 #include "platform/core/progress.h"
+#include "platform/core/usable_memory.h"
 
 #include <chrono>
 #include <deque>
@@ -45,6 +46,7 @@ public:
     HRESULT get_CanExecute(VARIANT_BOOL* can) override { return give(can, true); }
     HRESULT Execute(VARIANT*) override {
         asked = cancel_.get();
+        const MemoryTurn turn(task.work->bytesFor(task.block));
         const Clock::time_point start = Clock::now();
         const HRESULT result = guarded([&] {
             if (task.pass == Pass::save) task.work->save(task.block);

@@ -25,6 +25,7 @@ public:
     virtual std::vector<int32_t> run(int32_t block, bool first) = 0;
     virtual bool nextStage() { return false; }
     virtual void save(int32_t block) = 0;
+    virtual int64_t bytesFor(int32_t) const { return 0; }  // that a thread needs to run or save this block
     virtual void finish() {}
 
     // Of the latest run, in seconds: what all its blocks took together, without and with their way to the worker and back.

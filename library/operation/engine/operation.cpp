@@ -297,7 +297,14 @@ void Operation::prepare(const BlockGrid& grid) {
     }
 }
 
+int64_t Operation::takeMemory(int64_t wanted) {
+    if (memory) return *memory;
+    share_.reset();
+    return share_.emplace(wanted).bytes();
+}
+
 void Operation::abandon() {
+    share_.reset();
     for (auto& [name, output] : outputs_) output.writer = nullptr;
     for (const auto& result : std::exchange(results_, {}))
         if (result && fileExists(result->path())) removeRasterFiles(result->path());
@@ -368,6 +375,7 @@ void Operation::finish() {
         }));
         output.writer = nullptr;
     }
+    share_.reset();
 }
 
 namespace {
@@ -444,15 +452,19 @@ OperationBlock StateOperation::blockOf(int32_t index) const {
     return {index, own, own.grown(margin), true, {}};
 }
 
+int64_t StateOperation::stateBytes(int64_t cells) const {
+    int64_t eighths = 0;  // of a cell's bytes: each plane has a bit that tells whether it is valid
+    for (const rstPixelType type : layout()) eighths += 8 * bytesPerPixel(type) + 1;
+    return cells * eighths / 8;
+}
+
 int64_t StateOperation::expectedTemporaryBytes() const {
-    int64_t bytesPerCell = 0;
-    for (const rstPixelType type : layout()) bytesPerCell += bytesPerPixel(type);
-    return std::max(int64_t{0}, grid().area.cells() * bytesPerCell - static_cast<int64_t>(memory));
+    return std::max(int64_t{0}, stateBytes(grid().area.cells()) - memory.value_or(MemoryShare::next()));
 }
 
 void StateOperation::prepare(const BlockGrid& grid) {
     Operation::prepare(grid);
-    store_ = std::make_unique<StateStore>(static_cast<size_t>(grid.count()), memory);
+    store_ = std::make_unique<StateStore>(static_cast<size_t>(grid.count()), takeMemory(stateBytes(grid.area.cells())));
     news_ = decltype(news_)(static_cast<size_t>(grid.count()));
 }
 

@@ -25,6 +25,7 @@
 #include "operation/engine/block_work.h"
 #include "operation/engine/state_store.h"
 #include "platform/core/containers.h"
+#include "platform/core/usable_memory.h"
 #include "platform/raster_core/pixel_source.h"
 #include "platform/raster_store/raster_writer.h"
 #include "platform/raster_store/value_scale.h"
@@ -34,6 +35,7 @@
 #include <functional>
 #include <map>
 #include <memory>
+#include <optional>
 
 namespace vexa {
 
@@ -90,7 +92,7 @@ public:
     // Of the raster that comes out, or of the part of it that a map extent touches.
     virtual BlockGrid grid(const Box2* extent = nullptr) const;
     int32_t blockSize = usualBlock;
-    size_t memory = StateStore::usualMemory();  // for the states of blocks
+    std::optional<int64_t> memory;  // for the states of blocks; else its share of what is free
 
     // What the states of blocks need in temporary files, in bytes: all together, and in the latest run.
     virtual int64_t expectedTemporaryBytes() const { return 0; }
@@ -131,6 +133,7 @@ public:
 
 protected:
     virtual void bindInputs() = 0;
+    int64_t takeMemory(int64_t wanted);  // in `prepare`: how much of it, for as long as the work lasts
     // What callers hear when an input is missing or can't be read, and when they want no result at all.
     HRESULT withoutInput = E_INPUT_RASTER, withoutResult = E_INVALIDARG;
     bool resultsKeepPlaces = false;  // among the results stands null for each that isn't wanted
@@ -204,6 +207,7 @@ private:
     BlockGrid blocks_;
     std::vector<std::shared_ptr<RasterSource>> results_;
     std::vector<Notice> notices_;
+    std::optional<MemoryShare> share_;
 };
 
 // A block's cells as a StateOperation sees them.
@@ -237,6 +241,7 @@ public:
     void prepare(const BlockGrid& grid) override;
     std::vector<int32_t> run(int32_t block, bool first) final;
     void save(int32_t block) final;
+    int64_t bytesFor(int32_t block) const final { return 2 * stateBytes(blockOf(block).box.cells()); }  // and results
     void finish() override;
 
 protected:
@@ -257,6 +262,7 @@ private:
         Box box;
         Planes planes;
     };
+    int64_t stateBytes(int64_t cells) const;
     OperationBlock blockOf(int32_t index) const;
     std::map<int32_t, Strip> strips(const OperationBlock& block) const;  // what each neighbour sees of it
     bool takeNews(OperationBlock& block);

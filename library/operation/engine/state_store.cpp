@@ -1,7 +1,6 @@
 #include "operation/engine/state_store.h"
 
 #include "platform/core/path.h"
-#include "platform/core/usable_memory.h"
 
 #include <fstream>
 
@@ -21,8 +20,6 @@ size_t bytesOf(const Planes& planes) {
 }
 
 }  // namespace
-
-size_t StateStore::usualMemory() { return static_cast<size_t>(usableMemory() / 3); }
 
 std::string StateStore::pathOf(int32_t block) {
     const std::lock_guard lock(mutex_);

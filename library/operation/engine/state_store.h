@@ -15,14 +15,13 @@ using Planes = std::vector<OwnedPlane>;
 
 class StateStore {
 public:
-    StateStore(size_t blocks, size_t memory) : kept_(blocks), inFile_(blocks), fileBytes_(blocks), memory_(memory) {}
+    StateStore(size_t blocks, int64_t memory)
+        : kept_(blocks), inFile_(blocks), fileBytes_(blocks), memory_(static_cast<size_t>(memory)) {}
 
     void put(int32_t block, Planes planes);
     Planes take(int32_t block);  // no longer there afterwards; empty when there was nothing
 
     int64_t bytesInFiles() const { return std::accumulate(fileBytes_.begin(), fileBytes_.end(), int64_t{0}); }
-
-    static size_t usualMemory();  // a third of what this process may use
 
 private:
     std::string pathOf(int32_t block);
