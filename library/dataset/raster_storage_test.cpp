@@ -27,7 +27,9 @@ TEST_F(RasterStorageTest, tellsAndChangesHowADatasetIsStored) {
     double x = 0, y = 0;
     check(origin->QueryCoords(&x, &y));
     EXPECT_EQ(std::pair(x, y), std::pair(left, top));
-    EXPECT_EQ(std::pair(width, height), std::pair(256, 256));
+    const auto info = RasterSource::open(path("a.tif"))->info();
+    EXPECT_EQ(std::pair(width, height), std::pair(info->bands[0].blockWidth, info->bands[0].blockHeight));
+    EXPECT_EQ(width, info->columns);  // a small raster has no larger tiles
 
     check(storage->BuildPyramids(2, ResampleBilinear, Bstr("DEFLATE"), 0));
     EXPECT_EQ(RasterSource::open(path("a.tif"))->info()->bands[0].pyramids.size(), 2u);

@@ -241,6 +241,8 @@ GDALDataset* create(const char* path, int columns, int rows, int bands, GDALData
             layout.type = atoi(bits) == 1 ? PT_U1 : atoi(bits) == 2 ? PT_U2 : atoi(bits) == 4 ? PT_U4 : layout.type;
         if (const char* size = CSLFetchNameValue(options, "BLOCKSIZE"))
             layout.blockWidth = layout.blockHeight = atoi(size);
+        layout.blockWidth = std::min(layout.blockWidth, columns);
+        layout.blockHeight = std::min(layout.blockHeight, rows);
         made = new StoreDataset(BlockStore::create(path, layout), path, GA_Update);
     });
     return made;

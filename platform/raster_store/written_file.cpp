@@ -74,15 +74,16 @@ bool holdsAll(rstPixelType type, rstPixelType values) { return typeHolding(type,
 
 namespace {
 
-// Blocks have 65,536 pixels. The usual tiles of a long and narrow raster would hold hardly anything but their filling. Many
-// bands lie one after the other, as GDAL goes through all of them for each one otherwise.
+// Blocks have 65,536 pixels, and never many more than the raster: small or narrow ones lie in strips, as their tiles would
+// hold hardly anything but filling. Many bands lie one after the other, as GDAL goes through all of them for each one
+// otherwise.
 std::vector<std::string> layoutOptions(const FileSize& size) {
     constexpr int64_t pixels = 1 << 16, usual = 256;
     const auto sixteens = [](int64_t cells) { return std::to_string((cells + 15) / 16 * 16); };
     std::vector<std::string> options{"TILED=YES"};
-    if (size.columns < usual && size.rows > pixels)
-        options = {"TILED=NO", "BLOCKYSIZE=" + sixteens(pixels / size.columns)};
-    else if (size.rows < usual && size.columns > pixels)
+    if (size.columns * size.rows <= pixels) options = {"TILED=NO", "BLOCKYSIZE=" + std::to_string(size.rows)};
+    else if (size.columns < usual) options = {"TILED=NO", "BLOCKYSIZE=" + sixteens(pixels / size.columns)};
+    else if (size.rows < usual)
         options.insert(options.end(), {"BLOCKXSIZE=" + sixteens(pixels / std::max<int64_t>(size.rows, 16)),
                                        "BLOCKYSIZE=" + sixteens(size.rows)});
     if (size.bands > 16) options.push_back("INTERLEAVE=BAND");
