@@ -28,6 +28,10 @@ SurveyedColors surveyCatalog(const Table& catalog, Query chosen, const SurveyTer
             if (isCorrected(id) && known.insert(id).second) ids.push_back(id);
         }
     }
+    if (terms.most > 0 && ids.size() > terms.most)
+        throw NotCorrected("More than " + std::to_string(terms.most) +
+                           " images are matched from one to the next only where the setting MaxRastersColorMatching "
+                           "allows it. Any number is matched at places on the ground: --method points.");
     const std::string home = catalog.database().path();
 
     struct Image {

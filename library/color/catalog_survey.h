@@ -13,6 +13,7 @@ struct SurveyTerms {
     SpatialReference reference;             // unknown: the catalog's
     std::string grouping;                   // a field: images with the same value count as one; empty: each for itself
     std::unordered_set<int64_t> corrected;  // others join these, which are looked at even when nobody chose them
+    size_t most = 0;                        // more images are refused, before any is looked at; 0: any number
     int32_t threads = 1;
     bool showsProgress = false;
 };

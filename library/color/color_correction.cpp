@@ -488,23 +488,17 @@ private:
     }
     void surveyAll() {
         survey_.reset();
+        const auto limit = static_cast<int32_t>(RasterRegistry::GetDword("MaxRastersColorMatching", 200));
         survey_ =
             surveyCatalog(input_.table(), input_.chosen(),
                           {.reference = reference_,
                            .grouping = settings.grouping,
                            .corrected = settings.isIncremental ? correctedAlike(catalog().database().path(), settings)
                                                                : std::unordered_set<int64_t>(),
+                           .most = settings.matching == NoMatching ? 0 : static_cast<size_t>(limit < 1 ? 200 : limit),
                            .threads = threads_,
                            .showsProgress = showsProgress_ != VARIANT_FALSE});
         settings.lowClip = survey_->mosaic.lowClip, settings.highClip = survey_->mosaic.highClip;
-        const auto limit = static_cast<int32_t>(RasterRegistry::GetDword("MaxRastersColorMatching", 200));
-        if (settings.matching != NoMatching && survey_->images.size() > static_cast<size_t>(limit < 1 ? 200 : limit)) {
-            survey_.reset();
-            throw NotCorrected(
-                "More than " + std::to_string(limit < 1 ? 200 : limit) +
-                " images are matched from one to the next only where the setting MaxRastersColorMatching "
-                "allows it. Any number is matched at places on the ground: --method points.");
-        }
     }
     ColorInput input_;
     SpatialReference reference_;  // in place of the catalog's
