@@ -104,8 +104,10 @@ const host::Command commands[] = {
      "  --search                      look for each place in all photos, where the heights aren't known; with points\n"
      "  --new                         only images that have no correction yet get one, and come to the others\n"
      "`vexa balance --undo` shows their own colours again.\n"},
-    {"mosaic", "CATALOG.qmd IMAGE... [reference=EPSG:CODE]",
+    {"mosaic", "CATALOG.qmd IMAGE... [list=FILE] [reference=EPSG:CODE]",
      "add images to a mosaic dataset, which is made when there is none", &host::fillMosaic,
+     "  IMAGE                         a raster, or a folder with some\n"
+     "  list=FILE                     a text with the path of an image in each line\n"
      "  reference=EPSG:CODE           of a new one; else that of the first image that has any\n"
      "Images that are there already are looked at anew. Photos without any other place lie where they say that they "
      "were "

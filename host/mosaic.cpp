@@ -10,17 +10,43 @@
 #include <algorithm>
 #include <cstdio>
 #include <filesystem>
+#include <fstream>
+#include <span>
 
 namespace host {
 namespace {
 
 using namespace vexa;
 
-// Some folders are rasters; others are taken for one by mistake.
-std::string hintOn(const std::string& image) {
-    return std::filesystem::is_directory(image)
-               ? " (a folder; name the files in it: " + (std::filesystem::path(image) / "*.jpg").string() + ")"
-               : "";
+// The rasters of a folder, by their names; none of a folder that is a raster itself.
+std::vector<std::string> imagesOfFolder(const std::string& folder) {
+    std::vector<std::string> images;
+    if (!std::filesystem::is_directory(folder)) return images;
+    try {
+        openRaster(folder);
+        return images;
+    } catch (const std::runtime_error&) {}
+    Ref<IEnumDatasetName> names;
+    check(workspaceOf(folder)->get_DatasetNames(DatasetRaster, names.out()), "reading " + folder);
+    for (Ref<IDatasetName> one; check(names->Next(one.out()), "reading " + folder) == S_OK;) {
+        Bstr name;
+        check(one->get_Name(name.out()), "reading " + folder);
+        images.push_back((std::filesystem::path(folder) / name.str()).string());
+    }
+    if (images.empty()) throw std::runtime_error("there are no images in " + folder);
+    return images;
+}
+
+// A path a line.
+std::vector<std::string> linesOf(const std::string& path) {
+    std::ifstream file(path);
+    std::vector<std::string> lines;
+    for (std::string line; std::getline(file, line);) {
+        if (line.ends_with('\r')) line.pop_back();
+        if (!line.empty()) lines.push_back(line);
+    }
+    if (!file.eof()) throw std::runtime_error(path + " can't be read");
+    return lines;
 }
 
 int64_t imagesIn(const std::string& path) {
@@ -48,7 +74,7 @@ Ref<ISpatialReference> referenceFor(const std::vector<std::string>& images, std:
         if (reference) check(reference->ExportToText(text.out()), "reading a reference");
         if (!text.str().empty()) return source = image, reference;
     }
-    if (unreadable == images.size()) throw std::runtime_error("none of the images can be opened" + hintOn(images[0]));
+    if (unreadable == images.size()) throw std::runtime_error("none of the images can be opened");
     for (const std::string& image : images)
         if (const auto camera = create<ICustomXform>(classes::FrameXform);
             camera->Initialize(Bstr(image), nullptr) == S_OK) {
@@ -87,12 +113,19 @@ Problems lostPhotos(const std::string& path, const std::vector<std::string>& ima
 void fillMosaic(const Arguments& arguments) {
     if (arguments.words.size() < 2) throw Usage("a catalog and images are needed");
     const std::string& path = arguments.words[0];
-    std::vector<std::string> images(arguments.words.begin() + 1, arguments.words.end());
+    std::vector<std::string> images;
     std::string wanted, source;
-    constexpr std::string_view key = "reference=";
-    std::erase_if(images, [&](const std::string& word) {
-        return word.starts_with(key) && (wanted = word.substr(key.size()), true);
-    });
+    const auto add = [&](const std::string& word) {
+        const std::vector<std::string> inside = imagesOfFolder(word);
+        if (inside.empty()) images.push_back(word);
+        images.insert(images.end(), inside.begin(), inside.end());
+    };
+    constexpr std::string_view ofReference = "reference=", list = "list=";
+    for (const std::string& word : std::span(arguments.words).subspan(1)) {
+        if (word.starts_with(ofReference)) wanted = word.substr(ofReference.size());
+        else if (word.starts_with(list)) std::ranges::for_each(linesOf(word.substr(list.size())), add);
+        else add(word);
+    }
     if (images.empty()) throw Usage("a catalog and images are needed");
     const bool isNew = !std::filesystem::exists(path);
     if (!isNew && !wanted.empty()) throw Usage(path + " has its reference already");
@@ -127,8 +160,7 @@ void fillMosaic(const Arguments& arguments) {
                     static_cast<long long>(added), json(refusals).c_str(), static_cast<long long>(known),
                     json(lost).c_str());
     } else {
-        for (const auto& [image, reason] : refusals)
-            std::fprintf(stderr, "%s: %s%s\n", image.c_str(), reason.c_str(), hintOn(image).c_str());
+        for (const auto& [image, reason] : refusals) std::fprintf(stderr, "%s: %s\n", image.c_str(), reason.c_str());
         for (const auto& [image, reason] : lost) std::fprintf(stderr, "%s: %s\n", image.c_str(), reason.c_str());
         std::printf("%lld added", static_cast<long long>(added));
         if (known > 0) std::printf(", %lld were there already", static_cast<long long>(known));

@@ -177,7 +177,8 @@ expect "an image of another mosaic dataset, whose rows have other numbers" 1 'is
     "$vexa" match after/Moved.qmd --like City.qmd/Raster.OBJECTID=1
 expect "one that moved with them is found, but has too many levels" 1 'support this pixel type' "$vexa" match after/Moved.qmd --like after/images/a.tif
 expect "a mosaic dataset of others, in the reference of the first" 0 '^2 added' "$vexa" mosaic Both.qmd after/Moved.qmd City.qmd
-expect "a folder in place of its images" 1 'name the files in it: after/images/\*.jpg' "$vexa" mosaic Town.qmd after/images
+mkdir folder && cp half.img ramp.tif folder && echo text > folder/notes.txt && printf 'degrees.tif\r\n\n' > images.txt
+expect "a folder in place of its images, and a list" 0 '^3 added' "$vexa" mosaic Listed.qmd folder list=images.txt
 expect "no mosaic dataset without images" 1 'none of the images' "$vexa" mosaic Town.qmd none.tif
 [ ! -e Town.qmd ] || { echo "a mosaic dataset without images was made"; wrong=1; }
 # Several make one at once, and one of them is stopped.
