@@ -5,7 +5,7 @@
 //     check(city.query<IMosaicDatasetEdit>()->AddItems(images, cancel, refused.out(), reasons.out()));
 //
 // The catalog is a feature class like others, with a row for each image: Shape is its footprint, LowPS and HighPS are its
-// finest and its coarsest cell size, MinPS and MaxPS the cell sizes at which it shows.
+// finest and its coarsest cell size. Images are read by where they lie, at any cell size; one whose MaxPS is 0 doesn't show.
 #pragma once
 
 #include <vexa/mosaic_raster.h>

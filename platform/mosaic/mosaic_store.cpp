@@ -29,7 +29,7 @@ TableSchema catalogSchema(const SpatialReference& reference) {
                        {"Name", FieldType::text},
                        {"LowPS", FieldType::real},  // the finest and the coarsest cell size that the image has
                        {"HighPS", FieldType::real},
-                       {"MinPS", FieldType::real},  // the cell sizes at which it shows; a MaxPS of 0: at none
+                       {"MinPS", FieldType::real},  // for other programs; here a MaxPS of 0 says that it doesn't show
                        {"MaxPS", FieldType::real},
                        {"Category", FieldType::integer},
                        {"AcquisitionDate", FieldType::date},
