@@ -94,16 +94,6 @@ template<class Number, class T, class Convert> void PixelCounts::tally(const Pla
     seen.forEach([&](Number number, uint32_t count) { found.add(static_cast<Kept>(number), count); });
 }
 
-void PixelCounts::finish() {
-    const auto addRising = [this]<class T>(T VARIANT::*number) {
-        std::vector<std::pair<T, double>> rising;
-        for (const auto& [value, count] : whole_.entries()) rising.emplace_back(value.get().*number, count);
-        std::ranges::sort(rising);
-        for (const auto& [value, count] : rising) values_.add(value, count);
-    };
-    if (whole_.size() > 0 && whole_.entries()[0].value.type() == VT_R8) addRising(&VARIANT::r8);
-    else addRising(&VARIANT::i4);
-    whole_.clear();
-}
+void PixelCounts::finish() { values_.addRising(std::move(whole_)); }
 
 }  // namespace vexa

@@ -81,6 +81,25 @@ int32_t ValueCounts::add(const Variant& value, double count) {
     return static_cast<int32_t>(size() - 1);
 }
 
+// A set of many millions isn't copied.
+void ValueCounts::addRising(ValueCounts&& numbers) {
+    const auto numberOf = [](const Entry& entry) {
+        const VARIANT& value = entry.value.get();
+        return value.vt == VT_I4 ? value.i4 : value.r8;
+    };
+    numbers.entries();
+    std::ranges::sort(numbers.entries_, {}, numberOf);
+    if (entries_.empty()) {
+        numbers.minimum_ = std::min(numbers.minimum_, minimum_);
+        numbers.maximum_ = std::max(numbers.maximum_, maximum_);
+        *this = std::move(numbers);
+        index();
+    } else {
+        for (const auto& [value, count] : numbers.entries_) add(value, count);
+    }
+    numbers.clear();
+}
+
 const std::vector<ValueCounts::Entry>& ValueCounts::entries() {
     if (std::exchange(removed_, 0) > 0) {
         std::erase_if(entries_, [](const Entry& entry) { return entry.value.empty(); });

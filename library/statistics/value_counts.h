@@ -27,6 +27,7 @@ public:
     int32_t find(const Variant& value);  // -1 when it isn't there
     bool remove(const Variant& value);   // those behind it move up; arrays of texts without regard to letter case
     void clear() { *this = ValueCounts(); }
+    void addRising(ValueCounts&& numbers);  // from the least to the greatest; they are all of one type
 
     size_t size() const { return entries_.size() - removed_; }
     const std::vector<Entry>& entries();  // good until the next change
