@@ -76,7 +76,14 @@ CPLErr buildLevelsInside(GDALDataset& raster, const char* how, std::vector<int> 
 
 void buildLevels(const std::string& path, const char* how, std::vector<int> factors) {
     const GdalErrors errors(path);
-    const PackingThreads threads;
+    // GDAL goes band by band through each part. Its threads keep no blocks, and would unpack those that hold all bands for each of
+    // them, which pays on many cores alone.
+    const bool keepsBlocks = [&] {
+        const DatasetHandle raster = openRasterFile(path);
+        return holdsBandsTogether(*raster) && 2 * raster->GetRasterCount() > CPLGetNumCPUs();
+    }();
+    const PackingThreads threads(!keepsBlocks);
+    const auto openRaster = [&] { return openRasterFile(path, keepsBlocks ? FileUse::read : FileUse::readOnce); };
     Progress progress;
     const auto checked = [&](CPLErr answer) {
         progress.check();
@@ -91,7 +98,7 @@ void buildLevels(const std::string& path, const char* how, std::vector<int> fact
                                         &Progress::tell, &progress));
         closeChecked(std::move(dataset), errors);
     };
-    DatasetHandle raster = openRasterFile(path, FileUse::readOnce);
+    DatasetHandle raster = openRaster();
     if (raster->GetRasterBand(1)->GetMaskFlags() != GMF_PER_DATASET) return build(std::move(raster));
 
     // The first level gets a mask; where there is one, GDAL builds the further levels with theirs.
@@ -101,7 +108,7 @@ void buildLevels(const std::string& path, const char* how, std::vector<int> fact
     const std::string levels = path + ".ovr";
     if (!fileExists(levels) || !showAsWhole(levels)) {
         factors = all;
-        return build(openRasterFile(path, FileUse::readOnce));
+        return build(openRaster());
     }
     const auto openLevels = [&] {
         DatasetHandle dataset(GDALDataset::Open(levels.c_str(), GDAL_OF_RASTER | GDAL_OF_UPDATE));
