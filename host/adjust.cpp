@@ -41,12 +41,14 @@ VARIANT flag() {
 // undone; what users set aside stays so. The solution tells them apart: it knows the former alone.
 class LostPhotos {
 public:
-    LostPhotos(const RegistrationTables& tables, ITrackCancel* cancel) : tables_(tables), cancel_(cancel) {}
+    explicit LostPhotos(const RegistrationTables& tables) : tables_(tables) {}
 
-    std::vector<std::string> setAside(ITable* solution) const {  // gives their names
+    std::vector<std::string> setAside() const {  // gives their names
+        const Ref<ITable> solution = tables_.find(RegistrationTables::solution);
+        if (!solution) return {};
         Ref<IStringArray> names;
-        check(registration_->ExcludeImagesByRMS(tables_.catalog().get(), where(shown).get(), noPlace - 1, solution,
-                                                cancel_, names.out()),
+        check(registration_->ExcludeImagesByRMS(tables_.catalog().get(), where(shown).get(), noPlace - 1,
+                                                solution.get(), nullptr, names.out()),
               "setting photos aside");
         std::vector<std::string> all = names ? textsIn(names.get()) : std::vector<std::string>();
         for (std::string& one : all) one.erase(0, one.find('\t') + 1);
@@ -60,14 +62,17 @@ public:
                 [&](int64_t, const auto& image) { ids += ", " + std::to_string(std::lround(image[0])); });
         constexpr int32_t reactivate = 4;
         check(registration_->ApplyAdjustment(tables_.catalog().get(), where("OBJECTID IN (" + ids + ")").get(),
-                                             reactivate, nullptr, nullptr, nullptr, 0, nullptr, nullptr, cancel_),
+                                             reactivate, nullptr, nullptr, nullptr, 0, nullptr, nullptr, nullptr),
               "bringing photos back");
+    }
+    void forget() const {  // whoever sets one of them aside from now on does it for reasons of his own
+        if (const Ref<ITable> solution = tables_.find(RegistrationTables::solution))
+            check(solution->DeleteSearchedRows(where("RMS >= " + std::to_string(noPlace)).get()), "forgetting photos");
     }
 
 private:
     static constexpr int32_t noPlace = 999;  // as the RMS of an image
     const RegistrationTables& tables_;
-    ITrackCancel* const cancel_;
     const Ref<IImageOperation> registration_ = create<IImageOperation>(classes::ImageRegistration);
 };
 
@@ -105,7 +110,7 @@ void adjustMosaic(const Arguments& arguments) {
     constexpr int32_t byTransform = 3, reset = 2;
     constexpr double noOffset = -9999;
     Interrupt interrupt;  // until the end: between two steps somebody may want to stop, too
-    const LostPhotos lost(tables, &interrupt);
+    const LostPhotos lost(tables);
     const auto apply = [&](int32_t mode, ITable* solution) {
         const Bar bar;
         check(registration->ApplyAdjustment(tables.catalog().get(), nullptr, mode, solution, nullptr, surface.get(),
@@ -115,12 +120,14 @@ void adjustMosaic(const Arguments& arguments) {
     if (undo) {
         lost.bringBack();
         apply(reset, nullptr);
+        lost.forget();
         std::printf(arguments.json ? "{\"undone\": true}\n" : "all images are back in their first places\n");
         return;
     }
     const Ref<ITable> points = tables.find(RegistrationTables::tiePoints);
     if (!points) throw std::runtime_error("there are no tie points yet: `vexa tiepoints` finds them");
     const std::string type = adjustmentOf(words[0]);
+    const bool isOfPhotos = type == "Frame";  // others lie about right without an adjustment, too
     const auto messages = create<IPropertySet>(classes::PropertySet);
     lost.bringBack();
     try {
@@ -128,7 +135,7 @@ void adjustMosaic(const Arguments& arguments) {
             solutionPoints(tables.open(RegistrationTables::solutionPoints)),
             pairs(tables.open(RegistrationTables::pairQuality));
         // Lenses are seldom known as well as the points show them; what those don't settle stays as it is.
-        const Bstr options(type == "Frame" ? "CalibrateF=1;CalibrateK=1" : "");
+        const Bstr options(isOfPhotos ? "CalibrateF=1;CalibrateK=1" : "");
         {
             const Bar bar;
             check(registration->ComputeBlockAdjustment(tables.catalog().get(), where(shown).get(), points.get(),
@@ -140,14 +147,13 @@ void adjustMosaic(const Arguments& arguments) {
         apply(byTransform, solution.table());
         for (EarlierRows* rows : {&solution, &solutionPoints, &pairs}) rows->remove();
     } catch (...) {
-        if (const Ref<ITable> earlier = tables.find(RegistrationTables::solution)) lost.setAside(earlier.get());
+        if (isOfPhotos) lost.setAside();
         throw;
     }
 
     const int64_t moved = countOf(tables.catalog().get(), "Alignment = 2 AND Category = 1"),
                   all = countOf(tables.catalog().get(), shown);
-    const std::vector<std::string> hidden =
-        type == "Frame" ? lost.setAside(tables.find(RegistrationTables::solution).get()) : std::vector<std::string>();
+    const std::vector<std::string> hidden = isOfPhotos ? lost.setAside() : std::vector<std::string>();
     const auto told = textsIn(messages.get()), leftOut = leftOutOf(registration.get());
     const std::optional<Meeting> meeting = meetingOf(tables, words[0]);
     if (arguments.json) {

@@ -25,12 +25,15 @@ struct Seen {
 
 std::map<int64_t, Seen> seenIn(ITable* table) {
     std::map<int64_t, Seen> images;
-    eachRow(table, "ImageID > 0 AND PointID > 0 AND Status > 0 AND V1 IS NOT NULL",
-            std::array{"ImageID", "PointID", "V1", "V2"}, [&](int64_t, const auto& numbers) {
-                Seen& seen = images[static_cast<int64_t>(numbers[0])];
-                seen.points.push_back(static_cast<int64_t>(numbers[1]));
-                seen.places.push_back({numbers[2], numbers[3]});
-            });
+    constexpr auto measured = "ImageID > 0 AND PointID > 0 AND Status > 0 AND V1 IS NOT NULL";
+    constexpr int64_t enough = 1'000'000;
+    const int64_t step = countOf(table, measured) / enough + 1;
+    eachRow(table, measured, std::array{"ImageID", "PointID", "V1", "V2"}, [&](int64_t, const auto& numbers) {
+        if (static_cast<int64_t>(numbers[1]) % step != 0) return;
+        Seen& seen = images[static_cast<int64_t>(numbers[0])];
+        seen.points.push_back(static_cast<int64_t>(numbers[1]));
+        seen.places.push_back({numbers[2], numbers[3]});
+    });
     return images;
 }
 

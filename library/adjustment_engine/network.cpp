@@ -262,7 +262,8 @@ bool bringToPlaces(Block& block, const std::vector<BlockImage>& known) {
             images.push_back(i), from.push_back(block.images[i].centre), to.push_back(known[i].centre);
     if (from.size() < 3) return false;
     auto way = Similarity::between(from, to);
-    if (lieOnOneLine(to) || lieOnOneLine(from)) {
+    constexpr double narrow = 0.1;  // below this a turn about the length is what receivers make of it by chance
+    if (std::min(widthBesideLength(to), widthBesideLength(from)) < narrow) {
         // A strip may turn about itself: on the whole its cameras looked down. Points as far below them as the strip is long tell so.
         const auto spread = [](const std::vector<Vector3>& places) {
             Vector3 middle{};
