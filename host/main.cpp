@@ -92,7 +92,10 @@ const host::Command commands[] = {
      "  --keep                        where the source has no pixels the target keeps its own; else it is empty there\n"
      "  --rest                        only tiles that failed the last time; all are tried twice\n"
      "Depressions in heights are filled by `vexa run Fill`.\n"},
-    {"info", "NAME", "tell what a raster is", &host::rasterInfo},
+    {"info", "NAME", "tell what a raster is", &host::rasterInfo,
+     "  NAME                          a file, or one raster of several: ocean.nc/temp,\n"
+     "                                scene.SAFE/10m:EPSG_32632; scene/item.json has all bands of a STAC item\n"
+     "Other commands take rasters by the same names.\n"},
     {"match", "CATALOG.qmd [--method NAME] [--like IMAGE] [--heights RASTER] [--search] [--new]",
      "give all images of a mosaic dataset the same colours, by what they see in common", &host::matchMosaic,
      "  --method NAME                 points: all at once, meeting in the middle at places on the ground\n"

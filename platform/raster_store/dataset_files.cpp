@@ -34,6 +34,7 @@ bool isThere(const std::string& path) { return isWholeName(path) ? files::exists
 std::vector<std::string> rastersBeside(const std::string& path) {
     std::vector<std::string> found;
     const auto look = [&](const std::string& other) {
+        if (hasExtension(other, ".json")) return;  // tells of files that have their own
         if (other != path && stemOf(other) == stemOf(path) && IsRasterFile(other)) found.push_back(other);
     };
     if (isWholeName(path)) {

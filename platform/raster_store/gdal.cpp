@@ -6,6 +6,7 @@
 #include "platform/raster_store/block_store.h"
 #include "platform/raster_store/computed_raster.h"
 #include "platform/raster_store/lost_writes.h"
+#include "platform/raster_store/stac_item.h"
 #include "platform/raster_store/variable_path.h"
 
 #include <atomic>
@@ -116,6 +117,7 @@ void setUpGdal() {
         registerBlockStore();
         registerComputedRasters();
         registerVariables();
+        registerStac();
         // A host that listens itself goes on doing so.
         if (const auto previous = CPLSetErrorHandler(&keepFromElsewhere); previous != &CPLDefaultErrorHandler)
             CPLSetErrorHandler(previous);
