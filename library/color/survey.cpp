@@ -63,7 +63,7 @@ BandColors clippedColors(const BandStatistics& histogram, double low, double hig
 bool SurveyOfColors::add(int64_t id, ItemRecord record, double finestCell, bool joins) {
     MosaicColors& mosaic = found_.mosaic;
     const std::vector<BandInfo>& bands = record.raster.bands;
-    if (found_.images.empty()) {
+    if (mosaic.tellsOpacity.empty()) {  // the first image of all, which may show nothing
         mosaic.type = record.raster.type();
         for (const BandInfo& band : bands) mosaic.tellsOpacity.push_back(tellsOpacity(band));
         mosaic.averages.resize(bands.size());

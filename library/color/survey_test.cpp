@@ -95,9 +95,11 @@ TEST(SurveyOfColors, BrightPixelsOfAGroupStayBright) {
 
 TEST(SurveyOfColors, TellsWhichImageDoesNotFit) {
     const ItemRecord plain = image(PT_U8, 500000, 0, 256, 256);
-    ItemRecord bare = plain, colored = plain;
+    ItemRecord bare = plain, colored = plain, white = plain;
+    white.raster.bands[0].statistics = StoredStatistics{255, 255, 255, 0};
     bare.raster.bands[0].statistics.reset(), colored.raster.bands[0].hasColors = true;
     EXPECT_EQ(refusalOf({plain, plain}), "");
+    EXPECT_EQ(refusalOf({white, plain, white, plain}), "") << "what shows nothing is left out, also as the first one";
     EXPECT_NE(refusalOf({}).find("No row"), std::string::npos);
     EXPECT_NE(refusalOf({plain, image(PT_U8, 0, 0, 256, 256, 2)}).find("8."), std::string::npos);
     EXPECT_NE(refusalOf({plain, image(PT_U16, 0, 0, 256, 256)}).find("pixel type"), std::string::npos);
