@@ -68,6 +68,7 @@ public:
             fail(E_INVALIDARG,
                  "All images say that they were taken in the same place, by which nobody can tell how large "
                  "the ground is that they show.");
+        freeInteriors();
         const Contradictions found = findPlaces(block_, terms_);
         for (const auto& [images, what] : {std::pair{&found.turns, "angles"}, {&found.places, "places"}}) {
             std::string all;
@@ -155,19 +156,20 @@ private:
         return *middle;
     }
 
-    void findInteriors() {
+    // Lenses are seldom known as well as the images show them. Free from the start, they don't bend the block.
+    void freeInteriors() {
         const bool all = asked_.asks(names::calibrateAll, "1");
         std::vector<BundleTerms::Freedom> freedom(block_.cameras.size());
-        bool some = false;
         for (const auto& [option, part] : {std::pair{names::calibrateF, focalLengthPart},
                                            {names::calibratePP, principalPointPart},
                                            {names::calibrateK, lensPart}}) {
             if (!all && !asked_.asks(option, "1")) continue;
-            some = true;
             for (size_t c = 0; c < freedom.size(); ++c) release(part, block_.cameras[c], freedom[c]);
+            terms_.cameras = freedom;
         }
-        if (!some) return;
-        terms_.cameras = std::move(freedom);
+    }
+    void findInteriors() {
+        if (terms_.cameras.empty()) return;
         for (const auto& [camera, part] : calibrate(block_, terms_))
             warn("The images don't settle the " + std::string(part) + " of camera " + cameras_[camera].id +
                  ", which stays as it was.");
