@@ -420,7 +420,9 @@ void Operation::read(const OperationInput& input, const Box& box, const Plane& t
     leaveOutNaN(target);
     clearOutside(box, fmm::intersection(box, blocks_.area), target.valid);
     if (input.kind != InputKind::places || *input.places == OperationInput::Places::some) return;
-    *input.places = target.valid.anyValid() ? OperationInput::Places::some : OperationInput::Places::none;
+    auto unread = OperationInput::Places::unread;  // another block may have seen some in the meantime
+    if (target.valid.anyValid()) *input.places = OperationInput::Places::some;
+    else input.places->compare_exchange_strong(unread, OperationInput::Places::none);
 }
 
 void Operation::write(const std::string& name, const Box& part, const Box& box, std::span<const Plane> bands) {
