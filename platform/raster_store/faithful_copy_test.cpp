@@ -3,6 +3,7 @@
 #include "platform/core/file.h"
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_store/dataset_files.h"
+#include "platform/raster_store/file_place.h"
 #include "platform/raster_store/gdal.h"
 #include "platform/raster_store/raster_writer.h"
 #include "platform/raster_store/save_raster.h"
@@ -93,6 +94,28 @@ TEST_F(FaithfulCopyTest, landsWhereTheOriginalLies) {
         }
         const bool isRough = std::string(format) == "NITF" || std::string(format) == "HDF";  // but for the companion
         EXPECT_GE(kept, isRough ? 5 : 1) << format;
+    }
+}
+
+// Some drivers turn over what lies nowhere, or only by points.
+TEST_F(FaithfulCopyTest, staysUprightWithoutAPlace) {
+    for (const bool hasPoints : {false, true}) {
+        const auto source = RasterSource::open(make("a.tif", GDT_Int16, 1, {}, [&](GDALDataset& dataset) {
+            if (hasPoints)
+                FilePlace{SpatialReference::fromCode(32633),
+                          {},
+                          {{0, 0, 500000, 5500000}, {width, 0, 500500, 5500010}, {0, height, 500010, 5499600}},
+                          {}}
+                    .tell(dataset);
+        }));
+        for (const char* format : {"ASC", "netCDF", "RST", "ENVI", "IMG", "NITF", "MRF"}) {
+            if (hasPoints && std::string(format) == "NITF") continue;  // it takes four points
+            SCOPED_TRACE(format);
+            const std::string name = path("copy." + formatNamed(format).extension);
+            EXPECT_EQ(valuesOf(*saveRaster(*source, name, formatNamed(format)), 1), valuesOf(*source, 1)) << hasPoints;
+            removeRasterFiles(name);
+        }
+        removeRasterFiles(path("a.tif"));
     }
 }
 

@@ -53,8 +53,13 @@ FilePlace FilePlace::ofPart(const CellWindow& part) const {
 }
 
 FilePlace FilePlace::in(const RasterFormat& format, double columns, double rows) const {
-    if (!transform) return *this;
     FilePlace place = *this;
+    if (!transform) {
+        // Left to themselves, these drivers take rows that nothing places for rows from south to north, and turn them over.
+        if (format.driver == "AAIGrid") place.transform = {0, 1, 0, rows, 0, -1};
+        if (format.driver == "AAIGrid" || format.driver == "netCDF") place.reference = {}, place.groundPoints.clear();
+        return place;
+    }
     auto& [x, right, across, y, up, down] = *place.transform;
     const bool isTurned = across != 0 || up != 0, isSouthUp = !isTurned && right > 0 && down > 0;
     if (!isTurned && right > 0 && down < 0) return place;
