@@ -33,7 +33,7 @@ constexpr Row rows[] = {
     {"PNG", "PNG", "png", "", ""},
     {"GIF", "GIF", "gif", "", ""},
     {"BMP", "BMP", "bmp", "", ""},
-    {"WEBP", "WEBP", "webp", "", "LOSSLESS=YES"},
+    {"WEBP", "WEBP", "webp", "", "LOSSLESS=YES EXACT=YES"},
     {"ENVI", "ENVI", "dat", "|DAT|", ""},
     {"BIL", "EHdr", "bil", "", ""},
     {"BIP", "ENVI", "bip", "", "INTERLEAVE=BIP"},
@@ -51,8 +51,8 @@ constexpr Row rows[] = {
 
 // Drivers that say they write and do it badly: the first two hold no pixels, only pointers to files that may be gone
 // tomorrow; the next take some valid values for holes; the last end the process.
-constexpr std::string_view unsound[] = {"VRT",  "DERIVED", "XPM",  "ISIS2", "ISIS3",  "RMF",
-                                        "FITS", "GS7BG",   "GSBG", "GTX",   "CTable2"};
+constexpr std::string_view unsound[] = {"VRT",  "DERIVED", "XPM",  "ISIS2", "ISIS3",   "RMF",
+                                        "FITS", "GS7BG",   "GSBG", "GTX",   "CTable2", "MBTiles"};
 // These have to know the whole raster before they begin.
 constexpr std::string_view copyOnly[] = {"NITF", "MRF", "netCDF"};
 // Who makes rasters block by block also changes them, but for these two kinds: some are done with a file once it is closed,
@@ -167,6 +167,7 @@ std::optional<rstPixelType> storableType(const RasterFormat& format, rstPixelTyp
     const auto stores = [&](rstPixelType candidate) {
         if (types.FindString(GDALGetDataTypeName(gdalTypeOf(candidate))) < 0) return false;
         if (candidate != PT_U8 && isOneOf(bytesOnly, format.driver)) return false;
+        if (candidate <= PT_U8 && format.driver == "PCRaster") return false;  // they would become 0 and 1
         if (candidate == PT_S8)
             return options.find("'PIXELTYPE'") != std::string::npos ||
                    options.find("\"PIXELTYPE\"") != std::string::npos;
