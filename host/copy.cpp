@@ -177,11 +177,15 @@ Ref<IRasterStorageDef> storageOf(const Ref<IRasterDataset>& dataset, const Optio
     return storage;
 }
 
-// A transform that stands beside the file, as others don't read it.
-bool isPlacedForUsAlone(const std::string& path) {
+// What stands beside the file and others don't read: a transform, or the exact place where the format rounds it.
+bool isPlacedForUsAlone(const std::string& path, const Ref<IRasterDataset>& saved) {
     std::ifstream file(path + ".aux.xml");
     const std::string text{std::istreambuf_iterator<char>(file), {}};
-    return text.find("<GeodataXform") != std::string::npos;
+    Bstr format;
+    check(saved->get_Format(format.out()), "reading the format");
+    const bool rounds = format.str() == "NITF" || format.str() == "HDF";
+    return text.find("<GeodataXform") != std::string::npos ||
+           (rounds && text.find("<GeoTransform") != std::string::npos);
 }
 
 }  // namespace
@@ -239,7 +243,7 @@ void copyRaster(const Arguments& arguments) {
     Bstr name;  // with the extension that it got
     check(saved.query<IDataset>()->get_Name(name.out()), "reading the name");
     const std::string written = std::filesystem::path(target).replace_filename(name.str());
-    if (isPlacedForUsAlone(written))
+    if (isPlacedForUsAlone(written, saved))
         std::fprintf(stderr, "No other program sees exactly where %s lies: files have no words for such a place.\n",
                      written.c_str());
     if (arguments.json) std::printf("{\"target\": %s}\n", host::quoted(written).c_str());
