@@ -48,6 +48,7 @@ BlockDescription::Image imageOf(const Json& json) {
     BlockDescription::Image image;
     image.id = integerIn(json, names::imageId, -1);
     image.name = textIn(json, names::name);
+    image.columns = integerIn(json, names::columns, 0), image.rows = integerIn(json, names::rows, 0);
     const Json& model = objectIn(json, names::model);
     if (model.is_object() && textIn(model, names::type) == names::frame) {
         image.camera = textIn(model, names::cameraId);
@@ -152,12 +153,15 @@ BlockDescription BlockDescription::read(const std::string& path) {
                     const double told = numberIn(json, name, NAN);
                     return told > 0 ? told : told == unused ? INFINITY : NAN;
                 };
-                read.controlPoints.push_back(
-                    {integerIn(json, names::pointId, -1),
-                     integerIn(json, names::type, 2),
-                     {numberIn(json, names::x, NAN), numberIn(json, names::y, NAN), numberIn(json, names::z, 0)},
-                     deviation(names::alongGround),
-                     deviation(names::inHeight)});
+                ControlPoint point{
+                    integerIn(json, names::pointId, -1),
+                    integerIn(json, names::type, 2),
+                    {numberIn(json, names::x, NAN), numberIn(json, names::y, NAN), numberIn(json, names::z, 0)},
+                    deviation(names::alongGround),
+                    deviation(names::inHeight)};
+                // Heights that somebody read off an elevation raster where images happen to share a point.
+                if (numberIn(json, names::alongGround, 0) == -1 && std::isfinite(point.height)) point.along = INFINITY;
+                read.controlPoints.push_back(point);
             });
         } else {
             const Variant whole = value();

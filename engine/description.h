@@ -25,8 +25,9 @@ struct BlockDescription {
         // As far as the measuring devices tell; infinite otherwise. Map units, and degrees.
         Vector3 centreDeviations{INFINITY, INFINITY, INFINITY}, angleDeviations{INFINITY, INFINITY, INFINITY};
         bool rollingShutter = false;
-        std::vector<double> rational;  // the 90 numbers of a satellite image's model instead
-        double level = NAN;            // at which that is shown
+        std::vector<double> rational;   // the 90 numbers of a satellite image's model instead
+        double level = NAN;             // at which that is shown
+        int32_t columns = 0, rows = 0;  // where it tells them
         std::vector<Measurement> points;
 
         std::string called() const { return name.empty() ? std::to_string(id) : name; }

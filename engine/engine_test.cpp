@@ -82,14 +82,15 @@ Json descriptionOf(const Flight& flight) {
                  {"y", bent * y / pixel - middleY + 0.3 * normal()},
                  {"z", 0}});
         }
-        const bool isFlat = point.id == 270;  // its height is wrong, and doesn't count
-        if (flight.controls && (isFlat || point.id % 500 == 20))
+        // Of these the height, or the place along the ground, is wrong, and doesn't count.
+        const bool isFlat = point.id == 270, isHeight = point.id == 350;
+        if (flight.controls && (isFlat || isHeight || point.id % 500 == 20))
             controls.push_back({{"pointId", point.id},
-                                {"type", isFlat || point.id % 1000 == 20 ? 2 : 3},
-                                {"x", point.ground[0] + (controls.empty() ? flight.typo : 0)},
+                                {"type", isFlat || isHeight || point.id % 1000 == 20 ? 2 : 3},
+                                {"x", point.ground[0] + (controls.empty() ? flight.typo : 0) + (isHeight ? 30 : 0)},
                                 {"y", point.ground[1]},
                                 {"z", point.ground[2] + (isFlat ? 30 : 0)},
-                                {"ds", 0.02},
+                                {"ds", isHeight ? -1 : 0.02},
                                 {"dz", isFlat ? -2 : 0.02}});
     }
     all["cameras"] = {{{"cameraId", "1"},
@@ -254,6 +255,71 @@ TEST(Engine, FitsMapsToOneAnother) {
     EXPECT_LT(solution["adjustments"][1]["RMS"].get<double>(), 0.2);
     EXPECT_EQ(solution["gps"].size(), 200u) << "who reads flat blocks looks for points nowhere else";
     EXPECT_TRUE(points.empty());
+}
+
+// Four tiles of one picture, which meet exactly once they are moved. Nobody measured heights, and what tells of the survey are the
+// control points alone, each of which one tile shows.
+TEST(Engine, JudgesControlPointsOfMapsByOneAnother) {
+    constexpr Coord offsets[]{{3, -2}, {-1, 4}, {0, -3}, {-2, 1}},
+        noise[]{{0.3, 0.1}, {-0.2, 0.3}, {0.1, -0.3}, {-0.2, -0.1}};
+    const struct {
+        const char *type, *unit;
+        bool controls;
+    } cases[]{{"POLYORD0", "Meter", true}, {"POLYORD0", "Degree", true}, {"POLYORD1", "Meter", false}};
+    for (const auto& [type, unit, controls] : cases) {
+        SCOPED_TRACE(std::string(type) + ", " + unit);
+        const bool degrees = *unit == 'D';
+        const Coord origin = degrees ? Coord{15, 60} : Coord{412000, 5200000},
+                    metre = degrees ? Coord{2 / 111320.0, 1 / 110574.0} : Coord{1, 1};
+        Json all = {{"options", Json::object()},
+                    {"adjustmentType", type},
+                    {"images", Json::array()},
+                    {"GCPs", Json::array()},
+                    {"srs", {{"unit", unit}}}};
+        for (int i = 0; i < 4; ++i) {
+            Json points = Json::array();
+            const auto see = [&](int point, double x, double y) {
+                points.push_back({{"pointId", point},
+                                  {"x", origin.x + (x + offsets[i].x) * metre.x},
+                                  {"y", origin.y + (y + offsets[i].y) * metre.y}});
+            };
+            const int left = i % 2 * 200, low = i / 2 * 200;  // each is 300 m wide and high
+            for (int x = left; x <= left + 300; x += 20)
+                for (int y = low; y <= low + 300; y += 20) see(1 + x / 20 + y / 20 * 26, x, y);
+            for (const int point : {2 * i, 2 * i + 1}) {
+                const double x = left + 50 + 90 * (point % 2), y = low + 70 + 50 * (point % 2);
+                see(1000 + point, x, y);
+                const double slip = point == 5 ? 50 : 0;
+                if (controls)
+                    all["GCPs"].push_back({{"pointId", 1000 + point},
+                                           {"type", 2},
+                                           {"x", origin.x + (x + noise[point % 4].x + slip) * metre.x},
+                                           {"y", origin.y + (y + noise[point % 4].y) * metre.y},
+                                           {"z", 0},
+                                           {"dz", -2}});
+            }
+            all["images"].push_back({{"imageId", i + 1}, {"columns", 600}, {"rows", 600}, {"tiepoints", points}});
+        }
+        std::string points;
+        const Json solution = solutionOf(all, points);
+        std::vector<Coord> places;  // of the picture's corners and its middle
+        for (const int point : {1, 26, 1 + 25 * 26, 26 + 25 * 26, 1 + 12 + 12 * 26})
+            for (const Json& found : solution["gps"])
+                if (found["pointId"] == point)
+                    places.push_back({(found["x"].get<double>() - origin.x) / metre.x,
+                                      (found["y"].get<double>() - origin.y) / metre.y});
+        ASSERT_EQ(places.size(), 5u);
+        constexpr Coord truth[]{{0, 0}, {500, 0}, {0, 500}, {500, 500}, {240, 240}};
+        for (size_t i = 0; i < 5; ++i) {
+            // Without control points the tiles alone say where all lies, and how large it is.
+            EXPECT_NEAR(places[i].x, truth[i].x, controls ? 0.1 : 0.5);
+            EXPECT_NEAR(places[i].y, truth[i].y, controls ? 0.1 : 0.5);
+        }
+        ASSERT_EQ(solution["warnings"].size(), controls ? 1u : 0u) << solution["warnings"];
+        const std::string named = controls ? solution["warnings"][0].get<std::string>() : "";
+        EXPECT_EQ(named.substr(0, named.find('-')),
+                  controls ? "Control point 1005 contradicts the images and takes no part. They see it (" : "");
+    }
 }
 
 TEST(Engine, ReadsAndWritesPointsBesideItsDocuments) {

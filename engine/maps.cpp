@@ -1,5 +1,9 @@
 // Images that lie in a map already and don't quite meet: each gets a polynomial from where it is to where it belongs. The last
 // digit of the type's name is the order, "POLYORD2"; without one it is 1.
+//
+// Images are judged by one another, and control points by control points: how well tiles of one picture meet tells nothing of a
+// survey.
+#include "engine/local_map.h"
 #include "engine/solution.h"
 
 #include "adjustment_engine/documents.h"
@@ -22,61 +26,114 @@ struct Seen {
 };
 struct Known {
     Coord place{};
-    double weight = 0;  // beside one sight
+    double deviation = INFINITY, weight = 0;  // beside one sight
+    double miss = 0;                          // of the images, in deviations
 };
+
+double middleOf(std::vector<double>& values) {
+    const auto middle = values.begin() + static_cast<ptrdiff_t>(values.size() / 2);
+    std::ranges::nth_element(values, middle);
+    return *middle;
+}
+
+// How large a pixel is on the ground, by what the points of an image cover; 0 where no image tells its size.
+double cellOf(const std::vector<const BlockDescription::Image*>& images, const std::vector<Box2>& extents) {
+    std::vector<double> cells;
+    for (size_t i = 0; i < images.size(); ++i)
+        if (images[i]->columns > 0 && images[i]->rows > 0 && !extents[i].isEmpty())
+            cells.push_back(std::max(extents[i].width() / images[i]->columns, extents[i].height() / images[i]->rows));
+    return cells.empty() ? 0 : middleOf(cells);
+}
+
+// How much something counts that is so many usual misses off.
+double trust(double misses) { return 1 / (1 + std::pow(misses, 4)); }
+constexpr double most = 6;  // usual misses: what is farther off is wrong
 
 }  // namespace
 
 Solution adjustMaps(const BlockDescription& asked) {
-    if (asked.unit.find("egree") != std::string::npos)
-        fail(E_INVALIDARG, "Images are fitted to one another in a map of metres or feet, and not of degrees.");
-    const double metres = asked.unit.find("oot") != std::string::npos ? 0.3048 : 1;
     const int order = asked.type.back() >= '0' && asked.type.back() <= '3' ? asked.type.back() - '0' : 1;
     const int terms = polynomialTerms(order);
 
     Solution solution(Sightings(asked, [](const BlockDescription::Image&) { return nullptr; }));
     solution.isFlat = true;
     Sightings& seen = solution.seen;
-    seen.unit = {metres, metres, metres};
     if (seen.sights.empty()) fail(E_INVALIDARG, "No image has any points.");
+    const LocalMap map(asked.unit, seen.sights[0].at);
+    seen.unit = {map.unit.x, map.unit.y, 1};
+    const auto inMetres = [&](double x, double y) {
+        const Vector3 at = map.metres({x, y, 0});
+        return Coord{at[0], at[1]};
+    };
     std::vector<Seen> sights;
     std::vector<Box2> extents(seen.images.size());
     for (const Sightings::Sight& sight : seen.sights) {
-        sights.push_back({sight.image, sight.point, sight.at});
-        extents[static_cast<size_t>(sight.image)].add(sight.at);
+        sights.push_back({sight.image, sight.point, inMetres(sight.at.x, sight.at.y)});
+        extents[static_cast<size_t>(sight.image)].add(sights.back().place);
     }
+    const double cell = cellOf(seen.images, extents);
     std::vector<Known> known(seen.points.size());
-    for (const KnownPlace& control : seen.controls(0))
-        known[static_cast<size_t>(control.of)] = {{control.place[0], control.place[1]}, 10};
+    constexpr double least = 1e-3;
+    for (const KnownPlace& control : seen.controls(least))
+        if (std::isfinite(control.deviations[0]))  // each was measured in an image, too
+            known[static_cast<size_t>(control.of)] = {inMetres(control.place[0], control.place[1]),
+                                                      std::hypot(control.deviations[0], cell), 1};
 
-    // Points are eliminated: what is left are the polynomials' shifts, for x and y with the same equations.
+    // Points are eliminated: what is left are the polynomials' shifts, for x and y with the same equations. They go by where a point
+    // lies on the ground, which is the same for all images: by their own places, images would meet best as one spot.
+    std::vector<Coord> ground(known.size());
     const auto size = static_cast<Eigen::Index>(extents.size()) * terms;
     Eigen::MatrixXd shifts = Eigen::MatrixXd::Zero(size, 2);
-    const auto row = [&](const Seen& sight) {
-        const Box2& box = extents[static_cast<size_t>(sight.image)];
+    const auto row = [&](int32_t image, Coord at) {
+        const Box2& box = extents[static_cast<size_t>(image)];
         const double half = std::max({box.width(), box.height(), 1e-9}) / 2;
         Eigen::VectorXd values(terms);
-        polynomialRow(order, (sight.place.x - box.centre().x) / half, (sight.place.y - box.centre().y) / half,
-                      values.data());
+        polynomialRow(order, (at.x - box.centre().x) / half, (at.y - box.centre().y) / half, values.data());
         return values;
     };
-    const auto movedPlace = [&](const Seen& sight) {
-        const Eigen::RowVector2d by = row(sight).transpose() * shifts.middleRows(sight.image * terms, terms);
-        return Coord{sight.place.x + by[0], sight.place.y + by[1]};
+    const auto shiftAt = [&](int32_t image, Coord at) {
+        const Eigen::RowVector2d by = row(image, at).transpose() * shifts.middleRows(image * terms, terms);
+        return Coord{by[0], by[1]};
     };
-    std::vector<Coord> ground(known.size());
-    std::vector<double> misses(sights.size());
-    double usual = 0;
-    for (int round = 0; round < 12; ++round) {
-        std::vector<Eigen::Triplet<double>> entries;
-        // What nothing moves stays where it is by now. Held at its first place, all would lie a trifle beside the control points,
-        // and where tiles of one picture meet exactly, a trifle counts as a blunder.
-        constexpr double hold = 1e-4;
-        Eigen::MatrixXd values = hold * shifts;
-        for (Eigen::Index i = 0; i < size; ++i) entries.emplace_back(i, i, hold);
+    const auto eachPoint = [&](auto take) {
         for (size_t from = 0, to; from < sights.size(); from = to) {
             for (to = from; to < sights.size() && sights[to].point == sights[from].point;) ++to;
-            const Known& control = known[static_cast<size_t>(sights[from].point)];
+            take(static_cast<size_t>(sights[from].point), from, to);
+        }
+    };
+    // Where the images see the points, and how far each of them, and what is known, lies from there.
+    std::vector<double> misses(sights.size());
+    const auto meet = [&] {
+        eachPoint([&](size_t point, size_t from, size_t to) {
+            std::vector<Coord> places;
+            Coord sum{};
+            double all = 0;
+            for (size_t i = from; i < to; ++i) {
+                const Coord by = shiftAt(sights[i].image, ground[point]);
+                const Coord& at = places.emplace_back(sights[i].place.x + by.x, sights[i].place.y + by.y);
+                all += sights[i].weight, sum.x += sights[i].weight * at.x, sum.y += sights[i].weight * at.y;
+            }
+            ground[point] = {sum.x / all, sum.y / all};
+            const auto off = [&](Coord at) { return std::hypot(at.x - ground[point].x, at.y - ground[point].y); };
+            for (size_t i = from; i < to; ++i) misses[i] = off(places[i - from]);
+            known[point].miss = off(known[point].place) / known[point].deviation;
+        });
+    };
+    eachPoint([&](size_t point, size_t from, size_t) { ground[point] = sights[from].place; });
+    meet();
+    double usual = 0, usualOfKnown = 0;
+    for (int round = 0; round < 12; ++round) {
+        std::vector<Eigen::Triplet<double>> entries;
+        // What nothing moves stays where it is by now, and where nothing says more, images rather move than bend. Held at its first
+        // place, all would lie a trifle beside the control points.
+        const auto hold = [](int term) { return term == 0 ? 1e-6 : 1e-3; };
+        Eigen::MatrixXd values(size, 2);
+        for (Eigen::Index i = 0; i < size; ++i) {
+            const double by = hold(static_cast<int>(i % terms));
+            values.row(i) = by * shifts.row(i), entries.emplace_back(i, i, by);
+        }
+        eachPoint([&](size_t point, size_t from, size_t to) {
+            const Known& control = known[point];
             double all = control.weight;
             Eigen::RowVector2d mean = control.weight * Eigen::RowVector2d(control.place.x, control.place.y);
             for (size_t i = from; i < to; ++i)
@@ -84,71 +141,68 @@ Solution adjustMaps(const BlockDescription& asked) {
                     mean += sights[i].weight * Eigen::RowVector2d(sights[i].place.x, sights[i].place.y);
             mean /= all;
             for (size_t i = from; i < to; ++i) {
-                const Eigen::VectorXd first = row(sights[i]);
+                const Eigen::VectorXd first = row(sights[i].image, ground[point]);
                 const Eigen::Index at = sights[i].image * terms;
                 values.middleRows(at, terms) +=
                     sights[i].weight * first * (mean - Eigen::RowVector2d(sights[i].place.x, sights[i].place.y));
                 for (size_t k = from; k < to; ++k) {
-                    const Eigen::VectorXd second = row(sights[k]);
+                    const Eigen::VectorXd second = row(sights[k].image, ground[point]);
                     const double weight = (i == k ? sights[i].weight : 0) - sights[i].weight * sights[k].weight / all;
                     for (int a = 0; a < terms; ++a)
                         for (int b = 0; b < terms; ++b)
                             entries.emplace_back(at + a, sights[k].image * terms + b, weight * first[a] * second[b]);
                 }
             }
-        }
+        });
         Eigen::SparseMatrix<double> matrix(size, size);
         matrix.setFromTriplets(entries.begin(), entries.end());
         const Eigen::SimplicialLDLT<Eigen::SparseMatrix<double>> solver(matrix);
         if (solver.info() != Eigen::Success) fail(E_FAIL, "The points don't settle where the images belong.");
         shifts = solver.solve(values);
+        meet();
 
-        std::vector<double> tied;  // of points that say something
-        for (size_t from = 0, to; from < sights.size(); from = to) {
-            for (to = from; to < sights.size() && sights[to].point == sights[from].point;) ++to;
-            const auto point = static_cast<size_t>(sights[from].point);
-            double all = known[point].weight;
-            Coord sum{known[point].place.x * all, known[point].place.y * all};
-            for (size_t i = from; i < to; ++i) {
-                const Coord at = movedPlace(sights[i]);
-                all += sights[i].weight, sum.x += sights[i].weight * at.x, sum.y += sights[i].weight * at.y;
-            }
-            ground[point] = {sum.x / all, sum.y / all};
-            for (size_t i = from; i < to; ++i) {
-                const Coord at = movedPlace(sights[i]);
-                misses[i] = std::hypot(at.x - ground[point].x, at.y - ground[point].y);
-                if (to - from > 1 || known[point].weight > 0) tied.push_back(misses[i]);
-            }
-        }
-        if (tied.empty()) fail(E_INVALIDARG, "The images share no points.");
-        const auto middle = tied.begin() + static_cast<ptrdiff_t>(tied.size() / 2);
-        std::ranges::nth_element(tied, middle);
-        usual = std::max(*middle, 1e-6);
-        for (size_t i = 0; i < sights.size(); ++i) sights[i].weight = 1 / (1 + std::pow(misses[i] / (4 * usual), 4));
+        std::vector<double> ofTies, ofKnown;  // of points that say something
+        eachPoint([&](size_t point, size_t from, size_t to) {
+            if (to - from > 1) ofTies.insert(ofTies.end(), &misses[from], &misses[from] + (to - from));
+            if (std::isfinite(known[point].deviation)) ofKnown.push_back(known[point].miss);
+        });
+        if (ofTies.empty() && ofKnown.empty()) fail(E_INVALIDARG, "The images share no points.");
+        // Tiles of one picture may meet exactly, and a trifle is no blunder.
+        usual = std::max({ofTies.empty() ? 0 : middleOf(ofTies), 0.1 * cell, 1e-6});
+        usualOfKnown = ofKnown.empty() ? 1 : std::max(middleOf(ofKnown), 1.0);
+        for (size_t i = 0; i < sights.size(); ++i) sights[i].weight = trust(misses[i] / (4 * usual));
+        for (Known& control : known)
+            if (std::isfinite(control.deviation))
+                control.weight = std::pow(std::min(usual / control.deviation, 1.0), 2) *
+                                 trust(control.miss / (most / 2 * usualOfKnown));
     }
 
     for (size_t p = 0; p < ground.size(); ++p) {
         const auto* told = seen.points[p].known;
-        seen.points[p].place = {ground[p].x, ground[p].y, told ? told->place[2] : 0};
+        seen.points[p].place = map.onMap({ground[p].x, ground[p].y, told ? told->place[2] : 0});
     }
     for (size_t i = 0; i < sights.size(); ++i) {
-        const Coord at = movedPlace(sights[i]), &to = ground[static_cast<size_t>(sights[i].point)];
-        seen.sights[i].missed = {(at.x - to.x) * metres, (at.y - to.y) * metres};
-        seen.sights[i].used = misses[i] <= 6 * usual;
+        const auto point = static_cast<size_t>(sights[i].point);
+        const Known& control = known[point];
+        const bool isControl = std::isfinite(control.deviation), fits = control.miss <= most * usualOfKnown;
+        const Coord by = shiftAt(sights[i].image, ground[point]),
+                    &to = isControl && fits ? control.place : ground[point];
+        seen.sights[i].missed = {sights[i].place.x + by.x - to.x, sights[i].place.y + by.y - to.y};
+        seen.sights[i].used = misses[i] <= most * usual && (!isControl || fits);
     }
+    seen.judgeControls(1);
     solution.tellImages([&](size_t image) {
         // In plain coordinates, and the way back.
         std::vector<double> x, y;
         Eigen::MatrixXd now(36, 2), before(36, 2);
         const Box2 box = extents[image].isEmpty() ? Box2{0, 0, 1, 1} : extents[image].grown(1, 1);
         for (int k = 0; k < 36; ++k) {
-            const Seen corner{static_cast<int32_t>(image),
-                              0,
-                              {box.xMin + box.width() * (k % 6) / 5, box.yMin + box.height() * (k / 6) / 5}};
-            const Coord at = movedPlace(corner);
-            x.push_back(corner.place.x), y.push_back(corner.place.y);
-            before.row(k) << corner.place.x, corner.place.y;
-            now.row(k) << at.x, at.y;
+            const Coord at{box.xMin + box.width() * (k % 6) / 5, box.yMin + box.height() * (k / 6) / 5},
+                by = shiftAt(static_cast<int32_t>(image), at);
+            const Vector3 to = map.onMap({at.x, at.y, 0}), from = map.onMap({at.x - by.x, at.y - by.y, 0});
+            x.push_back(from[0]), y.push_back(from[1]);
+            before.row(k) << from[0], from[1];
+            now.row(k) << to[0], to[1];
         }
         const int written = std::max(order, 1);
         const Eigen::MatrixXd forward = fitPolynomial(written, x, y, now);

@@ -1,4 +1,5 @@
 // Satellite images with rational models. Each gets a correction of its pixels, which is even across the image; the models stay.
+#include "engine/local_map.h"
 #include "engine/solution.h"
 
 #include "adjustment_engine/blunders.h"
@@ -6,19 +7,9 @@
 #include "xform/rpc_model.h"
 
 #include <deque>
-#include <numbers>
 
 namespace vexa {
 namespace {
-
-// Degrees as metres around the first scene, so that places and heights weigh alike.
-struct LocalMap {
-    double longitude = 0, latitude = 0;
-    double alongX() const { return 111320 * std::cos(latitude * std::numbers::pi / 180); }
-    static constexpr double alongY = 110574;
-    Vector3 metres(const Vector3& p) const { return {(p[0] - longitude) * alongX(), (p[1] - latitude) * alongY, p[2]}; }
-    Vector3 degrees(const Vector3& p) const { return {longitude + p[0] / alongX(), latitude + p[1] / alongY, p[2]}; }
-};
 
 struct Scene final : OtherSensor {
     RpcModel model;
@@ -30,7 +21,7 @@ struct Scene final : OtherSensor {
         half = {model.values[6], model.values[5]};
     }
     Coord pixelOf(const Vector3& place) const override {
-        const auto [x, y, z] = map.degrees(place);
+        const auto [x, y, z] = map.onMap(place);
         std::array<WKSPointZ, 1> at{{{x, y, z}}};
         model.toImage(at);
         return {at[0].x, -at[0].y};
@@ -73,10 +64,10 @@ Solution adjustScenes(const BlockDescription& asked) {
     std::deque<Scene> scenes;
     Block block{.cameras = {{.focalLength = 1}}};
     for (const BlockDescription::Image* image : seen.images) {
-        if (scenes.empty()) map = {image->rational[3], image->rational[2]};
+        if (scenes.empty()) map = LocalMap("Degree", {image->rational[3], image->rational[2]});
         block.images.push_back({.sensor = &scenes.emplace_back(image->rational, map)});
     }
-    seen.unit = {map.alongX(), map.alongY, 1};
+    seen.unit = {map.unit.x, map.unit.y, 1};
     for (const Sightings::Sight& sight : seen.sights)
         block.sights.push_back({sight.image, sight.point, {sight.at.x, -sight.at.y}});
     block.points.assign(seen.points.size(), {NAN, NAN, NAN});
@@ -89,7 +80,7 @@ Solution adjustScenes(const BlockDescription& asked) {
     adjustAndJudge(block, terms);
     if (terms.points.empty()) bringToLevel(seen, block);
 
-    for (size_t p = 0; p < block.points.size(); ++p) seen.points[p].place = map.degrees(block.points[p]);
+    for (size_t p = 0; p < block.points.size(); ++p) seen.points[p].place = map.onMap(block.points[p]);
     for (size_t s = 0; s < block.sights.size(); ++s) {
         seen.sights[s].used = block.sights[s].used;
         if (const auto missed = block.missedBy(block.sights[s])) seen.sights[s].missed = {missed->x, -missed->y};

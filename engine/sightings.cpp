@@ -43,7 +43,7 @@ std::vector<KnownPlace> Sightings::controls(double usual) const {
     return all;
 }
 
-void Sightings::judgeControls() {
+void Sightings::judgeControls(int32_t enough) {
     std::vector<int32_t> seen(points.size()), used(points.size());
     for (const Sight& sight : sights)
         ++seen[static_cast<size_t>(sight.point)], used[static_cast<size_t>(sight.point)] += sight.used;
@@ -53,10 +53,11 @@ void Sightings::judgeControls() {
         point.used = false;
         std::string warning =
             "Control point " + std::to_string(point.id) + " contradicts the images and takes no part.";
-        if (seen[p] > 1) {  // one alone doesn't tell where it is
+        if (seen[p] >= enough) {
             std::string away;
             for (size_t k = 0; k < 3; ++k)
-                away += (k ? ", " : "") + numberText(std::round((point.place[k] - point.known->place[k]) * 1e6) / 1e6);
+                away += (k ? ", " : "") +
+                        numberText(std::round((point.place[k] - point.known->place[k]) * unit[k] * 1e6) / 1e6);
             warning += " They see it (" + away + ") from there.";
         }
         warnings.push_back(std::move(warning));

@@ -38,8 +38,8 @@ struct Sightings {
     // Control points for an adjustment, with a usual deviation where nobody told how exact they are.
     std::vector<KnownPlace> controls(double usualDeviation) const;
 
-    // Of the block, once sights have been judged; warns of control points that none in use shows.
-    void judgeControls();
+    // Of the block, once sights have been judged; warns of control points that none in use shows. So many sights tell where one is.
+    void judgeControls(int32_t enough = 2);
     // How far control points (2), or those that only check (3), lie from where the images see them: along the ground, and in height.
     std::optional<Coord> missOfKnown(int32_t type) const;
 

@@ -243,6 +243,7 @@ TEST_F(AdjustmentTest, DescribesTheBlock) {
         EXPECT_EQ(none.leftOut.at(2), "Wrong sensor type at ImageID = 3.");
     }
     EXPECT_EQ(of("POLYORD").images, TestBlock::images);
+    EXPECT_EQ(parseJson(readFile(file))["GCPs"].back()["z"], 0) << "maps need none";
     const Json flat = parseJson(readFile(file))["images"][0];
     EXPECT_FALSE(flat.contains("XF"));
     EXPECT_EQ(flat["tiepoints"][0]["x"], truth.at(flat["tiepoints"][0]["pointId"]).ground[0]);

@@ -647,7 +647,7 @@ private:
                 WKSPointZ place = toMap(row.place);
                 constexpr double unused = -2;  // as an accuracy: a height that nobody measured only helps to begin
                 const double exact = isHeight(place.z) ? row.v2 : unused;
-                if (!isHeight(place.z)) place.z = heightAt(members, {place.x, place.y});
+                if (!isHeight(place.z)) place.z = isFlat_ ? 0 : heightAt(members, {place.x, place.y});
                 if (!isHeight(place.z) || !std::isfinite(place.x + place.y)) continue;
                 told.insert(row.point);
                 out_.start('{');

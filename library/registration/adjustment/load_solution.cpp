@@ -341,9 +341,11 @@ private:
             if (isFlat_ && equalNoCase(name, names::rms)) text = shortNumber(numberOf(Value(text)));
             if (isFlat_ && (equalNoCase(name, names::controlRms) || equalNoCase(name, names::checkRms))) {
                 const size_t first = text.find_first_not_of("[ "), comma = text.find(',');
+                const auto part = [&](size_t at) {  // maps have no heights
+                    return text.compare(at, 4, "null") == 0 ? "null" : shortNumber(numberOf(Value(text.substr(at))));
+                };
                 if (first != std::string::npos && comma != std::string::npos)
-                    text = "[" + shortNumber(numberOf(Value(text.substr(first)))) + "," +
-                           shortNumber(numberOf(Value(text.substr(comma + 1)))) + "]";
+                    text = "[" + part(first) + "," + part(comma + 1) + "]";
             }
             std::string property = name;
             if (property[0] >= 'a' && property[0] <= 'z') property[0] = static_cast<char>(property[0] - 'a' + 'A');
