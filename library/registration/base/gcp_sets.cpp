@@ -93,7 +93,8 @@ void GCPSets::load(IUnknown* table, IQueryFilter* filter) {
         check(set->put_PointID(row.point));
         check(set->putref_GCP(pointAt(row.place).get()));
         check(set->put_GCPType(row.status == 0 ? 0 : row.type));
-        if (!std::isnan(row.v1 + row.v2)) check(set->put_Accuracy(row.v1, row.v2));
+        const auto told = [](double accuracy) { return std::isnan(accuracy) ? DBL_MAX : accuracy; };
+        check(set->put_Accuracy(told(row.v1), told(row.v2)));
         check(set->put_Tag(Bstr(row.tag)));
         check(set->putref_ImagePointSpatialReference(reference.get()));
         check(set->putref_ImagePoints(photos.emplace(row.point, newArray())->second.get()));
@@ -140,7 +141,8 @@ HRESULT GCPSets::save(ITable* table) {
         check(set->get_Accuracy(&ground.v1, &ground.v2));
         check(set->get_Tag(tag.out()));
         check(set->get_ImagePoints(photos.out()));
-        if (!(ground.v1 < DBL_MAX && ground.v2 < DBL_MAX)) ground.v1 = ground.v2 = NAN;
+        for (double* accuracy : {&ground.v1, &ground.v2})  // maps need no heights, and so none of theirs
+            if (!(*accuracy < DBL_MAX)) *accuracy = NAN;
         ground.place = placeOf(place.get(), map), ground.tag = tag.str();
         if (!ground.tag.empty() && !rows.has("Tag")) fail(E_INVALIDARG, rows.table().name() + " has no field Tag.");
 
