@@ -10,10 +10,23 @@
 #include <cpl_http.h>
 #include <cpl_string.h>
 
+#include <cctype>
 #include <cstdio>
 #include <memory>
 
 namespace vexa {
+
+std::string inUrl(std::string_view text) {
+    constexpr std::string_view plain = "-._~", digits = "0123456789ABCDEF";
+    std::string safe;
+    for (const char c : text) {
+        const auto byte = static_cast<unsigned char>(c);
+        if ((byte < 0x80 && std::isalnum(byte)) || plain.find(c) != std::string_view::npos) safe += c;
+        else safe += {'%', digits[byte >> 4], digits[byte & 15]};
+    }
+    return safe;
+}
+
 namespace {
 
 void fetchTo(const WebRequest& request, RasterStatusHelper& status, CPLHTTPFetchWriteFunc write, void* target) {
@@ -23,15 +36,20 @@ void fetchTo(const WebRequest& request, RasterStatusHelper& status, CPLHTTPFetch
     options.SetNameValue("CONNECTTIMEOUT", "30");
     options.SetNameValue("LOW_SPEED_LIMIT", "1");  // bytes a second
     options.SetNameValue("LOW_SPEED_TIME", "60");
-    if (!request.file.empty()) {
+    if (request.file.empty()) {  // GDAL's forms of many parts would begin with one that has no name
+        std::string text;
+        for (const auto& [name, value] : request.form)
+            text += (text.empty() ? "" : "&") + inUrl(name) + "=" + inUrl(value);
+        if (!text.empty()) options.SetNameValue("POSTFIELDS", text.c_str());
+    } else {
         options.SetNameValue("FORM_FILE_PATH", request.file.c_str());
         options.SetNameValue("FORM_FILE_NAME", "file");
+        for (size_t i = 0; i < request.form.size(); ++i) {
+            options.SetNameValue(("FORM_KEY_" + numberText(i)).c_str(), request.form[i].first.c_str());
+            options.SetNameValue(("FORM_VALUE_" + numberText(i)).c_str(), request.form[i].second.c_str());
+        }
+        if (!request.form.empty()) options.SetNameValue("FORM_ITEM_COUNT", numberText(request.form.size()).c_str());
     }
-    for (size_t i = 0; i < request.form.size(); ++i) {
-        options.SetNameValue(("FORM_KEY_" + numberText(i)).c_str(), request.form[i].first.c_str());
-        options.SetNameValue(("FORM_VALUE_" + numberText(i)).c_str(), request.form[i].second.c_str());
-    }
-    if (!request.form.empty()) options.SetNameValue("FORM_ITEM_COUNT", numberText(request.form.size()).c_str());
     const auto goesOn = [](double, const char*, void* asked) -> int {
         return !static_cast<RasterStatusHelper*>(asked)->IsCancelled();
     };

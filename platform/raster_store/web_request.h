@@ -3,12 +3,16 @@
 #pragma once
 
 #include <string>
+#include <string_view>
 #include <utility>
 #include <vector>
 
 namespace vexa {
 
 class RasterStatusHelper;
+
+// What has a meaning in addresses and forms stands there as its code.
+std::string inUrl(std::string_view text);
 
 struct WebRequest {
     std::string url;

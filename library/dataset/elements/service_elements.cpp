@@ -2,6 +2,7 @@
 // keeps with them beside that is copied with them and stored nowhere.
 #include "platform/elements/data_element.h"
 #include "platform/elements/data_type.h"
+#include "platform/raster_store/web_request.h"
 
 #include <cctype>
 #include <optional>
@@ -20,17 +21,6 @@ std::optional<std::string_view> viewIn(std::string_view url) {
     return std::nullopt;
 }
 
-std::string escaped(std::string_view text) {
-    std::string safe;
-    for (const char c : text) {
-        const auto byte = static_cast<unsigned char>(c);
-        char code[4];
-        if ((byte < 0x80 && std::isalnum(byte)) || std::string_view("-._~").find(c) != std::string_view::npos)
-            safe += c;
-        else std::snprintf(code, sizeof code, "%%%02X", byte), safe += code;
-    }
-    return safe;
-}
 std::string unescaped(std::string_view text) {
     std::string plain;
     for (size_t i = 0; i < text.size(); ++i) {
@@ -80,7 +70,7 @@ public:
         return this->guarded([&] {
             if (state.viewId.empty() || viewIn(plain)) return give(url, plain);
             return give(
-                url, plain + (plain.find('?', 1) == std::string::npos ? '?' : '&') + "viewID=" + escaped(state.viewId));
+                url, plain + (plain.find('?', 1) == std::string::npos ? '?' : '&') + "viewID=" + inUrl(state.viewId));
         });
     }
     HRESULT put_URL(BSTR url) override { return this->set(state.url, url); }

@@ -22,7 +22,7 @@ TEST_F(RemoteEngine, IsAJobOfAService) {
         if (path.ends_with("/uploads/upload"))
             return request.find("\x1F\x8B") == std::string::npos ? "{}" : R"({"item": {"itemID": "i\"7"}})";
         if (path.ends_with("/submitJob"))
-            return request.find(R"({"itemID":"i\"7"})") == std::string::npos || request.find("a=1") == std::string::npos
+            return request.find("&bai=%7B%22itemID%22%3A%22i%5C%227%22%7D&options=a%3D1") == std::string::npos
                        ? "{}"
                        : R"({"jobId": "j1"})";
         if (path.ends_with("/jobs/j1"))
