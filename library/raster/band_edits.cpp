@@ -123,6 +123,7 @@ void writeEdits(const PixelSource& edited, int32_t band, const std::vector<Edite
 void changePixels(const std::shared_ptr<RasterSource>& file, Resampling pyramids,
                   const std::function<void(RasterSource& copy)>& write) {
     file->flush();
+    file->checkIsWhole();
     const std::string before = stateOfRaster(file->path());
     editRasterFiles(file->path(), [&](const std::string& copy) {
         std::shared_ptr<RasterSource> target = RasterSource::open(copy);

@@ -176,8 +176,6 @@ struct RasterSource::State {
             writer.reset();
             fail(E_FAIL, handles.path() + " can't be changed: another program may have it open.");
         }
-        if (!isWhole) growToLastBlock(*writer);
-        isWhole = true;
     }
 
     // From here on others wait until it is flushed.
@@ -198,6 +196,8 @@ struct RasterSource::State {
             forgetLostWrites(handles.path());
             bool dropped = dropDerivedUnopened(handles.path());
             openWriter();
+            if (!isWhole && makeHolesOfLostBlocks(writer, handles.path())) dropped = true;
+            isWhole = true;
             if (dropDerivedData(*writer)) {
                 const GdalErrors errors(handles.path());
                 closeChecked(std::move(writer), errors);
@@ -451,6 +451,13 @@ bool RasterSource::isCostly() const {
     if (const auto computed = state_->computedPixels()) return computed->isCostly();
     const std::shared_ptr<const RasterInfo> info = this->info();
     return !info->compression.empty() || info->driver == "VRT";
+}
+
+void RasterSource::checkIsWhole() const {
+    use([&](GDALDataset& dataset) {
+        if (CutFile::found(dataset) || hasLostBlocks(dataset))
+            fail(E_FAIL, path() + " ends before its last pixels: it was cut, or isn't finished.");
+    });
 }
 
 void RasterSource::refresh() {

@@ -90,6 +90,8 @@ public:
     bool isSerial() const override;      // what is computed may be
     bool isCostly() const override;
 
+    void checkIsWhole() const;  // raises E_FAIL when the file lacks some of its pixels
+
     // For this folder: work on a handle of its own.
     void use(const std::function<void(GDALDataset&)>& work, bool isStraight = false) const;
 

@@ -434,6 +434,74 @@ TEST_F(RasterSourceTest, continuesFilesThatWereCut) {
         ASSERT_EQ(valueOf(found.plane(), i % width, i / width), valueAt(1, i % width, i / width)) << i;
 }
 
+// What was lost never becomes valid zeros, and the file grows by what is written alone, whatever its directory claims.
+TEST_F(RasterSourceTest, showsWhatWasLostAsHoles) {
+    struct Case {
+        std::vector<const char*> options;  // besides those for tiles
+        int bands = 1;
+        std::function<void(GDALDataset&)> more = {};
+        bool canTell = true;
+    };
+    const auto makeMask = [](GDALDataset& dataset) {
+        const ThreadOption place("GDAL_TIFF_INTERNAL_MASK", "YES");
+        dataset.CreateMaskBand(GMF_PER_DATASET);
+        dataset.GetRasterBand(1)->GetMaskBand()->Fill(255);
+        dataset.GetRasterBand(1)->GetMaskBand()->FlushCache(false);  // before the pixels
+    };
+    const auto setNoData = [](GDALDataset& dataset) { dataset.GetRasterBand(1)->SetNoDataValue(255); };
+    const std::string file = path("lost.tif");
+    for (Case c : {Case{{}},
+                   {{}, 1, setNoData},
+                   {{}, 1, makeMask},
+                   {{"COMPRESS=DEFLATE"}},
+                   {{"BIGTIFF=YES"}},
+                   {{"ENDIANNESS=BIG"}},
+                   {{"INTERLEAVE=PIXEL"}, 3},
+                   {{"INTERLEAVE=BAND"}, 3, setNoData},
+                   {{"INTERLEAVE=BAND"}, 3, {}, false}})
+        for (const bool isCut : {true, false}) {
+            SCOPED_TRACE(std::string(c.options.empty() ? "plain" : c.options[0]) + (isCut ? ", cut" : ", damaged"));
+            std::filesystem::remove(file);
+            auto options = c.options;
+            options.insert(options.end(), {"TILED=YES", "BLOCKXSIZE=64", "BLOCKYSIZE=64"});
+            makeFile(file, "GTiff", GDT_Byte, c.bands, options, c.more);
+            const uint64_t offset = [&] {  // of the last of four blocks
+                const DatasetHandle dataset = openByContent(file, GDAL_OF_RASTER);
+                return std::stoull(dataset->GetRasterBand(c.bands)->GetMetadataItem("BLOCK_OFFSET_1_1", "TIFF"));
+            }();
+            std::string bytes = files::read(file), place;
+            for (int i = 0; i < 4; ++i) place += static_cast<char>(offset >> 8 * (bytes[0] == 'M' ? 3 - i : i));
+            ASSERT_NE(bytes.find(place), std::string::npos);
+            if (isCut) bytes.resize(offset + 5);
+            else bytes.replace(bytes.find(place), 4, "zzzz");
+            files::write(file, bytes);
+
+            const auto source = RasterSource::open(file);
+            EXPECT_THROW(source->checkIsWhole(), Failure);
+            const OwnedPlane one(1, 1, PT_U8), found(width, height, PT_U8);
+            one.plane().valid.setAll();
+            fillPlane(one.plane(), 200);
+            if (!c.canTell) {
+                EXPECT_THROW(source->write(c.bands, 64, 64, one.plane()), Failure);
+                EXPECT_EQ(files::read(file), bytes);
+                continue;
+            }
+            source->write(c.bands, 64, 64, one.plane());
+            source->flush();
+            source->checkIsWhole();
+            EXPECT_LT(std::filesystem::file_size(file), bytes.size() + 100'000);
+            source->read(c.bands, {0, 0, width, height}, found.plane());
+            for (int y = 0; y < height; ++y)
+                for (int x = 0; x < width; ++x) {
+                    const bool isWritten = x == 64 && y == 64, isLost = x >= 64 && y >= 64 && !isWritten;
+                    ASSERT_EQ(found.plane().valid.isValid(static_cast<size_t>(y * width + x)), !isLost)
+                        << x << " " << y;
+                    if (isLost) continue;
+                    ASSERT_EQ(valueOf(found.plane(), x, y), isWritten ? 200 : valueAt(c.bands, x, y)) << x << " " << y;
+                }
+        }
+}
+
 // New pixels never come where a mask that was cut goes on.
 TEST_F(RasterSourceTest, continuesMasksThatWereCut) {
     std::mt19937 random(1);
