@@ -289,7 +289,7 @@ TEST(Engine, JudgesControlPointsOfMapsByOneAnother) {
             for (const int point : {2 * i, 2 * i + 1}) {
                 const double x = left + 50 + 90 * (point % 2), y = low + 70 + 50 * (point % 2);
                 see(1000 + point, x, y);
-                const double slip = point == 5 ? 50 : 0;
+                const double slip = point < 3 ? 50 : 0;
                 if (controls)
                     all["GCPs"].push_back({{"pointId", 1000 + point},
                                            {"type", 2},
@@ -315,10 +315,10 @@ TEST(Engine, JudgesControlPointsOfMapsByOneAnother) {
             EXPECT_NEAR(places[i].x, truth[i].x, controls ? 0.1 : 0.5);
             EXPECT_NEAR(places[i].y, truth[i].y, controls ? 0.1 : 0.5);
         }
-        ASSERT_EQ(solution["warnings"].size(), controls ? 1u : 0u) << solution["warnings"];
+        ASSERT_EQ(solution["warnings"].size(), controls ? 3u : 0u) << solution["warnings"];
         const std::string named = controls ? solution["warnings"][0].get<std::string>() : "";
         EXPECT_EQ(named.substr(0, named.find('-')),
-                  controls ? "Control point 1005 contradicts the images and takes no part. They see it (" : "");
+                  controls ? "Control point 1000 contradicts the images and takes no part. They see it (" : "");
     }
 }
 

@@ -121,8 +121,9 @@ Solution adjustMaps(const BlockDescription& asked) {
     };
     eachPoint([&](size_t point, size_t from, size_t) { ground[point] = sights[from].place; });
     meet();
-    double usual = 0, usualOfKnown = 0;
-    for (int round = 0; round < 12; ++round) {
+    double usual = 0, usualOfKnown = 0, mostOfKnown = 0;
+    constexpr int rounds = 12;
+    for (int round = 0; round < rounds; ++round) {
         std::vector<Eigen::Triplet<double>> entries;
         // What nothing moves stays where it is by now, and where nothing says more, images rather move than bend. Held at its first
         // place, all would lie a trifle beside the control points.
@@ -170,11 +171,16 @@ Solution adjustMaps(const BlockDescription& asked) {
         // Tiles of one picture may meet exactly, and a trifle is no blunder.
         usual = std::max({ofTies.empty() ? 0 : middleOf(ofTies), 0.1 * cell, 1e-6});
         usualOfKnown = ofKnown.empty() ? 1 : std::max(middleOf(ofKnown), 1.0);
+        // The middle of a few is small by chance now and then.
+        mostOfKnown = most * usualOfKnown * (1 + 4 / std::max(static_cast<double>(ofKnown.size()), 1.0));
         for (size_t i = 0; i < sights.size(); ++i) sights[i].weight = trust(misses[i] / (4 * usual));
-        for (Known& control : known)
-            if (std::isfinite(control.deviation))
-                control.weight = std::pow(std::min(usual / control.deviation, 1.0), 2) *
-                                 trust(control.miss / (most / 2 * usualOfKnown));
+        for (Known& control : known) {
+            if (!std::isfinite(control.deviation)) continue;
+            // Where several are wrong, the others find one another only if at first the nearest count most.
+            const double off = control.miss / usualOfKnown;
+            control.weight = std::pow(std::min(usual / control.deviation, 1.0), 2) *
+                             (round < rounds / 2 ? 1 / std::max(off * off, 1.0) : trust(off / (most / 2)));
+        }
     }
 
     for (size_t p = 0; p < ground.size(); ++p) {
@@ -184,7 +190,7 @@ Solution adjustMaps(const BlockDescription& asked) {
     for (size_t i = 0; i < sights.size(); ++i) {
         const auto point = static_cast<size_t>(sights[i].point);
         const Known& control = known[point];
-        const bool isControl = std::isfinite(control.deviation), fits = control.miss <= most * usualOfKnown;
+        const bool isControl = std::isfinite(control.deviation), fits = control.miss <= mostOfKnown;
         const Coord by = shiftAt(sights[i].image, ground[point]),
                     &to = isControl && fits ? control.place : ground[point];
         seen.sights[i].missed = {sights[i].place.x + by.x - to.x, sights[i].place.y + by.y - to.y};
