@@ -68,7 +68,7 @@ private:
     Ref<ICursor> rows_;
 };
 
-// Answers what went wrong with the first image that didn't get them. It may have no pixels, and need none.
+// Answers what went wrong with images that didn't get them, of the first ones. They may have no pixels, and need none.
 std::string computeMissingStatistics(const std::string& path, ITable* catalog, Interrupt& interrupt) {
     Statistics commands(path, catalog);
     const auto executor = create<ICommandExecutor>(classes::CommandExecutor);
@@ -77,19 +77,20 @@ std::string computeMissingStatistics(const std::string& path, ITable* catalog, I
     check(executor->Execute(&commands, &interrupt, results.out()), "computing statistics");
     Ref<IUnknown> next;
     std::string trouble;
+    int told = 0;
     HRESULT more = results->Next(next.out());
     for (; more == S_OK; more = results->Next(next.out())) {
         const auto result = next.query<IRasterCommandResult>();
         Ref<IRasterCommand> command;
         int32_t image = 0, status = 0;
         check(result->get_Status(&status), "computing statistics");
-        if (succeeded(status) || !trouble.empty()) continue;
+        if (succeeded(status) || ++told > 10) continue;
         check(result->get_Command(command.out()), "computing statistics");
         check(command->get_ID(&image), "computing statistics");
         try {
             check(status, "computing its statistics");
         } catch (const std::runtime_error& reason) {
-            trouble = "image " + std::to_string(image) + ": " + reason.what();
+            trouble += "\nimage " + std::to_string(image) + ": " + reason.what();
         }
     }
     if (interrupted) throw std::runtime_error("The operation was cancelled.");
@@ -119,7 +120,7 @@ template<class Run> int64_t correctColors(const std::string& path, IMosaicDatase
     }
     Bstr message;
     check(correction->get_Message(message.out()), "correcting colours");
-    if (done != S_OK) throw std::runtime_error(trouble.empty() ? message.str() : trouble);
+    if (done != S_OK) throw std::runtime_error(message.str() + trouble);
     if (!message.str().empty()) std::fprintf(stderr, "%s\n", message.str().c_str());
     check(correction->UpdateItemTimeStamps(), "telling when it was done");
     check(definition->put_ApplyColorCorrection(VARIANT_TRUE), "showing the images");

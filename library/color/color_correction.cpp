@@ -461,6 +461,9 @@ private:
     }
     // A run that adds images leaves those that have a correction.
     ColorMatchTerms matchTerms(int64_t first) {
+        if (std::ranges::count(survey_->mosaic.blank, first) > 0)
+            throw NotCorrected("Nothing can be like image " + std::to_string(first) +
+                               ": it shows one value alone, or nothing.");
         ColorMatchTerms terms{.threads = threads_,
                               .showsProgress = showsProgress_ != VARIANT_FALSE,
                               .first = first,
