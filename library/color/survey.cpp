@@ -34,6 +34,17 @@ bool isEmpty(const ItemRecord& record) {
     }
 }
 
+bool isBlank(const ItemRecord& record) {
+    bool isKnown = true, isEven = isInteger(record.raster.type());
+    for (const BandInfo& band : record.raster.bands) {
+        if (tellsOpacity(band)) continue;
+        const auto& statistics = band.statistics;
+        isKnown = isKnown && statistics.has_value();
+        isEven = isEven && statistics && statistics->standardDeviation >= 0 && statistics->standardDeviation < 1;
+    }
+    return isEven || (!isKnown && isEmpty(record));
+}
+
 }  // namespace
 
 NotCorrected::NotCorrected(int32_t message, std::optional<int64_t> image, bool hasHint)
@@ -63,7 +74,12 @@ BandColors clippedColors(const BandStatistics& histogram, double low, double hig
 bool SurveyOfColors::add(int64_t id, ItemRecord record, double finestCell, bool joins) {
     MosaicColors& mosaic = found_.mosaic;
     const std::vector<BandInfo>& bands = record.raster.bands;
-    if (mosaic.tellsOpacity.empty()) {  // the first image of all, which may show nothing
+    record.learnStatistics();
+    if (isBlank(record)) {
+        mosaic.blank.push_back(id);
+        return false;
+    }
+    if (found_.images.empty()) {
         mosaic.type = record.raster.type();
         for (const BandInfo& band : bands) mosaic.tellsOpacity.push_back(tellsOpacity(band));
         mosaic.averages.resize(bands.size());
@@ -73,19 +89,6 @@ bool SurveyOfColors::add(int64_t id, ItemRecord record, double finestCell, bool 
     if (!isInteger(mosaic.type) || bitsPerPixel(mosaic.type) > 16) throw NotCorrected(652, id);
     if (bands.size() == 1 && bands[0].hasColors) throw NotCorrected(653, id);
     if (mosaic.histograms.empty()) mosaic.histograms.assign(bands.size(), levelsOf(mosaic.type));
-    record.learnStatistics();
-
-    bool isKnown = true, isBlank = true;
-    for (size_t band = 0; band < bands.size(); ++band) {
-        if (mosaic.tellsOpacity[band]) continue;
-        const auto& statistics = bands[band].statistics;
-        isKnown = isKnown && statistics.has_value();
-        isBlank = isBlank && statistics && statistics->standardDeviation >= 0 && statistics->standardDeviation < 1;
-    }
-    if (isBlank || (!isKnown && isEmpty(record))) {
-        mosaic.blank.push_back(id);
-        return false;
-    }
 
     ImageColors image{id, extentOf(footprintOf(record, mosaic.reference)), {}};
     for (size_t band = 0; band < bands.size(); ++band) {

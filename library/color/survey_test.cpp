@@ -100,6 +100,7 @@ TEST(SurveyOfColors, TellsWhichImageDoesNotFit) {
     bare.raster.bands[0].statistics.reset(), colored.raster.bands[0].hasColors = true;
     EXPECT_EQ(refusalOf({plain, plain}), "");
     EXPECT_EQ(refusalOf({white, plain, white, plain}), "") << "what shows nothing is left out, also as the first one";
+    EXPECT_EQ(refusalOf({image(PT_U16, 0, 0, 1, 1, 2), plain}), "") << "nor do its bands and type count";
     EXPECT_NE(refusalOf({}).find("No row"), std::string::npos);
     EXPECT_NE(refusalOf({plain, image(PT_U8, 0, 0, 256, 256, 2)}).find("8."), std::string::npos);
     EXPECT_NE(refusalOf({plain, image(PT_U16, 0, 0, 256, 256)}).find("pixel type"), std::string::npos);
