@@ -95,6 +95,10 @@ void checkCompanions(const std::string& path, const std::map<std::string, std::s
     for (const auto& [name, file] : companions)
         if (!name.starts_with(path) && !saysTheSame(file, name)) news.push_back(name);
     if (news.empty()) return;
+    // Some formats keep their pixels in a file of the same name without the extension.
+    for (const std::string& name : news)
+        if (!filesTold(name).empty() && (!fileExists(path) || std::ranges::count(filesOfRaster(path), name) == 0))
+            fail(E_FAIL, name + " is another raster, and would be overwritten.");
     for (const std::string& other : rastersBeside(path)) {
         const std::vector<std::string> told = filesTold(other), own = datasetFiles(other, told);
         if (companions.contains(other) || told.empty()) continue;  // nobody can read it

@@ -148,6 +148,25 @@ TEST_F(FaithfulCopyTest, keepsTheHolesOfEachBand) {
     }
 }
 
+TEST_F(FaithfulCopyTest, keepsHolesOfRealNumbersInHeaders) {
+    const auto source = RasterSource::open(make("a.tif", GDT_Float64, 1, {}, [](GDALDataset& dataset) {
+        dataset.CreateMaskBand(GMF_PER_DATASET);
+        std::vector<uint8_t> mask(width * height, 255);
+        mask[7] = 0;
+        EXPECT_EQ(dataset.GetRasterBand(1)->GetMaskBand()->RasterIO(GF_Write, 0, 0, width, height, mask.data(), width,
+                                                                    height, GDT_Byte, 0, 0, nullptr),
+                  CE_None);
+    }));
+    for (const char* format : {"ERS", "ENVI", "IMG", "netCDF"}) {
+        const std::string name = path("copy." + formatNamed(format).extension);
+        EXPECT_EQ(valuesOf(*saveRaster(*source, name, formatNamed(format)), 1), valuesOf(*source, 1)) << format;
+        removeRasterFiles(name);
+    }
+    // Its pixels would lie in a.tif.
+    EXPECT_THROW(saveRaster(*source, path("a.tif.ers"), formatNamed("ERS")), Failure);
+    EXPECT_EQ(RasterSource::open(path("a.tif"))->info()->driver, "GTiff");
+}
+
 // Units are read before the new file takes the place of the old one.
 TEST_F(FaithfulCopyTest, keepsUnitsOfARasterThatReplacesItself) {
     for (const rstPixelType type : {PT_U8, PT_S16}) {

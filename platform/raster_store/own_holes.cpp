@@ -73,6 +73,7 @@ FreeValue::FreeValue(rstPixelType type) : type_(type) {
     const ValueRange range = rangeOf(type);
     const bool fromTop = isInteger(type) && range.least == 0;
     end_ = fromTop ? range.greatest : range.least;
+    if (type == PT_F64) end_ = -1e308;  // headers round the last digits of the least number, which makes it infinite
     step_ = fromTop ? -1 : 1;
     taken_.resize(isInteger(type) ? static_cast<size_t>(std::min(256.0, range.greatest - range.least + 1)) : 1);
 }
