@@ -2,6 +2,7 @@
 #include "host/bands.h"
 #include "host/bar.h"
 #include "host/interrupt.h"
+#include "host/lost_photos.h"
 #include "host/meeting.h"
 #include "host/registration_tables.h"
 #include "host/rows.h"
@@ -16,14 +17,6 @@ namespace {
 
 using namespace vexa;
 
-constexpr auto shown = "Category = 1";  // others were set aside
-
-Ref<IQueryFilter> where(const std::string& clause) {
-    const auto filter = create<IQueryFilter>(classes::QueryFilter);
-    check(filter->put_WhereClause(Bstr(clause)), "setting up");
-    return filter;
-}
-
 std::string rounded(double metres) {  // to two digits that say something
     std::array<char, 32> text{};
     std::snprintf(text.data(), text.size(), "%.*f", metres < 0.1 ? 2 : metres < 10 ? 1 : 0, metres);
@@ -36,45 +29,6 @@ VARIANT flag() {
     value.boolean = VARIANT_TRUE;
     return value;
 }
-
-// Photos without a place hide others where they happen to lie. They are set aside until the next adjustment, or until this one is
-// undone; what users set aside stays so. The solution tells them apart: it knows the former alone.
-class LostPhotos {
-public:
-    explicit LostPhotos(const RegistrationTables& tables) : tables_(tables) {}
-
-    std::vector<std::string> setAside() const {  // gives their names
-        const Ref<ITable> solution = tables_.find(RegistrationTables::solution);
-        if (!solution) return {};
-        Ref<IStringArray> names;
-        check(registration_->ExcludeImagesByRMS(tables_.catalog().get(), where(shown).get(), noPlace - 1,
-                                                solution.get(), nullptr, names.out()),
-              "setting photos aside");
-        std::vector<std::string> all = names ? textsIn(names.get()) : std::vector<std::string>();
-        for (std::string& one : all) one.erase(0, one.find('\t') + 1);
-        return all;
-    }
-    void bringBack() const {
-        const Ref<ITable> solution = tables_.find(RegistrationTables::solution);
-        if (!solution) return;
-        std::string ids = "0";
-        eachRow(solution.get(), "RMS >= " + std::to_string(noPlace), std::array{"ImageID"},
-                [&](int64_t, const auto& image) { ids += ", " + std::to_string(std::lround(image[0])); });
-        constexpr int32_t reactivate = 4;
-        check(registration_->ApplyAdjustment(tables_.catalog().get(), where("OBJECTID IN (" + ids + ")").get(),
-                                             reactivate, nullptr, nullptr, nullptr, 0, nullptr, nullptr, nullptr),
-              "bringing photos back");
-    }
-    void forget() const {  // whoever sets one of them aside from now on does it for reasons of his own
-        if (const Ref<ITable> solution = tables_.find(RegistrationTables::solution))
-            check(solution->DeleteSearchedRows(where("RMS >= " + std::to_string(noPlace)).get()), "forgetting photos");
-    }
-
-private:
-    static constexpr int32_t noPlace = 999;  // as the RMS of an image
-    const RegistrationTables& tables_;
-    const Ref<IImageOperation> registration_ = create<IImageOperation>(classes::ImageRegistration);
-};
 
 }  // namespace
 

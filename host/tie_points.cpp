@@ -4,6 +4,7 @@
 #include "host/bands.h"
 #include "host/bar.h"
 #include "host/interrupt.h"
+#include "host/lost_photos.h"
 #include "host/meeting.h"
 #include "host/registration_tables.h"
 #include "host/rows.h"
@@ -125,6 +126,7 @@ void findTiePoints(const Arguments& arguments) {
 
     // Control points and what images see of them stay; other tie points make way for the new ones.
     EarlierRows points(tables.open(RegistrationTables::tiePoints));
+    const LostPhotosShown lost(tables);  // more points may tell where they belong
     {
         const Bar bar;
         Interrupt interrupt;

@@ -296,6 +296,9 @@ shown() { ogrinfo -q lost/City.qmd -sql "SELECT COUNT(*) AS n FROM QMD_City_CAT 
 ogrinfo -q lost/City.qmd -sql 'UPDATE QMD_City_CAT SET Category = 5 WHERE OBJECTID = 1' >/dev/null
 ogrinfo -q lost/City.qmd -sql 'DELETE FROM City_TiePoints WHERE ImageID = 24' >/dev/null
 expect "a photo without any tie point" 0 '22 of 23 images adjusted' "$vexa" adjust lost/City.qmd
+"$vexa" tiepoints lost/City.qmd ReduceLimit=300 IPSLimit=4 >/dev/null
+expect "points are looked for in it, too" 0 'n .* = [1-9]' \
+  ogrinfo -q lost/City.qmd -sql 'SELECT COUNT(*) AS n FROM City_TiePoints WHERE ImageID = 24'
 expect "it hides no other" 0 '' shown 22
 "$vexa" adjust lost/City.qmd --undo >/dev/null
 expect "it is back, but not one that somebody else has set aside" 0 '' shown 23

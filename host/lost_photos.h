@@ -1,0 +1,82 @@
+// Photos without a place hide others where they happen to lie. An adjustment sets them aside until the next one, or until it is undone;
+// what users set aside stays so. The solution tells them apart: it knows the former alone.
+#pragma once
+
+#include "host/registration_tables.h"
+#include "host/rows.h"
+
+#include <array>
+#include <cmath>
+#include <string>
+#include <vector>
+
+namespace host {
+
+constexpr auto shown = "Category = 1";  // others were set aside
+
+inline Ref<IQueryFilter> where(const std::string& clause) {
+    const auto filter = create<IQueryFilter>(classes::QueryFilter);
+    check(filter->put_WhereClause(Bstr(clause)), "setting up");
+    return filter;
+}
+
+class LostPhotos {
+public:
+    explicit LostPhotos(const RegistrationTables& tables) : tables_(tables) {}
+
+    std::vector<std::string> setAside(const std::string& among = shown) const {  // gives their names
+        const Ref<ITable> solution = tables_.find(RegistrationTables::solution);
+        if (!solution) return {};
+        Ref<IStringArray> names;
+        check(registration_->ExcludeImagesByRMS(tables_.catalog().get(), where(among).get(), noPlace - 1,
+                                                solution.get(), nullptr, names.out()),
+              "setting photos aside");
+        std::vector<std::string> all = names ? textsIn(names.get()) : std::vector<std::string>();
+        for (std::string& one : all) one.erase(0, one.find('\t') + 1);
+        return all;
+    }
+    std::string bringBack() const {  // gives the clause that tells which
+        std::string lost = "0", back = "0";
+        if (const Ref<ITable> solution = tables_.find(RegistrationTables::solution))
+            eachRow(solution.get(), "RMS >= " + std::to_string(noPlace), std::array{"ImageID"},
+                    [&](int64_t, const auto& image) { lost += ", " + std::to_string(std::lround(image[0])); });
+        eachRow(tables_.catalog().get(), "Category = 5 AND OBJECTID IN (" + lost + ")", std::array<const char*, 0>{},
+                [&](int64_t image, const auto&) { back += ", " + std::to_string(image); });
+        const std::string clause = "OBJECTID IN (" + back + ")";
+        constexpr int32_t reactivate = 4;
+        if (back != "0")
+            check(registration_->ApplyAdjustment(tables_.catalog().get(), where(clause).get(), reactivate, nullptr,
+                                                 nullptr, nullptr, 0, nullptr, nullptr, nullptr),
+                  "bringing photos back");
+        return clause;
+    }
+    void forget() const {  // whoever sets one of them aside from now on does it for reasons of his own
+        if (const Ref<ITable> solution = tables_.find(RegistrationTables::solution))
+            check(solution->DeleteSearchedRows(where("RMS >= " + std::to_string(noPlace)).get()), "forgetting photos");
+    }
+
+private:
+    static constexpr int32_t noPlace = 999;  // as the RMS of an image
+    const RegistrationTables& tables_;
+    const Ref<IImageOperation> registration_ = create<IImageOperation>(classes::ImageRegistration);
+};
+
+// Shows them while something looks at all images.
+class LostPhotosShown {
+public:
+    explicit LostPhotosShown(const RegistrationTables& tables) : lost_(tables), which_(lost_.bringBack()) {}
+    ~LostPhotosShown() {
+        try {
+            lost_.setAside(which_);
+        } catch (const std::exception& failure) {
+            std::fprintf(stderr, "%s\n", failure.what());
+        }
+    }
+    LostPhotosShown(const LostPhotosShown&) = delete;
+
+private:
+    LostPhotos lost_;
+    std::string which_;
+};
+
+}  // namespace host
