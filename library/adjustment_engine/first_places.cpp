@@ -60,14 +60,16 @@ Block partOf(const Block& block, const std::vector<size_t>& images) {
 }
 
 // Flights apart from each other make networks of their own; each comes to the places that its images tell.
-Block fromNothing(const Block& told) {
+Block fromNothing(const Block& told, const BundleTerms& terms) {
     Block found = told;
     std::vector<size_t> left;
     for (size_t i = 0; i < found.images.size(); ++i) found.images[i].placed = false, left.push_back(i);
     while (left.size() > 2) {
         Block part = partOf(told, left);
         const std::vector<BlockImage> known = part.images;
-        if (buildNetwork(part) < 3) break;
+        part.cameras = found.cameras;
+        if (buildNetwork(part, {.cameras = terms.cameras}) < 3) break;
+        if (left.size() == found.images.size()) found.cameras = part.cameras;
         const bool isBrought = bringToPlaces(part, known);
         std::vector<size_t> others;
         for (size_t i = 0; i < left.size(); ++i) {
@@ -160,7 +162,7 @@ Contradictions findPlaces(Block& block, BundleTerms& terms) {
         best.emplace(std::move(told), terms, block.images);
     }
     if (!best || best->lost > 0) {
-        Block found = fromNothing(block);
+        Block found = fromNothing(block, terms);
         if (std::ranges::any_of(found.images, &BlockImage::placed))
             if (Attempt other(std::move(found), terms, block.images); !best || other.lost < best->lost)
                 best = std::move(other);
