@@ -14,10 +14,10 @@ using Rows = Eigen::Map<Eigen::Matrix<double, 3, 3, Eigen::RowMajor>>;
 
 constexpr double likely = 4;  // deviations by which what was told may be off
 
-bool isFar(const KnownPlace& known, const Block& block) {
+bool isFar(const KnownPlace& known, const Block& block, double limit = likely) {
     const Vector3& centre = block.images[static_cast<size_t>(known.of)].centre;
     for (size_t k = 0; k < 3; ++k)
-        if (std::fabs(centre[k] - known.place[k]) > likely * known.deviations[k]) return true;
+        if (std::fabs(centre[k] - known.place[k]) > limit * known.deviations[k]) return true;
     return false;
 }
 
@@ -113,13 +113,13 @@ std::vector<int32_t> doubtTurns(std::vector<KnownTurn>& turns, const Block& foun
 }
 
 // A receiver that had lost its satellites puts an image far from where all others say that it is. When many are far, they may be right.
-std::vector<int32_t> doubtPlaces(std::vector<KnownPlace>& centres, const Block& found) {
+std::vector<int32_t> doubtPlaces(std::vector<KnownPlace>& centres, const Block& found, double limit = likely) {
     std::vector<int32_t> contradicting;
     for (const KnownPlace& known : centres)
-        if (isFar(known, found)) contradicting.push_back(known.of);
+        if (isFar(known, found, limit)) contradicting.push_back(known.of);
     if (4 * contradicting.size() > centres.size()) return {};
     for (KnownPlace& known : centres)
-        if (isFar(known, found)) known.deviations = {INFINITY, INFINITY, INFINITY};
+        if (isFar(known, found, limit)) known.deviations = {INFINITY, INFINITY, INFINITY};
     return contradicting;
 }
 
@@ -138,6 +138,9 @@ struct Attempt {
             return !more.empty();
         };
         join(contradictions.turns, doubtTurns(terms.turns, block));
+        constexpr double hopeless = 5 * likely;  // nothing that is so far off may pull the others along
+        join(contradictions.places, doubtPlaces(terms.centres, block, hopeless));
+        for (const int32_t image : contradictions.places) told[static_cast<size_t>(image)].placed = false;
         adjust(block, terms);
         // What contradicts pulls the others along, and only shows once all are near their places. Without it they go back as a whole.
         for (;;) {

@@ -20,6 +20,7 @@ TEST(FirstPlaces, AreFoundWhateverWasToldOfHeadings) {
     } cases[]{
         {"all is well", 0, 0, true, false, 0},
         {"some receivers are astray", 0, 0, true, false, 0, 60},
+        {"or on another continent", 0, 0, true, false, 0, 5e6},
         {"some fly backwards", 180, 11, true, false, 3},
         {"cameras are mounted across", 90, 1, true, false, 24},
         {"nobody tells of headings", 137, 1, false, false, 0},

@@ -250,6 +250,26 @@ private:
     Grouping ofPoint_, ofImage_;
 };
 
+// Receivers that had lost their satellites would stretch and turn the whole.
+void leaveOutFarOnes(std::vector<size_t>& images, std::vector<Vector3>& from, std::vector<Vector3>& to) {
+    constexpr double many = 4;  // times as far off as usual
+    for (const size_t least = std::max<size_t>(3, from.size() * 2 / 3); from.size() > least;) {
+        const auto way = Similarity::between(from, to);
+        if (!way) return;
+        std::vector<double> misses;
+        for (size_t i = 0; i < from.size(); ++i) {
+            const Vector3 at = way->apply(from[i]);
+            misses.push_back(std::hypot(at[0] - to[i][0], at[1] - to[i][1], at[2] - to[i][2]));
+        }
+        const auto worst = std::ranges::max_element(misses) - misses.begin();
+        const double most = misses[static_cast<size_t>(worst)];
+        const auto middle = misses.begin() + static_cast<ptrdiff_t>(misses.size() / 2);
+        std::ranges::nth_element(misses, middle);
+        if (most <= many * *middle) return;
+        images.erase(images.begin() + worst), from.erase(from.begin() + worst), to.erase(to.begin() + worst);
+    }
+}
+
 }  // namespace
 
 size_t buildNetwork(Block& block, const NetworkTerms& terms) { return Network(block, terms).build(); }
@@ -261,6 +281,7 @@ bool bringToPlaces(Block& block, const std::vector<BlockImage>& known) {
         if (block.images[i].placed && known[i].placed)
             images.push_back(i), from.push_back(block.images[i].centre), to.push_back(known[i].centre);
     if (from.size() < 3) return false;
+    leaveOutFarOnes(images, from, to);
     auto way = Similarity::between(from, to);
     constexpr double narrow = 0.1;  // below this a turn about the length is what receivers make of it by chance
     if (std::min(widthBesideLength(to), widthBesideLength(from)) < narrow) {
