@@ -94,7 +94,10 @@ const host::Command commands[] = {
      "Depressions in heights are filled by `vexa run Fill`.\n"},
     {"info", "NAME", "tell what a raster is", &host::rasterInfo,
      "  NAME                          a file, or one raster of several: ocean.nc/temp,\n"
-     "                                scene.SAFE/10m:EPSG_32632; scene/item.json has all bands of a STAC item\n"
+     "                                scene.SAFE/10m:EPSG_32632\n"
+     "  scene/item.json               all bands of a STAC item, in a folder or behind a URL\n"
+     "  api.qstac/COLLECTION/ID       the same from an API whose address stands in the file api.qstac:\n"
+     "                                {\"url\": \"https://host/v1\"}\n"
      "Other commands take rasters by the same names.\n"},
     {"match", "CATALOG.qmd [--method NAME] [--like IMAGE] [--heights RASTER] [--search] [--new]",
      "give all images of a mosaic dataset the same colours, by what they see in common", &host::matchMosaic,

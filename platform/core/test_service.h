@@ -13,12 +13,14 @@
 #include <sys/socket.h>
 #include <thread>
 #include <unistd.h>
+#include <utility>
 
 namespace vexa {
 
 class TestService {
 public:
-    // None: there is nothing of that name. Who asks for a part, or only how much there is, gets that.
+    // None: there is nothing of that name. "Location: URL" sends the caller there. Who asks for a part, or only how much there
+    // is, gets that.
     using Answer = std::function<std::optional<std::string>(const std::string& path, const std::string& request)>;
     explicit TestService(Answer answer)
         : answer_(std::move(answer)), socket_(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)) {
@@ -60,6 +62,7 @@ private:
         const std::string path = request.substr(from, request.find(' ', from) - from);
         const std::optional<std::string> found = answer_(path, request);
         std::string text = found.value_or(""), status = found ? "200 OK" : "404 Not Found";
+        if (text.starts_with("Location: ")) status = "302 Found\r\n" + std::exchange(text, "");
         const size_t range = request.find("\r\nRange: bytes=");
         if (range < request.find("\r\n\r\n") && !text.empty()) {
             size_t first = 0, last = 0;

@@ -4,18 +4,21 @@
 #include "platform/core/path.h"
 #include "platform/raster_store/files.h"
 #include "platform/raster_store/gdal.h"
+#include "platform/raster_store/stac_address.h"
 #include "platform/raster_store/stac_item.h"
 
 #include <cpl_string.h>
 
 #include <algorithm>
+#include <chrono>
 #include <cmath>
 #include <cstring>
+#include <map>
+#include <mutex>
 
 namespace vexa {
 namespace {
 
-constexpr size_t largestItem = size_t{16} << 20;
 constexpr std::string_view assetPrefix = "STACASSET:";
 
 // ---- assets: images and nothing else, as some formats would read whatever file their text names
@@ -37,6 +40,14 @@ GDALDataset* openAsset(GDALOpenInfo* info) {
     return GDALDataset::Open(name.c_str(), GDAL_OF_RASTER | GDAL_OF_VERBOSE_ERROR, images);
 }
 
+std::string wktOf(const OGRSpatialReference& reference) {
+    char* text = nullptr;
+    const char* const options[] = {"FORMAT=WKT2_2019", nullptr};
+    const std::string wkt = reference.exportToWkt(&text, options) == OGRERR_NONE ? text : "";
+    CPLFree(text);
+    return wkt;
+}
+
 // What the item doesn't tell is asked of the file.
 void complete(StacAsset& asset) {
     const std::string name = nameOf(asset);
@@ -50,11 +61,7 @@ void complete(StacAsset& asset) {
     std::array<double, 6> place;
     asset.transform.reset();
     if (file->GetGeoTransform(place.data()) == CE_None) asset.transform = place;
-    if (const OGRSpatialReference* reference = file->GetSpatialRef()) {
-        char* text = nullptr;
-        if (reference->exportToWkt(&text) == OGRERR_NONE) asset.reference = text;
-        CPLFree(text);
-    }
+    if (const OGRSpatialReference* reference = file->GetSpatialRef()) asset.reference = wktOf(*reference);
     const StacBand first = asset.bands.front();
     const bool namesAll = asset.bands.size() == static_cast<size_t>(file->GetRasterCount());
     for (int i = 1; i <= file->GetRasterCount(); ++i) {
@@ -182,29 +189,35 @@ std::string bandText(const StacAsset& asset, size_t number, const Grid& grid) {
     return text + "</VRTRasterBand>";
 }
 
-DatasetHandle CreateCompositeBandDataset(StacItemInfo item) {
+// As GDAL's virtual rasters are written.
+std::string compositeText(StacItemInfo item) {
     const bool isToldAfar = std::ranges::all_of(
         item.assets, [](const StacAsset& asset) { return asset.isTold() && isWholeName(asset.address); });
     std::ranges::for_each(item.assets, complete);
     const StacAsset& first = item.assets.front();
     const OGRSpatialReference reference = referenceOf(first.reference);
     for (const StacAsset& asset : item.assets)
-        if (asset.reference != first.reference &&
-            !reference.IsSame(&static_cast<const OGRSpatialReference&>(referenceOf(asset.reference))))
+        if (const OGRSpatialReference own = referenceOf(asset.reference); !own.IsSame(&reference))
             fail(E_FAIL,
                  "The assets of " + item.address + " lie in different maps: " + first.key + " and " + asset.key + ".");
     const Grid grid = gridOf(item);
     std::string text = "<VRTDataset rasterXSize=\"" + numberText(grid.columns) + "\" rasterYSize=\"" +
                        numberText(grid.rows) + "\"><Metadata><MDI key=\"wavelength_units\">um</MDI></Metadata>";
+    if (!first.reference.empty()) text += element("SRS", wktOf(reference));
+    if (first.transform) {
+        std::string numbers;
+        for (const double number : grid.transform) numbers += (numbers.empty() ? "" : ", ") + numberText(number);
+        text += element("GeoTransform", numbers);
+    }
     // They have pyramids of their own; to ask how many would open them all.
     if (isToldAfar) text += "<OverviewList resampling=\"nearest\">2 4 8 16</OverviewList>";
     for (const StacAsset& asset : item.assets)
         for (size_t band = 0; band < asset.bands.size(); ++band) text += bandText(asset, band, grid);
-    DatasetHandle made(GDALDataset::Open((text + "</VRTDataset>").c_str(), GDAL_OF_RASTER | GDAL_OF_VERBOSE_ERROR));
-    if (!made) return made;
-    if (first.transform) made->SetGeoTransform(const_cast<double*>(grid.transform.data()));
-    if (!reference.IsEmpty()) made->SetSpatialRef(&reference);
-    return made;
+    return text + "</VRTDataset>";
+}
+
+DatasetHandle CreateCompositeBandDataset(const std::string& text) {
+    return DatasetHandle(GDALDataset::Open(text.c_str(), GDAL_OF_RASTER | GDAL_OF_VERBOSE_ERROR));
 }
 
 // ---- items
@@ -219,17 +232,49 @@ bool mayBeItem(GDALOpenInfo* info) {
     return has("\"stac_version\"") || (info->TryToIngest(1 << 20) && has("\"stac_version\""));
 }
 int isItem(GDALOpenInfo* info) {
+    if (!addressOfStacItem(info->pszFilename).empty()) return TRUE;
     return mayBeItem(info) && std::strstr(reinterpret_cast<const char*>(info->pabyHeader), "\"assets\"") &&
            !std::strstr(reinterpret_cast<const char*>(info->pabyHeader), "\"FeatureCollection\"");
 }
 
+// Any thread may read an item, and only the one that opened it first may have been let in. So what was found on the web
+// serves all for a while; links of some catalogs are good for an hour.
+std::string textOfWebItem(const std::string& address) {
+    using Clock = std::chrono::steady_clock;
+    struct Known {
+        std::string text;
+        Clock::time_point since;
+    };
+    static std::mutex& mutex = *new std::mutex;  // never destroyed: threads may outlive the end of main
+    static auto& all = *new std::map<std::string, Known>;
+    constexpr auto good = std::chrono::minutes(10);
+    constexpr size_t most = 10000;
+    Known known;
+    {
+        const std::lock_guard lock(mutex);
+        if (const auto found = all.find(address); found != all.end()) known = found->second;
+    }
+    if (!known.text.empty() && Clock::now() - known.since < good) return known.text;
+    try {
+        known = {compositeText(GetSTACItemInfo(readStacDocument(address), address)), Clock::now()};
+    } catch (const Failure&) {
+        if (known.text.empty()) throw;
+        return known.text;
+    }
+    const std::lock_guard lock(mutex);
+    if (all.size() >= most) all.clear();
+    all[address] = known;
+    return known.text;
+}
+
 GDALDataset* openItem(GDALOpenInfo* info) {
     if (!isItem(info) || info->eAccess == GA_Update) return nullptr;
-    const std::string path = info->pszFilename;
+    const std::string name = info->pszFilename, address = addressOfStacItem(name);
     try {
-        const std::string text = files::read(path, 0, largestItem + 1);
-        if (text.size() > largestItem) fail(E_FAIL, path + " is too large for an item.");
-        return CreateCompositeBandDataset(GetSTACItemInfo(text, path)).release();
+        return CreateCompositeBandDataset(!address.empty()
+                                              ? textOfWebItem(address)
+                                              : compositeText(GetSTACItemInfo(readStacDocument(name), name)))
+            .release();
     } catch (const std::exception& error) {
         CPLError(CE_Failure, CPLE_OpenFailed, "%s", error.what());
         return nullptr;
@@ -240,6 +285,7 @@ void add(const char* name, const char* about, int (*identify)(GDALOpenInfo*), GD
     auto* driver = new GDALDriver;
     driver->SetDescription(name);
     driver->SetMetadataItem(GDAL_DCAP_RASTER, "YES");
+    driver->SetMetadataItem(GDAL_DMD_SUBDATASETS, "YES");  // names with a file or a URL in them
     driver->SetMetadataItem(GDAL_DMD_LONGNAME, about);
     driver->pfnIdentify = identify;
     driver->pfnOpen = open;

@@ -5,46 +5,15 @@
 #include "platform/com/text.h"
 #include "platform/core/json.h"
 #include "platform/core/path.h"
+#include "platform/raster_store/stac_address.h"
 
-#include <cpl_conv.h>
-#include <cpl_string.h>
 #include <nlohmann/json.hpp>
 
 #include <algorithm>
 #include <initializer_list>
-#include <memory>
 
 namespace vexa {
 namespace {
-
-bool isWeb(std::string_view link) {
-    return equalNoCase(link.substr(0, 7), "http://") || equalNoCase(link.substr(0, 8), "https://");
-}
-
-// Where a link of a document leads; empty for places that somebody else's text has no say in.
-std::string resolved(const std::string& link, const std::string& document) {
-    if (isWeb(link)) return link;
-    if (link.empty() || link.find("://") != std::string::npos || link.starts_with("/vsi")) return "";
-    if (isWeb(document)) {
-        const size_t host = document.find("://") + 3, root = std::min(document.find('/', host), document.size());
-        if (link.starts_with("//")) return document.substr(0, host - 2) + link;
-        if (link[0] == '/') return document.substr(0, root) + link;
-        const std::string path = document.substr(0, document.find_first_of("?#", root));
-        std::vector<std::string> parts = splitList(path.substr(root), "/");
-        if (!parts.empty() && path.back() != '/') parts.pop_back();
-        const size_t question = std::min(link.find('?'), link.size());
-        for (std::string& part : splitList(link.substr(0, question), "/"))
-            if (part == ".." && !parts.empty()) parts.pop_back();
-            else if (part != "." && part != "..") parts.push_back(std::move(part));
-        std::string address = path.substr(0, root);
-        for (const std::string& part : parts) address += "/" + part;
-        return address + link.substr(question);
-    }
-    const std::unique_ptr<char, decltype(&VSIFree)> plain(CPLUnescapeString(link.c_str(), nullptr, CPLES_URL), VSIFree);
-    const std::string name = plain.get();
-    if (name.empty() || name[0] == '/' || name[0] == '\\' || isWholeName(name)) return "";
-    return document.substr(0, document.rfind('/') + 1) + name;
-}
 
 // What is said of a band may stand with it, its asset or the item.
 using Places = std::vector<const Json*>;
@@ -161,7 +130,7 @@ StacItemInfo GetSTACItemInfo(const std::string& text, const std::string& address
     for (const auto& [key, asset] : assets.items()) {
         if (!isImage(asset) || hasRole(asset, {"thumbnail", "overview", "metadata"})) continue;
         if (tellsData && !hasRole(asset, {"data"})) continue;
-        const std::string link = textIn(asset, "href"), place = resolved(link, address);
+        const std::string link = textIn(asset, "href"), place = linkFrom(address, link);
         if (place.empty()) {
             elsewhere = link;
             continue;

@@ -1,6 +1,7 @@
 #include "platform/raster_store/stac_item.h"
 
 #include "platform/core/file.h"
+#include "platform/core/path.h"
 #include "platform/core/test_service.h"
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_store/files.h"
@@ -103,6 +104,47 @@ TEST_F(StacTest, ItemsShowTheBandsOfTheirAssets) {
     for (const char* name : {"old.json", "new.json"}) expectAllBands(path(name));
     std::filesystem::remove(path("B11.tif"));
     for (const char* name : {"old.json", "new.json"}) EXPECT_THROW(RasterSource::open(path(name)), Failure);
+}
+
+// What the web server has of a folder, whatever else an address says.
+struct Folder {
+    explicit Folder(const std::string& path)
+        : service([this, path](const std::string& address, const std::string&) -> std::optional<std::string> {
+              const std::string name = splitPath(address.substr(0, address.find('?'))).name;
+              images += name.ends_with(".tif");
+              std::string text;
+              if (const auto found = texts.find(address); found != texts.end()) return found->second;
+              return readFileIfThere(path + "/" + name, text) ? std::optional(text) : std::nullopt;
+          }) {}
+    std::atomic<int> images = 0;
+    std::map<std::string, std::string> texts;  // those of an API
+    TestService service;
+};
+
+TEST_F(StacTest, ItemsOpenBehindUrlsAndConnections) {
+    Folder web(path(""));
+    // What tells all of itself opens without its files.
+    EXPECT_EQ(RasterSource::open(web.service.url + "/x/new.json")->info()->bands[2].name, "B03");
+    EXPECT_EQ(web.images, 0);
+    for (const char* name : {"/x/old.json", "/x/new.json"}) expectAllBands(web.service.url + name);
+
+    const std::string items = "/v1/collections/all/items/";
+    for (const char* name : {"old", "new"}) readFileIfThere(path(name + std::string(".json")), web.texts[items + name]);
+    web.texts["/v1/search?limit=1&ids=old"] = R"({"features": [{"id": "old", "collection": "all"}]})";
+    web.texts["/v1/search?limit=1&ids=none"] = R"({"features": []})";
+    replaceFile(path("api.qstac"), R"({"url": ")" + web.service.url + "/v1/\"}");
+    replaceFile(path("files.qstac"), R"({"url": "catalog.json"})");
+    for (const std::string& name : {path("api.qstac/all/new"), path("api.qstac/old"), path("files.qstac/new.json"),
+                                    "StacItemHref+" + web.service.url + items + "new", path("StacItemHref=old.json"),
+                                    path("old.json\\Container"), path("api.qstac\\all\\new\\container")})
+        expectAllBands(name);
+
+    replaceFile(path("bad.qstac"), R"({"url": "ftp://host/"})");
+    replaceFile(path("huge.json"), std::string(size_t{17} << 20, ' '));
+    for (const std::string& name :
+         {path("api.qstac/none"), path("api.qstac/all/none"), path("bad.qstac/a"), path("files.qstac/%2Fa.json"),
+          std::string("http://127.0.0.1:1/a.json"), web.service.url + "/huge.json"})
+        EXPECT_THROW(RasterSource::open(name), Failure) << name;
 }
 
 TEST_F(StacTest, LinksLeadToFilesFromTheItemOnAndToTheWeb) {

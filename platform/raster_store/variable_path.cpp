@@ -8,6 +8,7 @@
 #include "platform/raster_store/gdal.h"
 #include "platform/raster_store/path_tests.h"
 #include "platform/raster_store/sensor_product.h"
+#include "platform/raster_store/stac_address.h"
 
 #include <gdal_utils.h>
 
@@ -123,6 +124,7 @@ std::vector<std::string> variableNames(const std::string& file) {
 
 std::string rasterNamed(const std::string& path) {
     if (!fileExists(path) && fileExists(path + ".mrf")) return path + ".mrf";
+    if (std::string item = stacItemNamed(path); item != path) return item;
     if (std::string part = productRasterNamed(path); part != path) return part;
     const auto [file, variable] = splitVariablePath(path);
     if (!mayHoldVariables(file, variable.empty())) return path;

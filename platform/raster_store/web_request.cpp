@@ -50,6 +50,8 @@ void fetchTo(const WebRequest& request, RasterStatusHelper& status, CPLHTTPFetch
         }
         if (!request.form.empty()) options.SetNameValue("FORM_ITEM_COUNT", numberText(request.form.size()).c_str());
     }
+    if (request.token.find_first_of("\r\n") != std::string::npos) fail(E_INVALIDARG, "A token is a single line.");
+    if (!request.token.empty()) options.SetNameValue("HEADERS", ("Authorization: Bearer " + request.token).c_str());
     const auto goesOn = [](double, const char*, void* asked) -> int {
         return !static_cast<RasterStatusHelper*>(asked)->IsCancelled();
     };
@@ -64,15 +66,27 @@ void fetchTo(const WebRequest& request, RasterStatusHelper& status, CPLHTTPFetch
 }  // namespace
 
 std::string fetch(const WebRequest& request, RasterStatusHelper& status) {
-    std::string answer;
-    fetchTo(
-        request, status,
-        [](void* data, size_t size, size_t count, void* to) {
-            static_cast<std::string*>(to)->append(static_cast<const char*>(data), size * count);
-            return size * count;
-        },
-        &answer);
-    return answer;
+    struct Answer {
+        std::string text;
+        const size_t most;
+        bool isTooLong = false;
+    } answer{{}, request.most};
+    try {
+        fetchTo(
+            request, status,
+            [](void* data, size_t size, size_t count, void* to) -> size_t {
+                auto& [text, most, isTooLong] = *static_cast<Answer*>(to);
+                isTooLong = size * count > most - text.size();
+                if (isTooLong) return 0;
+                text.append(static_cast<const char*>(data), size * count);
+                return size * count;
+            },
+            &answer);
+    } catch (const Failure&) {
+        if (answer.isTooLong) fail(E_FAIL, request.url + " answers with too much.");
+        throw;
+    }
+    return std::move(answer.text);
 }
 
 void fetchFile(const WebRequest& request, const std::string& path, RasterStatusHelper& status) {

@@ -2,6 +2,7 @@
 // that doesn't answer is given up after a while.
 #pragma once
 
+#include <cstdint>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -17,7 +18,9 @@ std::string inUrl(std::string_view text);
 struct WebRequest {
     std::string url;
     std::vector<std::pair<std::string, std::string>> form;
-    std::string file = {};  // a path: it is sent along, under the name "file"
+    std::string file = {};   // a path: it is sent along, under the name "file"
+    std::string token = {};  // lets the caller in; it goes to this host alone, also where that sends him elsewhere
+    size_t most = SIZE_MAX;  // bytes of an answer; a longer one is a failure
 };
 
 // What the server answers. Raises E_FAIL with the reason, E_CANCELLED as soon as the caller wants to stop.
