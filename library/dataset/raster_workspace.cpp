@@ -94,7 +94,7 @@ public:
     // ---- IWorkspaceConnection
     HRESULT Connect() override {
         if (connected_) return alreadyConnected;
-        connected_ = isFolder(path_) || IsDatasetURL(path_);
+        connected_ = isFolder(path_) || IsDatasetURL(path_) || hasExtension(path_, ".qstac");  // whose items it opens
         return connected_ ? S_OK : E_FAIL;
     }
     HRESULT CreateAndConnect() override {

@@ -3,6 +3,7 @@
 #include "platform/com/activation.h"
 #include "platform/com/variant.h"
 #include "platform/core/containers.h"
+#include "platform/core/file.h"
 #include "platform/geometry/objects.h"
 #include "platform/raster_store/test_folder.h"
 
@@ -52,6 +53,20 @@ TEST_F(RasterWorkspaceTest, MakesAndFindsRastersByTheirExactNames) {
     EXPECT_EQ(refused("PNG", 4, PT_F64, origin.get()), E_INVALID_PIXEL_TYPE);
     EXPECT_EQ(refused("none such", 4, PT_U8, origin.get()), E_INVALIDARG);
     EXPECT_EQ(listing(), (std::set<std::string>{"A.tif", "a.tif"}));
+}
+
+TEST_F(RasterWorkspaceTest, OpensItemsOfCatalogsByTheirConnection) {
+    make(openFolder(path("")), "a.tif", 2);
+    replaceFile(path("item.json"),
+                R"({"type": "Feature", "stac_version": "1.0.0", "assets": {"a": {"href": "a.tif"}}})");
+    replaceFile(path("all.qstac"), R"({"url": "catalog.json"})");
+    for (const auto& [folder, name] : {std::pair("", "all.qstac/item.json"), {"all.qstac", "item.json"}}) {
+        Ref<IRasterDataset> found;
+        int32_t bands = 0;
+        check(openFolder(path(folder)).query<IRasterWorkspace>()->OpenRasterDataset(Bstr(name), found.out()));
+        check(found.query<IRasterBandCollection>()->get_Count(&bands));
+        EXPECT_EQ(bands, 2);
+    }
 }
 
 TEST_F(RasterWorkspaceTest, ListsAndFindsNames) {
