@@ -97,9 +97,16 @@ void shape(const Ref<IRasterDataset>& dataset, const Ref<IRaster>& raster, const
     if (options.has("pixeltype"))
         check(properties->put_PixelType(choice(pixelTypes, "pixeltype", options.at("pixeltype"))),
               "setting the pixel type");
-    if (options.has("resampling"))
-        check(raster->put_ResampleMethod(choice(methods, "resampling", options.at("resampling"))),
-              "setting the resampling");
+    if (options.has("resampling")) {
+        const rstResamplingTypes method = choice(methods, "resampling", options.at("resampling"));
+        Ref<IRasterColormap> colors;
+        check(raster.query<IRaster2>()->get_Colormap(colors.out()), "reading the colours");
+        if (colors && method != ResampleNearest && method != ResampleMajority)
+            throw Usage(
+                "the values of this raster are codes of colours, and nothing lies between two of them: "
+                "resampling is nearest or majority");
+        check(raster->put_ResampleMethod(method), "setting the resampling");
+    }
     if (!options.has("reference") && !options.has("extent") && !options.has("cellsize") && !options.has("dem")) return;
     placeOnGround(dataset, raster, options);
     if (options.has("extent") || options.has("cellsize")) {

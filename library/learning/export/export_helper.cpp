@@ -16,6 +16,7 @@
 #include "platform/core/scratch.h"
 #include "platform/core/progress.h"
 #include "platform/core/record.h"
+#include "platform/function_rasters/palette_colors.h"
 #include "platform/geometry/objects.h"
 #include "platform/geometry/shape_algebra.h"
 #include "platform/raster_core/block_planes.h"
@@ -62,8 +63,8 @@ public:
         }
         if (cells_.cellCount() == 0) return;
         files_.emplace(folder_, terms_.format, systemOf(whole_.reference.get()));
-        images_.push_back({shown(raster), "images", {}});
-        if (second) images_.push_back({shown(second), "images2", {}});
+        images_.push_back({inColors(shown(raster)), "images", {}});
+        if (second) images_.push_back({inColors(shown(second)), "images2", {}});
         if (classified) classified_ = shown(classified);
         if (const auto mask = args.object<IGeometry>("MaskPolygon"))
             mask_ = shapeIn(mask.get(), whole_.reference.get());

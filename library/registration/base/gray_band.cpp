@@ -1,9 +1,12 @@
 #include "registration/base/gray_band.h"
 
 #include "platform/com/text.h"
+#include "platform/core/record.h"
 #include "platform/function_rasters/chosen_slices.h"
 #include "platform/function_rasters/derived_source.h"
+#include "platform/function_rasters/palette_colors.h"
 #include "platform/raster_core/vectorized.h"
+#include "platform/raster_store/raster_input.h"
 #include "registration/base/sharpened_parts.h"
 
 #include <algorithm>
@@ -114,11 +117,23 @@ Pixels referenceBand(const Variant& image) {
     return nullptr;
 }
 
+// A raster may mix the cells that it shows; nothing lies between two codes.
+Pixels unmixed(const Variant& image, const Pixels& pixels) {
+    const auto raster = openedInput(image).query<IRaster>();
+    if (!raster) return pixels;
+    const Ref<IRaster> picked = copyOf(raster);
+    check(picked->put_ResampleMethod(ResampleNearest));
+    return pixelsBehind(Variant(picked));
+}
+
 }  // namespace
 
 std::shared_ptr<const PixelSource> grayBand(const Variant& image, const GrayTerms& terms) {
     Pixels pixels = terms.extractBand ? referenceBand(image) : nullptr;
     if (!pixels) pixels = pixelsBehind(image);
+    if (pixels->shape()->bands.size() == 1 && isInteger(pixels->shape()->type()))
+        if (Colors colors = colorsOf(rasterBehind(image)); !colors.empty())
+            pixels = inColors(unmixed(image, pixels), std::move(colors));
     SourceShape shape = *pixels->shape();
     shape.bands = {{terms.bytes ? PT_U8 : PT_F32, std::nullopt}};
     return std::make_shared<GrayBand>(std::move(shape), pixels, terms.part);

@@ -2,6 +2,7 @@
 //
 // The palette is found once, when the function is bound. An image of at most 256 colours keeps each of them. Of others the
 // colours of at most a million pixels are parted where they reach farthest, until there are 256 groups.
+#include "platform/function_rasters/palette_colors.h"
 #include "platform/function_rasters/raster_function.h"
 
 #include <algorithm>
@@ -14,34 +15,6 @@ namespace {
 using Rgb = std::array<uint8_t, 3>;
 uint32_t keyOf(const Rgb& color) { return color[0] | uint32_t{color[1]} << 8 | uint32_t{color[2]} << 16; }
 
-class RgbOfPalette final : public DerivedSource {
-public:
-    RgbOfPalette(SourceShape shape, const Pixels& source, Colors colors)
-        : DerivedSource(std::move(shape), {source}), colors_(std::move(colors)) {}
-
-private:
-    // Values without a colour have no pixel.
-    void readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
-                    Resampling resampling) const override {
-        // Between two values of a palette there is no colour; so mixing them means nothing.
-        const bool picks = resampling == Resampling::nearest || resampling == Resampling::majority;
-        const WorkPlanes indices(planes.first(1), PT_U16);
-        inputs_[0]->read(1, area, indices.planes(), picks ? resampling : Resampling::nearest);
-        const auto from = indices.planes()[0].as<uint16_t>();
-        for (size_t i = 0; i < planes.size(); ++i) {
-            static constexpr uint8_t ColorEntry::*parts[] = {&ColorEntry::red, &ColorEntry::green, &ColorEntry::blue};
-            const auto part = parts[static_cast<size_t>(first - 1) + i];
-            const auto to = planes[i].as<uint8_t>();
-            for (size_t at = 0; at < to.size(); ++at) {
-                const bool known = from.valid.isValid(at) && from.pixels[at] < colors_.size();
-                to.valid.put(at, known);
-                to.pixels[at] = known ? colors_[from.pixels[at]].*part : uint8_t{0};
-            }
-        }
-    }
-    const Colors colors_;
-};
-
 class ColormapToRGBFunction final : public RasterFunction<ColormapToRGBFunction> {
 public:
     static constexpr Guid clsid = classes::ColormapToRGBFunction;
@@ -51,9 +24,7 @@ public:
         const Pixels source = inputs.raster();
         Colors colors = colorsOf(*source, 1);
         if (colors.empty()) fail(E_INVALIDARG, "The raster has no colour map.");
-        SourceShape shape = *source->shape();
-        shape.bands.assign(3, {PT_U8, std::nullopt});
-        return std::make_shared<RgbOfPalette>(std::move(shape), source, std::move(colors));
+        return inColors(source, std::move(colors));
     }
 };
 REGISTER_CLASS(ColormapToRGBFunction);

@@ -1,0 +1,74 @@
+#include "platform/function_rasters/palette_colors.h"
+
+#include <vexa/colormap.h>
+#include <vexa/raster_dataset.h>
+
+#include "platform/com/activation.h"
+#include "platform/raster_core/pixel_source_object.h"
+
+namespace vexa {
+namespace {
+
+class RgbOfPalette final : public DerivedSource {
+public:
+    RgbOfPalette(SourceShape shape, const Pixels& source, Colors colors)
+        : DerivedSource(std::move(shape), {source}), colors_(std::move(colors)) {}
+
+private:
+    // Values without a colour have no pixel.
+    void readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
+                    Resampling resampling) const override {
+        // Between two values of a palette there is no colour; so mixing them means nothing.
+        const bool picks = resampling == Resampling::nearest || resampling == Resampling::majority;
+        const WorkPlanes indices(planes.first(1), PT_U16);
+        inputs_[0]->read(1, area, indices.planes(), picks ? resampling : Resampling::nearest);
+        const auto from = indices.planes()[0].as<uint16_t>();
+        for (size_t i = 0; i < planes.size(); ++i) {
+            static constexpr uint8_t ColorEntry::*parts[] = {&ColorEntry::red, &ColorEntry::green, &ColorEntry::blue};
+            const auto part = parts[static_cast<size_t>(first - 1) + i];
+            const auto to = planes[i].as<uint8_t>();
+            for (size_t at = 0; at < to.size(); ++at) {
+                const bool known = from.valid.isValid(at) && from.pixels[at] < colors_.size();
+                to.valid.put(at, known);
+                to.pixels[at] = known ? colors_[from.pixels[at]].*part : uint8_t{0};
+            }
+        }
+    }
+    const Colors colors_;
+};
+
+}  // namespace
+
+Colors colorsOf(const Ref<IRaster>& raster) {
+    Ref<IRasterColormap> colormap;
+    check(raster.query<IRaster2>()->get_Colormap(colormap.out()));
+    Variant packed;
+    if (const auto byValue = colormap.query<IRasterColormap3>()) check(byValue->get_ColorsByValue(packed.out()));
+    Colors colors;
+    for (const int32_t color : packed.list<int32_t>()) {
+        const auto part = [&](int place) { return static_cast<uint8_t>(static_cast<uint32_t>(color) >> 8 * place); };
+        colors.push_back({part(0), part(1), part(2), part(3)});
+    }
+    return colors;
+}
+
+Pixels inColors(const Pixels& codes, Colors colors) {
+    SourceShape shape = *codes->shape();
+    shape.bands.assign(3, {PT_U8, std::nullopt});
+    return std::make_shared<RgbOfPalette>(std::move(shape), codes, std::move(colors));
+}
+
+Ref<IRaster> inColors(const Ref<IRaster>& raster) {
+    const SourceBands codes = pixelsOf(raster.get());
+    Colors colors = codes.count == 1 ? colorsOf(raster) : Colors();
+    if (colors.empty()) return raster;
+    const auto dataset = create<IRasterDataset2>(classes::RasterDataset);
+    const Pixels own = codes.first == 1 ? codes.source : selectBands(codes.source, {codes.first});
+    check(dataset.query<IRasterDatasetPrivate>()->put_Registered(VARIANT_FALSE));
+    check(dataset->OpenFromFile(Bstr(nameOf(inColors(own, std::move(colors))))));
+    Ref<IRaster> colored;
+    check(dataset->CreateFullRaster(colored.out()));
+    return colored;
+}
+
+}  // namespace vexa
