@@ -7,6 +7,7 @@
 #include "platform/core/pack.h"
 #include "platform/function_rasters/clipped_source.h"
 #include "platform/geometry/objects.h"
+#include "platform/mosaic/catalog_raster.h"
 #include "platform/mosaic/item_record.h"
 #include "platform/mosaic/item_place.h"
 #include "platform/mosaic/item_source.h"
@@ -55,6 +56,8 @@ CatalogItem imageIn(const Ref<IRow>& row, int32_t field) {
     const auto kept = value.object<IKeptInRow>();
     ItemRecord item = kept ? ItemRecord::unpack(kept->bytes()) : ItemRecord();
     item.findFrom(ItemPlace::of(row.get()).catalog);
+    for (size_t band = 1; band < item.descriptions.size(); ++band)
+        image.scales.push_back({item.descriptions[band].scale, item.descriptions[band].offset});
     if (kept && item.function.empty()) {  // whose function may do anything: its dataset knows
         for (const BandInfo& band : item.raster.bands) image.colorRoles.push_back(band.colorRole);
         const auto xform = UnpackObject(item.xform).query<IGeodataXform>();
@@ -87,7 +90,19 @@ std::vector<CatalogItem> ImageCatalog::images() const {
     std::vector<CatalogItem> all = items ? itemsOfSource() : rowsOfTable();
     if (all.empty()) fail(E_FAIL, "The catalog has no image to show.");
     if (all[0].pixels.count < 1) fail(E_FAIL, "The catalog's first image has no bands.");
-    std::erase_if(all, [count = all[0].pixels.count](const CatalogItem& image) { return image.pixels.count != count; });
+    const int32_t count = colorBandsIn(all[0].pixels.count, all[0].colorRoles);
+    std::erase_if(
+        all, [&](const CatalogItem& image) { return colorBandsIn(image.pixels.count, image.colorRoles) != count; });
+    const bool isWithout =
+        std::ranges::any_of(all, [&](const CatalogItem& image) { return image.pixels.count == count; });
+    const auto cut = [&](auto& list) { list.resize(std::min(list.size(), static_cast<size_t>(count))); };
+    for (CatalogItem& image : all)  // pixels that aren't opaque are no pixels
+        if (isWithout) image.pixels.count = count, cut(image.colorRoles), cut(image.scales);
+    // The same ground has the same value in all of them.
+    const bool sameScales =
+        std::ranges::all_of(all, [&](const CatalogItem& image) { return image.scales == all[0].scales; });
+    for (CatalogItem& image : all)
+        if (!sameScales && !image.scales.empty()) image.pixels.source = trueValues(image.pixels.source, image.scales);
     return all;
 }
 

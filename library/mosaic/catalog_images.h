@@ -7,6 +7,7 @@
 
 #include "platform/mosaic/image_order.h"
 #include "platform/raster_core/pixel_source_object.h"
+#include "platform/raster_store/value_scale.h"
 
 #include <string>
 #include <vector>
@@ -18,6 +19,7 @@ struct CatalogItem {
     SourceBands pixels;
     Ref<IGeometry> footprint;         // null: the catalog has none
     std::vector<int32_t> colorRoles;  // of its bands
+    std::vector<ValueScale> scales;   // likewise
 };
 
 class ImageCatalog {
@@ -29,7 +31,7 @@ public:
     bool clips = false;  // each image to its footprint; those without any aren't shown
 
     bool isGiven() const { return table || items; }
-    // Those with as many bands as the first one. Raises E_FAIL when there is none.
+    // Those with as many bands as the first one, where one that tells opacity is none. Raises E_FAIL when there is none.
     std::vector<CatalogItem> images() const;
     Ref<IRaster> raster(int64_t id) const;  // opens it
 

@@ -186,7 +186,7 @@ TEST_F(RasterKinds, CanBeMixed) {
 // Whole decimetres above 50 m, say.
 TEST_F(RasterKinds, CountByWhatTheirNumbersStandFor) {
     const std::string stored = file("stored.tif", heights(), {left, cell, 0, top, 0, -cell}, false, false);
-    keepScale(stored, {0.1, 50});
+    writeDescriptions({{}, {.scale = 0.1, .offset = 50}}, stored);
     Raster metres = heights(), source{columns, rows, std::vector<double>(columns * rows, none)};
     for (double& height : metres.cells) height = height == none ? none : height * 0.1 + 50;
     source.at(3, 9) = 1;

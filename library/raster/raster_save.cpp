@@ -4,6 +4,7 @@
 #include "platform/com/activation.h"
 #include "platform/core/path.h"
 #include "platform/core/progress.h"
+#include "platform/function_rasters/palette_colors.h"
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_core/nodata.h"
 #include "platform/raster_core/read_tiles.h"
@@ -73,6 +74,9 @@ void buildPyramids(RasterSource& source, IRasterStorageDef* storage) {
                                                                                      : Resampling::bilinear,
                              levels);
 }
+
+// These have no place for a palette.
+bool isPictureOnly(const RasterFormat& format) { return format.driver == "JPEG" || format.driver == "WEBP"; }
 
 // Rasters of the globe are saved in its grid.
 GridGeometry savedGrid(const GridGeometry& own, const SpatialReference& reference) {
@@ -152,6 +156,8 @@ HRESULT BasicRaster::SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, BST
                       ->OpenFromFile(Bstr(splitPath(path).folder), 0, place.out()));
         }
 
+        const Ref<IRaster> self(static_cast<IRaster*>(this));
+        const Colors codes = isPictureOnly(chosen) && bands_.size() == 1 && !filter_ ? colorsOf(self) : Colors();
         RasterStatusHelper status;
         bool sameCells = false;
         const auto [source, part] = plainSource();
@@ -170,7 +176,16 @@ HRESULT BasicRaster::SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, BST
                 return true;
             };
             if (colormap_ && canHaveColors()) options.colors = colorsOf(colormap_.get());
-            buildPyramids(*saveRaster(*source, path, chosen, options), storage);
+            if (!codes.empty()) {
+                if (!options.place) options.place = FilePlace::of(*source);
+                options.colors.reset(), options.type.reset();
+            }
+            const auto shown = codes.empty() ? source : RasterSource::open(nameOf(inColors(source, codes)));
+            buildPyramids(*saveRaster(*shown, path, chosen, options), storage);
+        } else if (!codes.empty()) {
+            const auto shown = RasterSource::open(nameOf(inColors(pixelsOf(self.get()).source, codes)));
+            status.FireStart(1000, "Saving the raster...");
+            buildPyramids(*saveRaster(*shown, path, chosen, {.options = optionsOf(storage, chosen)}), storage);
         } else {
             buildPyramids(*saveBlocks(path, chosen, optionsOf(storage, chosen), status), storage);
         }
@@ -188,11 +203,17 @@ HRESULT BasicRaster::SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, BST
         // What filters make of the pixels are other values than those of the band's own table.
         Ref<ITable> table = table_;
         if (!filter_) check(get_AttributeTable(table.out()));
-        if (const auto edit = saved.query<IRasterDatasetEdit2>();
-            edit && table && bands_.size() == 1 && isInteger(type()) && fieldIndex(table.get(), "Value") >= 0) {
+        if (const auto edit = saved.query<IRasterDatasetEdit2>(); edit && table && bands_.size() == 1 &&
+                                                                  codes.empty() && isInteger(type()) &&
+                                                                  fieldIndex(table.get(), "Value") >= 0) {
             Table rows = copyInMemory(table.get());
             if (table_ || !sameCells) dropCounts(rows);  // they may have been counted elsewhere
             check(edit->AlterAttributeTable(newTable(rows).get()));
+            // Who asks for a table without counts has them counted: other programs would see none.
+            Ref<IRasterBand> band;
+            Ref<ITable> counted;
+            check(saved.query<IRasterBandCollection>()->Item(0, band.out()));
+            check(band->get_AttributeTable(counted.out()));
         }
         return give(dataset, saved);
     });
@@ -231,6 +252,11 @@ std::shared_ptr<RasterSource> BasicRaster::saveBlocks(const std::string& path, c
     for (size_t i = 0; i < bands_.size() && !filter_; ++i) {
         const Ref<RasterBand> band = implementation<RasterBand>(bands_[i].get());
         shape.colorRoles.push_back(band ? band->info().colorRole : 0);
+        const auto told = band ? descriptionsOf(*band->file()) : std::vector<Description>();
+        shape.descriptions.resize(i + 2);
+        if (told.empty()) continue;
+        if (i == 0) shape.descriptions[0] = told[0];
+        shape.descriptions[i + 1] = told.at(static_cast<size_t>(band->number()));
     }
     if (colormap_ && canHaveColors()) shape.colors = colorsOf(colormap_.get());
     else if (bands_.size() == 1 && first && !filter_ && first->info().hasColors)

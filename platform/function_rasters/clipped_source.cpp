@@ -15,6 +15,7 @@ public:
           keepsInside_(keepsInside) {}
 
     Colors colors(int32_t band) const override { return colorsOf(*inputs_[0], band); }
+    std::vector<Description> descriptions() const override { return descriptionsOf(*inputs_[0]); }
 
 private:
     void readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,

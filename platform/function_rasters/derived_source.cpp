@@ -86,6 +86,14 @@ private:
     Colors colors(int32_t band) const override {
         return colorsOf(*inputs_[0], bands_.at(static_cast<size_t>(band - 1)));
     }
+    std::vector<Description> descriptions() const override {
+        const std::vector<Description> below = descriptionsOf(*inputs_[0]);
+        std::vector<Description> own;
+        if (below.empty()) return own;
+        own.push_back(below[0]);
+        for (const int32_t band : bands_) own.push_back(below.at(static_cast<size_t>(band)));
+        return own;
+    }
     const std::vector<int32_t> bands_;
 };
 
@@ -94,6 +102,7 @@ class DescribedSource final : public DerivedSource {
 public:
     using DerivedSource::DerivedSource;
     Colors colors(int32_t band) const override { return colorsOf(*inputs_[0], band); }
+    std::vector<Description> descriptions() const override { return descriptionsOf(*inputs_[0]); }
 
 private:
     void readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,

@@ -9,13 +9,16 @@
 
 #include "platform/com/activation.h"
 #include "platform/core/pack.h"
+#include "platform/function_rasters/palette_colors.h"
 #include "platform/geometry/objects.h"
 #include "platform/mosaic/common_colors.h"
+#include "platform/mosaic/common_descriptions.h"
 #include "platform/mosaic/image_order.h"
 #include "platform/mosaic/item_source.h"
 #include "platform/mosaic/mosaic_definition.h"
 #include "platform/raster_core/pixel_source_object.h"
 #include "platform/raster_store/computed_raster.h"
+#include "platform/raster_store/gdal.h"
 #include "platform/tables/connection.h"
 #include "platform/tables/objects.h"
 
@@ -39,19 +42,6 @@ Ref<IRaster> clipped(const Ref<IRaster>& raster, const Ref<IGeometry>& area) {
     const auto dataset = create<IFunctionRasterDataset>(classes::FunctionRasterDataset);
     check(dataset->Init(function.get(), arguments.get()));
     return fullRasterOf(dataset.query<IRasterDataset2>());
-}
-
-Colors colorsOf(const Ref<IRaster>& raster) {
-    Ref<IRasterColormap> colormap;
-    check(raster.query<IRaster2>()->get_Colormap(colormap.out()));
-    Variant packed;
-    if (const auto byValue = colormap.query<IRasterColormap3>()) check(byValue->get_ColorsByValue(packed.out()));
-    Colors colors;
-    for (const int32_t color : packed.list<int32_t>()) {
-        const auto part = [&](int place) { return static_cast<uint8_t>(static_cast<uint32_t>(color) >> 8 * place); };
-        colors.push_back({part(0), part(1), part(2), part(3)});
-    }
-    return colors;
 }
 
 ImageOrder orderOf(const MosaicStore& store, const TableSchema& schema) {
@@ -84,6 +74,11 @@ struct Survey {
                 colorsAreTold = colorsAreTold && !item.colors.empty();
                 colors.add(item.colors);
             }
+            std::vector<int32_t> roles;
+            for (const BandInfo& band : item.raster.bands) roles.push_back(band.colorRole);
+            const int32_t colored = colorBandsIn(static_cast<int32_t>(roles.size()), roles);
+            kinds.push_back({colored, item.raster.path});
+            described[colored].add(item.descriptions);
             const double size = lowest < 0 ? 0 : numberOf(row.values.at(static_cast<size_t>(lowest)));
             if (size > 0) finest = finest > 0 ? std::min(finest, size) : size;
             sizes.push_back(size), ids.push_back(row.id);
@@ -97,24 +92,33 @@ struct Survey {
         first = sizes[top];
         const auto record = std::get<Blob>(catalog.get(ids[top]).value().values.at(raster));
         for (const BandInfo& band : ItemRecord::unpack(record).raster.bands) colorRoles.push_back(band.colorRole);
+        bandsShown = colorBandsIn(static_cast<int32_t>(colorRoles.size()), colorRoles);
     }
     size_t count = 0;
-    double first = 0, finest = 0;     // cell sizes
-    bool colorsAreTold = true;        // older rows don't have them
-    CommonColors colors;              // of those whose values stand for some
-    std::vector<int32_t> colorRoles;  // of the first one's bands
+    double first = 0, finest = 0;                     // cell sizes
+    bool colorsAreTold = true;                        // older rows don't have them
+    CommonColors colors;                              // of those whose values stand for some
+    std::vector<int32_t> colorRoles;                  // of the first one's bands
+    int32_t bandsShown = 0;                           // without opacity
+    std::map<int32_t, CommonDescriptions> described;  // of images with so many bands
+    std::vector<std::pair<int32_t, std::string>> kinds;
 };
 
 class ColoredWhole final : public PixelSource, public ColoredSource {
 public:
-    ColoredWhole(std::shared_ptr<const PixelSource> pixels, Colors colors, std::vector<int32_t> roles)
-        : pixels_(std::move(pixels)), colors_(std::move(colors)), roles_(std::move(roles)) {}
+    ColoredWhole(std::shared_ptr<const PixelSource> pixels, Colors colors, std::vector<int32_t> roles,
+                 std::vector<Description> descriptions)
+        : pixels_(std::move(pixels)),
+          colors_(std::move(colors)),
+          roles_(std::move(roles)),
+          descriptions_(std::move(descriptions)) {}
     std::shared_ptr<const SourceShape> shape() const override { return pixels_->shape(); }
     uint64_t revision() const override { return pixels_->revision(); }
     bool isSerial() const override { return pixels_->isSerial(); }
     bool isCostly() const override { return pixels_->isCostly(); }
     Colors colors(int32_t) const override { return colors_; }
     int32_t colorRole(int32_t band) const override { return roles_.at(static_cast<size_t>(band) - 1); }
+    std::vector<Description> descriptions() const override { return descriptions_; }
 
 private:
     void readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
@@ -124,6 +128,7 @@ private:
     const std::shared_ptr<const PixelSource> pixels_;
     const Colors colors_;
     const std::vector<int32_t> roles_;
+    const std::vector<Description> descriptions_;
 };
 
 // Also when no image has been corrected yet: somebody may do it while the mosaic is shown.
@@ -136,6 +141,24 @@ void correctColors(const Ref<IRaster>& mosaic, const MosaicStore& store) {
 }
 
 }  // namespace
+
+int32_t colorBandsIn(int32_t bands, std::span<const int32_t> colorRoles) {
+    const bool isTold = bands > 1 && colorRoles.size() == static_cast<size_t>(bands);
+    return isTold && colorRoles.back() == GCI_AlphaBand ? bands - 1 : bands;
+}
+
+std::vector<MosaicStore::Refused> imagesOfOtherKinds(const MosaicStore& store) {
+    const Table catalog = store.catalog();
+    const Survey images(catalog, orderOf(store, catalog.schema()));
+    const auto count = [](int32_t bands) { return std::to_string(bands) + (bands == 1 ? " band" : " bands"); };
+    std::vector<MosaicStore::Refused> others;
+    for (const auto& [bands, image] : images.kinds)
+        if (bands != images.bandsShown)
+            others.push_back({image, "has " + count(bands) + ", and the mosaic shows images with " +
+                                         std::to_string(images.bandsShown) +
+                                         ". It stays in the catalog, but isn't shown; a catalog of its own shows it."});
+    return others;
+}
 
 std::shared_ptr<const PixelSource> newCatalogSource(const MosaicStore& store) {
     const Table catalog = store.catalog();
@@ -163,8 +186,9 @@ std::shared_ptr<const PixelSource> newCatalogSource(const MosaicStore& store) {
     const bool isCut = definition::number(store, definition::clipToBoundary) != 0;
     const auto pixels =
         pixelsOf((isCut ? clipped(whole, newGeometry(store.boundary(), reference.get())) : whole).get()).source;
+    std::vector<Description> descriptions = images.described[images.bandsShown].descriptions(keepsCodes);
     return std::make_shared<ColoredWhole>(pixels, keepsCodes ? images.colors.colors() : colorsOf(whole),
-                                          std::move(images.colorRoles));
+                                          std::move(images.colorRoles), std::move(descriptions));
 }
 
 }  // namespace vexa

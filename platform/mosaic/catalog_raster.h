@@ -10,4 +10,10 @@ namespace vexa {
 // Images that are set aside or have another number of bands than the first stay out. Raises E_FAIL when none is left.
 std::shared_ptr<const PixelSource> newCatalogSource(const MosaicStore& store);
 
+// A band that tells how opaque the pixels are is no colour: images with one lie beside others without.
+int32_t colorBandsIn(int32_t bands, std::span<const int32_t> colorRoles);
+
+// Those that stay out for their bands, with the reason.
+std::vector<MosaicStore::Refused> imagesOfOtherKinds(const MosaicStore& store);
+
 }  // namespace vexa

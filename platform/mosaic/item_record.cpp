@@ -30,7 +30,7 @@
 namespace vexa {
 namespace {
 
-constexpr int32_t currentVersion = 5;
+constexpr int32_t currentVersion = 6;
 constexpr size_t mostBins = 256;
 
 // One list for both ways: `a` is what a field list meets.
@@ -116,6 +116,28 @@ void passColors(auto& a, Colors& colors) {
         colors.push_back({bytes[i], bytes[i + 1], bytes[i + 2], bytes[i + 3]});
 }
 
+void passDescription(auto& a, Description& one) {
+    std::vector<std::pair<std::string, std::string>> items(one.items.begin(), one.items.end());
+    passList(a, items, [&](auto& item) {
+        a("Name", item.first);
+        a("Value", item.second);
+    });
+    if (a.reading) one.items.insert(items.begin(), items.end());
+    a("Name", one.name);
+    a("Unit", one.unit);
+    a("Scale", one.scale);
+    a("Offset", one.offset);
+    passList(a, one.classNames, [&](std::string& name) { a("Class", name); });
+    passList(a, one.table, [&](AttributeColumn& column) {
+        a("Name", column.name);
+        auto kind = static_cast<int32_t>(column.cells.index());
+        a("Kind", kind);
+        if (a.reading && kind == 1) column.cells = std::vector<double>();
+        if (a.reading && kind == 2) column.cells = std::vector<std::string>();
+        std::visit([&](auto& cells) { passList(a, cells, [&](auto& cell) { a("Cell", cell); }); }, column.cells);
+    });
+}
+
 void passRecord(auto& a, ItemRecord& record) {
     RasterInfo& raster = record.raster;
     for (std::string* text : {&raster.path, &raster.format, &raster.driver, &raster.compression}) a("Text", *text);
@@ -142,6 +164,7 @@ void passRecord(auto& a, ItemRecord& record) {
     passColors(a, record.colors);
     a("Stamp", record.stamp, {.since = 4});
     a("SeenFrom", record.seenFrom, {.since = 5});
+    if (a.version >= 6) passList(a, record.descriptions, [&](Description& one) { passDescription(a, one); });
 }
 
 // Small rasters without holes, as thousands of rows have them. The row tells the reference, which would take most of the
@@ -205,6 +228,7 @@ ItemRecord ItemRecord::of(const std::string& image) {
         record.histograms.push_back(band.hasHistogram ? histogramOf(*source, i) : std::nullopt);
     }
     if (record.raster.bands.size() == 1) record.colors = source->colors(1);
+    record.descriptions = descriptionsOf(*source);
     for (const auto& [name, value] : keyProperties(*source))
         if ((value.type() & ~VT_ARRAY) != VT_UNKNOWN && (value.type() & ~VT_ARRAY) != VT_VARIANT)
             record.properties.emplace(name, value);

@@ -7,7 +7,7 @@
 
 #include "platform/com/variant.h"
 #include "platform/raster_core/pixel_source_object.h"
-#include "platform/raster_store/raster_info.h"
+#include "platform/raster_store/descriptions.h"
 
 #include <span>
 
@@ -23,7 +23,8 @@ struct ItemRecord {
     // The raster function that puts the image into its place, packed. Empty until somebody has changed that; its raster is
     // the image unless it says another.
     Variant function;
-    Colors colors;              // for which the values of the only band stand
+    Colors colors;                          // for which the values of the only band stand
+    std::vector<Description> descriptions;  // the image's own, then each band's; none in older rows
     int64_t stamp = 0;          // that the image's files had when they were described; 0: they have to be each time
     std::vector<uint8_t> file;  // a GeoTIFF with the pixels, when the row holds them itself; there is no path then
 

@@ -41,6 +41,7 @@ public:
     explicit ItemSource(ItemRecord item)
         : item_{.raster = std::move(item.raster),
                 .colors = std::move(item.colors),
+                .descriptions = std::move(item.descriptions),
                 .stamp = item.stamp,
                 .file = std::move(item.file)},
           shape_(std::make_shared<const SourceShape>(shapeOf(item_.raster))) {}
@@ -55,6 +56,7 @@ public:
         if (!item_.raster.bands.at(static_cast<size_t>(band) - 1).hasColors) return {};
         return item_.colors.empty() ? open()->colors(band) : item_.colors;  // older rows don't tell them
     }
+    std::vector<Description> descriptions() const override { return item_.descriptions; }
 
 private:
     bool isComputed() const { return isComputedPath(item_.raster.path); }

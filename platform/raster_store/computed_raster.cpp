@@ -7,6 +7,7 @@
 #include "platform/raster_store/raster_source.h"
 
 #include <gdal_pam.h>
+#include <gdal_rat.h>
 
 #include <charconv>
 #include <map>
@@ -48,6 +49,7 @@ public:
 
     const std::shared_ptr<const PixelSource> source;
     const std::shared_ptr<const SourceShape> shape;
+    const std::vector<Description> told;
 
 private:
     const OGRSpatialReference reference_;
@@ -71,6 +73,7 @@ public:
         nBlockXSize = std::min(nRasterXSize, 512);
         nBlockYSize = std::min(nRasterYSize, 512);
         if (isMask) return;
+        if (static_cast<size_t>(band) < owner.told.size()) takeOver(owner.told[static_cast<size_t>(band)]);
         if (shape_.type < PT_U8)
             GDALMajorObject::SetMetadataItem("NBITS", std::to_string(bitsPerPixel(shape_.type)).c_str(),
                                              "IMAGE_STRUCTURE");
@@ -100,25 +103,66 @@ public:
     GDALColorInterp GetColorInterpretation() override {
         return GetColorTable() ? GCI_PaletteIndex : role_ == GCI_PaletteIndex ? GCI_Undefined : role_;
     }
+    // What somebody has said since then counts.
+    double GetScale(int* isTold) override {
+        int isNew = FALSE;
+        const double scale = GDALPamRasterBand::GetScale(&isNew);
+        if (isTold) *isTold = isNew || told_.hasScale();
+        return isNew ? scale : told_.scale;
+    }
+    double GetOffset(int* isTold) override {
+        int isNew = FALSE;
+        const double offset = GDALPamRasterBand::GetOffset(&isNew);
+        if (isTold) *isTold = isNew || told_.hasScale();
+        return isNew ? offset : told_.offset;
+    }
+    const char* GetUnitType() override {
+        const char* const unit = GDALPamRasterBand::GetUnitType();
+        return unit && *unit ? unit : told_.unit.c_str();
+    }
+    char** GetCategoryNames() override {
+        char** const names = GDALPamRasterBand::GetCategoryNames();
+        return names ? names : classNames_.List();
+    }
+    GDALRasterAttributeTable* GetDefaultRAT() override {
+        GDALRasterAttributeTable* const table = GDALPamRasterBand::GetDefaultRAT();
+        return table ? table : table_.get();
+    }
     GDALRasterBand* GetMaskBand() override { return mask_ ? mask_.get() : GDALRasterBand::GetMaskBand(); }
     int GetMaskFlags() override { return mask_ ? 0 : GMF_ALL_VALID; }
     bool IsMaskBand() const override { return !mask_; }
 
 private:
+    void takeOver(const Description& told) {
+        told_ = told;
+        GDALMajorObject::SetDescription(told.name.c_str());
+        for (const auto& [name, value] : told.items) GDALMajorObject::SetMetadataItem(name.c_str(), value.c_str());
+        for (const std::string& name : told.classNames) classNames_.AddString(name.c_str());
+        if (!told.table.empty()) table_ = gdalTableOf(told.table);
+    }
+
     ComputedDataset& owner_;
     const int band_;
     const SourceBand shape_;
     GDALColorTable colors_;
     GDALColorInterp role_ = GCI_Undefined;
+    Description told_;
+    CPLStringList classNames_;
+    std::unique_ptr<GDALRasterAttributeTable> table_;
     const std::unique_ptr<ComputedBand> mask_;
 };
 
 ComputedDataset::ComputedDataset(std::shared_ptr<const PixelSource> computed, const char* path)
-    : source(std::move(computed)), shape(source->shape()), reference_(gdalReferenceOf(shape->reference)) {
+    : source(std::move(computed)),
+      shape(source->shape()),
+      told(descriptionsOf(*source)),
+      reference_(gdalReferenceOf(shape->reference)) {
     nRasterXSize = shape->grid.columns;
     nRasterYSize = shape->grid.rows;
     for (int band = 1; band <= static_cast<int>(shape->bands.size()); ++band)
         SetBand(band, new ComputedBand(*this, band, false));
+    if (!told.empty())
+        for (const auto& [name, value] : told[0].items) GDALMajorObject::SetMetadataItem(name.c_str(), value.c_str());
     SetDescription(path);
     SetPhysicalFilename(notesOf(std::string_view(path).substr(prefix.size())).c_str());
     TryLoadXML();

@@ -7,7 +7,7 @@
 #pragma once
 
 #include "platform/raster_core/pixel_source.h"
-#include "platform/raster_store/raster_info.h"
+#include "platform/raster_store/descriptions.h"
 
 #include <string>
 #include <string_view>
@@ -16,11 +16,12 @@ class GDALDataset;
 
 namespace vexa {
 
-// Answered by sources whose values stand for colours, or whose bands are such.
+// Answered by sources whose values stand for colours, or whose bands are such, and by those that know more of their bands.
 class ColoredSource {
 public:
     virtual Colors colors(int32_t band) const = 0;          // none: its values are no such
     virtual int32_t colorRole(int32_t) const { return 0; }  // of a band, as BandInfo has it
+    virtual std::vector<Description> descriptions() const { return {}; }
 
 protected:
     ~ColoredSource() = default;

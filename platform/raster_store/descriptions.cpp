@@ -1,9 +1,14 @@
 #include "platform/raster_store/descriptions.h"
 
 #include "platform/core/trace.h"
+#include "platform/raster_store/computed_raster.h"
 #include "platform/raster_store/file_change.h"
+#include "platform/raster_store/raster_source.h"
 
 #include <cpl_string.h>
+
+#include <algorithm>
+#include <cmath>
 
 namespace vexa {
 namespace {
@@ -22,25 +27,56 @@ Description descriptionOf(GDALDataset& dataset, int band) {
         found.items.emplace(item.substr(0, equals), item.substr(equals + 1));
     }
     if (band == 0) return found;
+    GDALRasterBand& numbers = *dataset.GetRasterBand(band);
     found.name = object.GetDescription();
-    found.unit = dataset.GetRasterBand(band)->GetUnitType();
+    found.unit = numbers.GetUnitType();
+    const double scale = numbers.GetScale(), offset = numbers.GetOffset();
+    if (std::isfinite(scale) && scale != 0 && std::isfinite(offset)) found.scale = scale, found.offset = offset;
     return found;
 }
 
 bool holds(const Description& there, const Description& wanted) {
-    return there.name == wanted.name && there.unit == wanted.unit &&
+    return there.name == wanted.name && there.unit == wanted.unit && there.scale == wanted.scale &&
+           there.offset == wanted.offset &&
            std::includes(there.items.begin(), there.items.end(), wanted.items.begin(), wanted.items.end());
+}
+
+CPLErr tell(const std::vector<Description>& all, GDALDataset& dataset) {
+    CPLErr result = CE_None;
+    const auto note = [&](CPLErr one) { result = std::max(result, one); };
+    for (size_t i = 0; i < all.size() && i <= static_cast<size_t>(dataset.GetRasterCount()); ++i) {
+        const Description& one = all[i];
+        GDALRasterBand* const band = i == 0 ? nullptr : dataset.GetRasterBand(static_cast<int>(i));
+        GDALMajorObject& object = band ? static_cast<GDALMajorObject&>(*band) : dataset;
+        for (const auto& [name, value] : one.items) note(object.SetMetadataItem(name.c_str(), value.c_str()));
+        if (!band) continue;
+        if (!one.name.empty() || *band->GetDescription()) band->SetDescription(one.name.c_str());
+        if (!one.unit.empty()) note(band->SetUnitType(one.unit.c_str()));
+        if (one.hasScale()) note(std::max(band->SetScale(one.scale), band->SetOffset(one.offset)));
+    }
+    return result;
 }
 
 }  // namespace
 
-std::vector<Description> descriptionsOf(const RasterSource& source) {
+std::vector<Description> descriptionsOf(const PixelSource& source) {
+    if (const auto* told = dynamic_cast<const ColoredSource*>(&source)) return told->descriptions();
+    const auto* file = dynamic_cast<const RasterSource*>(&source);
     std::vector<Description> all;
-    source.use([&](GDALDataset& dataset) {
+    if (!file) return all;
+    file->use([&](GDALDataset& dataset) {
         for (int band = 0; band <= dataset.GetRasterCount(); ++band) all.push_back(descriptionOf(dataset, band));
     });
+    const auto info = file->info();
+    for (size_t band = 1; band < all.size() && band <= info->bands.size(); ++band) {
+        if (!isInteger(info->bands[band - 1].type)) continue;
+        all[band].classNames = file->classNames(static_cast<int32_t>(band));
+        if (info->bands[band - 1].hasTable) all[band].table = file->table(static_cast<int32_t>(band));
+    }
     return all;
 }
+
+void tellDescriptions(const std::vector<Description>& all, GDALDataset& dataset) { tell(all, dataset); }
 
 void writeDescriptions(const std::vector<Description>& all, const std::string& path) {
     const auto isThere = [&](GDALDataset& dataset) {
@@ -50,25 +86,7 @@ void writeDescriptions(const std::vector<Description>& all, const std::string& p
     };
     if (std::ranges::all_of(all, &Description::empty)) return;
     try {
-        changeFile(path,
-                   {.make =
-                        [&](GDALDataset& dataset) {
-                            CPLErr result = CE_None;
-                            for (size_t i = 0; i < all.size(); ++i) {
-                                const auto band = static_cast<int>(i);
-                                GDALMajorObject& object =
-                                    band == 0 ? static_cast<GDALMajorObject&>(dataset) : *dataset.GetRasterBand(band);
-                                for (const auto& [name, value] : all[i].items)
-                                    result = std::max(result, object.SetMetadataItem(name.c_str(), value.c_str()));
-                                if (band == 0) continue;
-                                object.SetDescription(all[i].name.c_str());
-                                if (!all[i].unit.empty())
-                                    result =
-                                        std::max(result, dataset.GetRasterBand(band)->SetUnitType(all[i].unit.c_str()));
-                            }
-                            return result;
-                        },
-                    .isThere = isThere});
+        changeFile(path, {.make = [&](GDALDataset& dataset) { return tell(all, dataset); }, .isThere = isThere});
     } catch (const Failure& failure) {  // the pixels are worth more
         if (failure.code() != E_NOTIMPL) throw;
         if (traces(1)) writeTrace("raster_store.descriptions", failure.text());

@@ -42,6 +42,27 @@ Colors apart(const Colors& colors) {
     return made;
 }
 
+// All bands of a netCDF file share what is said of them, under its names for that.
+std::vector<Description> inOneVariable(std::vector<Description> all, const std::string& path) {
+    if (all.size() < 2) return all;
+    Description common = all[1];
+    for (size_t band = 2; band < all.size(); ++band) {
+        const Description& one = all[band];
+        if (one.scale != common.scale || one.offset != common.offset)
+            fail(E_NOTIMPL, "The format of " + path + " has one scale for all bands, and these have different ones.");
+        std::erase_if(common.items, [&](const auto& item) {
+            const auto same = one.items.find(item.first);
+            return same == one.items.end() || same->second != item.second;
+        });
+        if (one.name != common.name) common.name.clear();
+        if (one.unit != common.unit) common.unit.clear();
+    }
+    if (!common.name.empty()) common.items["long_name"] = common.name;
+    if (!common.unit.empty()) common.items["units"] = common.unit;
+    std::fill(all.begin() + 1, all.end(), common);
+    return all;
+}
+
 }  // namespace
 
 struct RasterWriter::State {
@@ -52,6 +73,7 @@ struct RasterWriter::State {
           replace(replace),
           save(path),
           holes(oldFolder() / "holes.tif", shape.columns, shape.rows, shape.bands) {
+        if (format.driver == "netCDF") this->shape.descriptions = inOneVariable(shape.descriptions, save.target());
         if (format.driver != "GPKG" || shape.colors.empty()) return;
         // It keeps the colours of some pixels in place of their codes, and finds these by that. Made by parts, it has no codes.
         this->format.canCreate = false;
@@ -133,6 +155,7 @@ void describeDraft(GDALDataset& dataset, const NewRaster& shape, std::optional<d
         if (noData) band.SetNoDataValue(*noData);
         if (!shape.colors.empty()) band.SetColorTable(&colors);
     }
+    tellDescriptions(shape.descriptions, dataset);
 }
 
 // Otherwise each band becomes a variable of its own, and a file of several variables can't be opened as one raster.
@@ -381,6 +404,7 @@ std::shared_ptr<RasterSource> RasterWriter::finish(const std::function<void(Rast
     }
     checkWritten(s.save.target(), s.save.path(), s.wanted, [&](size_t band) { return s.hasHoles[band]; });
     if (!s.shape.classNames.empty()) keepClassNames(*RasterSource::open(s.save.path()), s.shape.classNames);
+    if (s.format.driver != "netCDF") writeDescriptions(s.shape.descriptions, s.save.path());
     if (complete) complete(*RasterSource::open(s.save.path()));
     s.save.publish(s.replace);
     return RasterSource::open(s.save.target());

@@ -2,6 +2,7 @@
 // name stays until then, also when what is written comes from it.
 #pragma once
 
+#include "platform/raster_store/descriptions.h"
 #include "platform/raster_store/formats.h"
 #include "platform/raster_store/raster_source.h"
 
@@ -25,8 +26,9 @@ struct NewRaster {
     bool hasAlpha = false;                             // the last band tells how opaque the pixels are
     std::vector<int32_t> colorRoles;                   // of the bands (BandInfo::colorRole); none: they have none
     Colors colors;
-    std::vector<std::string> classNames;  // of the first band's values 0, 1, 2, ...
-    std::vector<std::string> options;     // of the format: "COMPRESS=DEFLATE"
+    std::vector<std::string> classNames;    // of the first band's values 0, 1, 2, ...
+    std::vector<Description> descriptions;  // the raster's own, then each band's
+    std::vector<std::string> options;       // of the format: "COMPRESS=DEFLATE"
 };
 std::array<double, 6> transformOf(const GridGeometry& grid);
 

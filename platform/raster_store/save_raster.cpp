@@ -8,7 +8,6 @@
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_core/read_tiles.h"
 #include "platform/raster_store/computed_raster.h"
-#include "platform/raster_store/descriptions.h"
 #include "platform/raster_store/gdal.h"
 #include "platform/raster_store/lost_writes.h"
 #include "platform/raster_store/key_properties.h"
@@ -81,6 +80,7 @@ std::shared_ptr<RasterSource> copyBlocks(const RasterSource& source, const std::
                                    : options.colors ? *options.colors
                                                     : source.colors(1),
                          .classNames = isInteger(type) ? source.classNames(1) : std::vector<std::string>(),
+                         .descriptions = descriptionsOf(source),
                          .options = options.options},
                         options.replace);
     double done = 0;
@@ -96,16 +96,12 @@ std::shared_ptr<RasterSource> copyBlocks(const RasterSource& source, const std::
                       fail(E_CANCELLED, "Cancelled.");
               },
               {.ahead = true, .part = part, .type = type});  // the file's own may hold more than is wanted
-    // The new file may take the place of the one that they stand in.
-    const std::vector<Description> descriptions =
-        info->driver != computedRasterDriver ? descriptionsOf(source) : std::vector<Description>();
     return writer.finish([&](RasterSource& made) {
         std::vector<StatisticsOfBand> known;
         for (int32_t band = 1; band <= bands && holdsAll(type, info->type()) && !options.part; ++band)
             if (const auto& statistics = info->bands[static_cast<size_t>(band - 1)].statistics)
                 known.push_back({band, *statistics, std::nullopt});
         if (!known.empty()) made.setStatistics(known);
-        if (!descriptions.empty()) writeDescriptions(descriptions, made.path());
     });
 }
 
@@ -163,7 +159,7 @@ bool hasUsedMask(const RasterSource& source, const CellWindow& part) {
 }
 
 CPLStringList translateArguments(const RasterInfo& info, const CellWindow& part, const RasterFormat& format,
-                                 rstPixelType type, const CopyOptions& options, bool isPart, bool dropsMask) {
+                                 rstPixelType type, const CopyOptions& options, bool dropsMask) {
     CPLStringList arguments;
     const auto add = [&](std::initializer_list<std::string> words) {
         for (const std::string& word : words) arguments.AddString(word.c_str());
@@ -176,10 +172,6 @@ CPLStringList translateArguments(const RasterInfo& info, const CellWindow& part,
     // Which GDAL takes for all. Of TIFF files that tell their primary colours it would compute a transfer function for each of
     // 4 billion values, unless it has the pixels' type to look after.
     if (type != info.bands[0].type || bitsPerPixel(type) >= 32) add({"-ot", GDALGetDataTypeName(gdalTypeOf(type))});
-    if (isPart) {
-        add({"-srcwin"});
-        for (const int64_t number : {part.column, part.row, part.columns, part.rows}) add({std::to_string(number)});
-    }
     const CPLStringList creation = creationOptions(
         format, type, {part.columns, part.rows, info.bands.size(), !info.bands.back().isAlpha}, options.options);
     for (int i = 0; i < creation.size(); ++i) add({"-co", creation[i]});
@@ -187,7 +179,8 @@ CPLStringList translateArguments(const RasterInfo& info, const CellWindow& part,
 }
 
 // This part of the raster, which says of itself what its copy shall say.
-DatasetHandle retold(GDALDataset& dataset, const CellWindow& part, const FilePlace& place, const GdalErrors& errors) {
+DatasetHandle retold(GDALDataset& dataset, const CellWindow& part, const FilePlace& place,
+                     const std::vector<Description>& descriptions, const GdalErrors& errors) {
     CPLStringList arguments;
     // The point, which goes again, keeps six numbers from coming along that nobody could take away.
     for (const char* word : {"-of", "VRT", "-gcp", "0", "0", "0", "0", "-srcwin"}) arguments.AddString(word);
@@ -198,6 +191,7 @@ DatasetHandle retold(GDALDataset& dataset, const CellWindow& part, const FilePla
     DatasetHandle view(GDALDataset::FromHandle(GDALTranslate("", GDALDataset::ToHandle(&dataset), how.get(), nullptr)));
     if (!view) errors.raise("can't be written");
     place.tell(*view);
+    tellDescriptions(descriptions, *view);  // of a part GDAL forgets some
     return view;
 }
 
@@ -214,23 +208,23 @@ std::shared_ptr<RasterSource> translate(const RasterSource& source, const std::s
     const FilePlace place = placeOf(source, format, part, options);
     FilePlace told = place;
     if (format.driver == "NITF" && !place.reference.isKnown()) told.transform.reset();  // it comes into the companion
-    const bool isRetold = options.place || told.transform != FilePlace::of(source).ofPart(part).transform;
+    const bool isRetold =
+        options.part || options.place || told.transform != FilePlace::of(source).ofPart(part).transform;
+    const auto descriptions = isRetold ? descriptionsOf(source) : std::vector<Description>();
     SaveFolder save(path);
     const auto write = [&](GDALDataset& dataset) {
         const GdalErrors errors(path);
         const InternalMasks masks;
         const PackingThreads threads;
         const std::unique_ptr<GDALTranslateOptions, void (*)(GDALTranslateOptions*)> how(
-            GDALTranslateOptionsNew(
-                translateArguments(*info, part, format, type, options, options.part && !isRetold, dropsMask).List(),
-                nullptr),
+            GDALTranslateOptionsNew(translateArguments(*info, part, format, type, options, dropsMask).List(), nullptr),
             GDALTranslateOptionsFree);
         bool cancelled = false;
         const Progress progress = [&](double done) {
             return !(cancelled = options.progress && !options.progress(done));
         };
         GDALTranslateOptionsSetProgress(how.get(), &report, const_cast<Progress*>(&progress));
-        const DatasetHandle view = isRetold ? retold(dataset, part, told, errors) : nullptr;
+        const DatasetHandle view = isRetold ? retold(dataset, part, told, descriptions, errors) : nullptr;
         int wrongUse = FALSE;
         DatasetHandle copy(GDALDataset::FromHandle(GDALTranslate(
             save.path().c_str(), GDALDataset::ToHandle(view ? view.get() : &dataset), how.get(), &wrongUse)));

@@ -3,9 +3,10 @@
 #include <vexa/pixel_filter.h>
 #include <vexa/raster.h>
 
-#include "platform/raster_store/file_change.h"
+#include "platform/raster_store/gdal.h"
 #include "platform/raster_store/raster_input.h"
 
+#include <algorithm>
 #include <cmath>
 
 namespace vexa {
@@ -25,10 +26,11 @@ ValueScale scaleIn(const RasterSource& file, int32_t band) {
 
 class ScaledSource final : public PixelSource {
 public:
-    ScaledSource(std::shared_ptr<const PixelSource> stored, const ValueScale& scale)
-        : stored_(std::move(stored)), scale_(scale) {
+    // A scale for each band.
+    ScaledSource(std::shared_ptr<const PixelSource> stored, std::vector<ValueScale> scales, rstPixelType type)
+        : stored_(std::move(stored)), scales_(std::move(scales)) {
         SourceShape shape = *stored_->shape();
-        for (SourceBand& band : shape.bands) band = {PT_F64, std::nullopt};
+        for (SourceBand& band : shape.bands) band = {type, std::nullopt};
         shape_ = std::make_shared<const SourceShape>(std::move(shape));
     }
     std::shared_ptr<const SourceShape> shape() const override { return shape_; }
@@ -40,48 +42,59 @@ private:
     void readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
                     Resampling resampling) const override {
         stored_->read(first, area, planes, resampling);
-        for (const Plane& plane : planes)
-            plane.as<double>().forEachValid([&](double& value) { value = value * scale_.factor + scale_.offset; });
+        auto scale = scales_.begin() + first - 1;
+        for (const Plane& plane : planes) {
+            const auto [factor, offset] = scale != scales_.end() ? *scale++ : ValueScale();
+            visitPlane(plane, [&](const auto& view) {
+                view.forEachValid([&](auto& value) {
+                    using T = std::decay_t<decltype(value)>;
+                    if constexpr (std::is_floating_point_v<T>) value = static_cast<T>(value * factor + offset);
+                });
+            });
+        }
     }
 
     const std::shared_ptr<const PixelSource> stored_;
-    const ValueScale scale_;
+    const std::vector<ValueScale> scales_;
     std::shared_ptr<const SourceShape> shape_;
 };
 
 }  // namespace
 
-ValueScale scaleOf(const Ref<IUnknown>& shown) {
+SourceBands toldBand(const Ref<IUnknown>& shown) {
     Ref<IRasterBand> band = shown.query<IRasterBand>();
-    if (!band && shown.query<IRaster>()) {
+    if (!band) {
         const auto filtered = shown.query<IPixelOperation>();
         const auto bands = shown.query<IRasterBandCollection>();
         Ref<IPixelFilter> filter;
         if (filtered) check(filtered->get_PixelFilter(filter.out()));
         if (filter || !bands || failed(bands->Item(0, band.out())) || !band) return {};
     }
-    Ref<IUnknown> dataset = shown;
-    if (band) {
-        Ref<IRasterDataset> own;
-        check(band->get_RasterDataset(own.out()));
-        dataset = own;
-    }
-    const auto file = dataset ? fileBehind(dataset) : nullptr;
-    return file ? scaleIn(*file, band ? pixelsOf(band.get()).first : 1) : ValueScale();
+    const SourceBands pixels = pixelsOf(band.get());
+    if (std::dynamic_pointer_cast<const RasterSource>(pixels.source)) return pixels;
+    Ref<IRasterDataset> dataset;  // whose band has edits that aren't in the file yet
+    check(band->get_RasterDataset(dataset.out()));
+    return {dataset ? fileBehind(dataset) : nullptr, pixels.first, 1};
 }
 
-void keepScale(const std::string& path, const ValueScale& scale) {
-    changeFile(path, {.make =
-                          [&](GDALDataset& dataset) {
-                              GDALRasterBand& band = *dataset.GetRasterBand(1);
-                              return std::max(band.SetScale(scale.factor), band.SetOffset(scale.offset));
-                          },
-                      .isThere = [&](GDALDataset& dataset) { return scaleIn(dataset) == scale; }});
+ValueScale scaleOf(const Ref<IUnknown>& shown) {
+    const SourceBands band = toldBand(shown);
+    const auto file = std::dynamic_pointer_cast<const RasterSource>(band.source);
+    return file ? scaleIn(*file, band.first) : ValueScale();
 }
 
 SourceBands trueValues(const SourceBands& stored, const ValueScale& scale) {
     if (scale.isPlain()) return stored;
-    return {std::make_shared<ScaledSource>(stored.source, scale), stored.first, stored.count};
+    const std::vector<ValueScale> all(stored.source->shape()->bands.size(), scale);
+    return {std::make_shared<ScaledSource>(stored.source, all, PT_F64), stored.first, stored.count};
+}
+
+std::shared_ptr<const PixelSource> trueValues(const std::shared_ptr<const PixelSource>& stored,
+                                              const std::vector<ValueScale>& scales) {
+    if (std::ranges::all_of(scales, &ValueScale::isPlain)) return stored;
+    const rstPixelType type = stored->shape()->type();
+    const bool isSmall = bitsPerPixel(type) <= 16 || type == PT_F32;
+    return std::make_shared<ScaledSource>(stored, scales, isSmall ? PT_F32 : PT_F64);
 }
 
 }  // namespace vexa

@@ -16,14 +16,17 @@ struct ValueScale {
     bool operator==(const ValueScale&) const = default;
 };
 
-// Of the first band that a dataset, a raster or a band shows, when it comes from a file as it is. What is computed is taken
-// as it comes.
-ValueScale scaleOf(const Ref<IUnknown>& shown);
+// The first band that a dataset, a raster or a band shows, in the file that tells of it; what is computed has a name like a
+// file. No source where nobody tells, or a filter makes other values.
+SourceBands toldBand(const Ref<IUnknown>& shown);
 
-// Tells it of the first band of a file. Raises E_NOTIMPL when the format can't keep it.
-void keepScale(const std::string& path, const ValueScale& scale);
+// Of the first band that a dataset, a raster or a band shows, as far as its file or what it is made of tells.
+ValueScale scaleOf(const Ref<IUnknown>& shown);
 
 // The same bands in the values that are meant.
 SourceBands trueValues(const SourceBands& stored, const ValueScale& scale);
+// Each band by its own scale, in floats as small as will do.
+std::shared_ptr<const PixelSource> trueValues(const std::shared_ptr<const PixelSource>& stored,
+                                              const std::vector<ValueScale>& scales);
 
 }  // namespace vexa

@@ -7,7 +7,8 @@
 #include "platform/core/file.h"
 #include "platform/raster_core/nodata.h"
 #include "platform/raster_store/dataset_files.h"
-#include "platform/raster_store/descriptions.h"
+#include "platform/raster_store/computed_raster.h"
+#include "platform/raster_store/derived_data.h"
 #include "platform/raster_store/raster_input.h"
 #include "raster/raster_view.h"
 #include "statistics/accumulate.h"
@@ -286,6 +287,9 @@ void Operation::prepare(const BlockGrid& grid) {
         shape.noDataMayGo = output.what.noDataMayGo;
         shape.transform = transformOf(shape_.grid);
         shape.reference = shape_.reference;
+        if (!output.what.bandNames.empty()) shape.descriptions.emplace_back();
+        for (const std::string& band : output.what.bandNames) shape.descriptions.push_back({.name = band});
+        if (output.what.like) describeLike(*output.what.like, shape, output.table);
         try {
             output.writer = std::make_unique<RasterWriter>(output.path, *formatOfPath(output.path), shape);
         } catch (const Failure& failure) {
@@ -301,6 +305,21 @@ int64_t Operation::takeMemory(int64_t wanted) {
     if (memory) return *memory;
     share_.reset();
     return share_.emplace(wanted).bytes();
+}
+
+// The table says how often each value occurs; that isn't true any more.
+void Operation::describeLike(const OperationInput& input, NewRaster& shape, AttributeTable& table) const {
+    const SourceBands band = toldBand(input.object);
+    const std::vector<Description> all = band.source ? descriptionsOf(*band.source) : std::vector<Description>();
+    if (all.empty()) return;
+    Description own = all.at(static_cast<size_t>(band.first));
+    own.scale = input.scale.factor, own.offset = input.scale.offset;
+    shape.descriptions = {all[0], own};
+    if (!isInteger(shape.type)) return;
+    shape.classNames = own.classNames;
+    if (shape.type <= PT_U16) shape.colors = colorsOf(*band.source, band.first);
+    table = std::move(own.table);
+    std::erase_if(table, [](const AttributeColumn& column) { return tellsCounts(column.name); });
 }
 
 void Operation::abandon() {
@@ -331,15 +350,24 @@ Operation::Ending Operation::ending() const {
             argument("PyramidLevels", int32_t{-1}), argument("PyramidSkipFirst", false)};
 }
 
-void Operation::keepScaleOf(const std::string& output, const std::string& path) {
-    const ValueScale& scale = outputs_.at(output).what.scale;
+namespace {
+
+void keepTable(RasterSource& made, const AttributeTable& table) {
     try {
-        keepScale(path, scale);
-    } catch (const Failure& failure) {
+        made.setTable(1, table);
+    } catch (const Failure& failure) {  // the cells are worth more
         if (failure.code() != E_NOTIMPL) throw;
-        notice("The format of \"" + output + "\" can't tell that its numbers count by " + numberText(scale.factor) +
-               " from " + numberText(scale.offset) + " on.");
     }
+}
+
+}  // namespace
+
+// Formats may have no place for it.
+void Operation::checkScale(const std::string& name, RasterSource& made) {
+    const OperationInput* const like = outputs_.at(name).what.like;
+    if (!like || like->scale.isPlain() || descriptionsOf(made).at(1).scale == like->scale.factor) return;
+    notice("The format of \"" + name + "\" can't tell that its numbers count by " + numberText(like->scale.factor) +
+           " from " + numberText(like->scale.offset) + " on.");
 }
 
 void Operation::finish() {
@@ -359,12 +387,8 @@ void Operation::finish() {
         all.running = {};
         for (const Moments& part : output.moments) all.running.merge(part);
         results_.push_back(output.writer->finish([&](RasterSource& made) {
-            if (!output.what.scale.isPlain()) keepScaleOf(name, made.path());
-            if (!output.what.bandNames.empty()) {
-                std::vector<Description> descriptions(1);
-                for (const std::string& band : output.what.bandNames) descriptions.push_back({{}, band, {}});
-                writeDescriptions(descriptions, made.path());
-            }
+            checkScale(name, made);
+            if (!output.table.empty()) keepTable(made, output.table);
             if (ending.statistics && all.isValid() && output.what.bands == 1) {
                 all.hasFractions = !isInteger(output.what.type);
                 all.finish();

@@ -78,7 +78,8 @@ struct OperationOutput {
     int32_t bands = 1;
     std::optional<WholeNumbers> histogram;  // with a bin for each; there is none when the result has others, too
     std::vector<std::string> bandNames = {};
-    ValueScale scale = {};  // of an input whose numbers it has
+    const OperationInput* like =
+        nullptr;  // an input whose numbers it has: they mean the same, and have the same colours
 };
 
 class Operation : public BlockWork {
@@ -183,7 +184,8 @@ private:
         bool skipsFirst;
     };
     Ending ending() const;  // what is done with the results
-    void keepScaleOf(const std::string& output, const std::string& path);
+    void describeLike(const OperationInput& input, NewRaster& shape, AttributeTable& table) const;
+    void checkScale(const std::string& name, RasterSource& made);
     std::string knownNames() const;
     void refuseUnknown() const;
 
@@ -194,6 +196,7 @@ private:
         std::mutex mutex;
         BandStatistics statistics;     // of the first band
         std::vector<Moments> moments;  // of each block, so that their order never matters
+        AttributeTable table;          // of the classes that it shares with an input
     };
 
     Ref<IPropertySet> arguments_;

@@ -34,7 +34,7 @@ class BoundaryClean final : public Operation {
         output("OutputDataset", {.type = raster_->info().type,
                                  .noData = raster_->info().noData,
                                  .histogram = binsLike(*raster_),
-                                 .scale = raster_->scale});
+                                 .like = raster_});
     }
     std::vector<int32_t> words(const std::string& name) const {
         const auto stream = argument(name).object<IBlobStream>();

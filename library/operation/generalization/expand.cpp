@@ -22,7 +22,7 @@ class Expand final : public NearestSourceOperation {
         output("OutputDataset", {.type = raster_->info().type,
                                  .noData = raster_->info().noData,
                                  .histogram = binsLike(*raster_),
-                                 .scale = raster_->scale});
+                                 .like = raster_});
     }
 
     void findSources(const OperationBlock& block, const std::function<void(size_t, double)>& addSource) override {

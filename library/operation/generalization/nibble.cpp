@@ -22,7 +22,7 @@ class Nibble final : public NearestSourceOperation {
         output("Nibble", {.type = raster_->info().type,
                           .noData = raster_->info().noData,
                           .histogram = binsLike(*raster_),
-                          .scale = raster_->scale});
+                          .like = raster_});
     }
     // Within zones, what is nearest depends on ways through them, which no block knows by itself.
     BlockGrid grid(const Box2* extent) const override {

@@ -16,8 +16,7 @@ class Fill final : public FloodedSurface {
         const SourceBand& band = surface_->info();
         std::optional<double> noData = band.noData;
         if (!noData && !isInteger(band.type)) noData = rangeOf(PT_F32).least;
-        output("Fill",
-               {.type = band.type, .noData = noData, .histogram = binsLike(*surface_), .scale = surface_->scale});
+        output("Fill", {.type = band.type, .noData = noData, .histogram = binsLike(*surface_), .like = surface_});
     }
     void prepare(const BlockGrid& grid) override {
         FloodedSurface::prepare(grid);
