@@ -10,7 +10,7 @@ namespace host {
 
 inline volatile std::sig_atomic_t interrupted = 0;
 
-class Interrupt final : public vexa::Callback<vexa::ITrackCancel> {
+class Interrupt : public vexa::Callback<vexa::ITrackCancel> {
 public:
     Interrupt() {
         std::signal(SIGINT, [](int) { interrupted = 1; });

@@ -108,6 +108,22 @@ Problems lostPhotos(const std::string& path, const std::vector<std::string>& ima
     return lost;
 }
 
+// Ctrl-C, and what there is to say of images that were added.
+class Listener final : public Interrupt {
+public:
+    HRESULT QueryInterface(const Guid& id, void** out) override {
+        if (id != ILog::iid) return Interrupt::QueryInterface(id, out);
+        return *out = static_cast<ILog*>(&log_), S_OK;
+    }
+    const std::vector<std::string>& said() const { return log_.said; }
+
+private:
+    struct Log final : Callback<ILog> {
+        HRESULT AddMessage(int32_t, int32_t, BSTR text) override { return said.push_back(bstrToUtf8(text)), S_OK; }
+        std::vector<std::string> said;
+    } log_;
+};
+
 }  // namespace
 
 void fillMosaic(const Arguments& arguments) {
@@ -143,9 +159,9 @@ void fillMosaic(const Arguments& arguments) {
         std::fprintf(stderr, "%s gets the reference of %s, %s; reference=... chooses another.\n", path.c_str(),
                      source.c_str(), referenceText(reference.get()).c_str());
     const int64_t before = isNew ? 0 : imagesIn(path);
+    Listener interrupt;
     {
         const Bar bar;
-        Interrupt interrupt;
         check(edit->CreateOf(Bstr(path), reference.get(), names.get(), &interrupt, refused.out(), reasons.out()),
               "adding the images");
     }
@@ -156,11 +172,15 @@ void fillMosaic(const Arguments& arguments) {
     Problems refusals, lost = lostPhotos(path, images, which);
     for (size_t i = 0; i < which.size(); ++i) refusals.emplace_back(which[i], why[i]);
     if (arguments.json) {
-        std::printf("{\"added\": %lld, \"refused\": %s, \"known\": %lld, \"withoutPlace\": %s}\n",
+        std::string notShown;
+        for (const std::string& text : interrupt.said())
+            notShown += (notShown.empty() ? "" : ", ") + host::quoted(text);
+        std::printf("{\"added\": %lld, \"refused\": %s, \"known\": %lld, \"withoutPlace\": %s, \"notShown\": [%s]}\n",
                     static_cast<long long>(added), json(refusals).c_str(), static_cast<long long>(known),
-                    json(lost).c_str());
+                    json(lost).c_str(), notShown.c_str());
     } else {
         for (const auto& [image, reason] : refusals) std::fprintf(stderr, "%s: %s\n", image.c_str(), reason.c_str());
+        for (const std::string& text : interrupt.said()) std::fprintf(stderr, "%s\n", text.c_str());
         for (const auto& [image, reason] : lost) std::fprintf(stderr, "%s: %s\n", image.c_str(), reason.c_str());
         std::printf("%lld added", static_cast<long long>(added));
         if (known > 0) std::printf(", %lld were there already", static_cast<long long>(known));

@@ -11,6 +11,7 @@
 #include "platform/core/messages.h"
 #include "platform/core/path.h"
 #include "platform/core/persisted.h"
+#include "platform/core/trace.h"
 #include "platform/geometry/objects.h"
 #include "platform/mosaic/catalog_raster.h"
 #include "platform/mosaic/dataset_of_images.h"
@@ -79,10 +80,10 @@ public:
         return guarded([&] {
             const std::string file = absolutePath(bstrToUtf8(path));
             const auto [folder, name] = splitPath(file);
-            if (!IsMosaicDataset(folder) || fileExists(file)) return take(MosaicStore::open(file), file);
+            if (!IsMosaicDataset(folder) || fileExists(file)) return take(followed(MosaicStore::open(file)), file);
             MosaicStore found = MosaicStore::open(folder);
             if (!equalNoCase(name, found.name())) fail(E_FAIL, folder + " holds no mosaic dataset " + name + ".");
-            take(std::move(found), folder);
+            take(followed(std::move(found)), folder);
         });
     }
     HRESULT get_Catalog(IFeatureClass** catalog) override {
@@ -167,7 +168,7 @@ public:
     }
     HRESULT AddItems(IStringArray* images, ITrackCancel* cancel, IStringArray** refused,
                      IStringArray** reasons) override {
-        return tellRefused(images, refused, reasons, [&](const std::vector<std::string>& names) {
+        return tellRefused(images, cancel, refused, reasons, [&](const std::vector<std::string>& names) {
             MosaicStore::Added added = store().add(names, cancel);
             fillAnew();
             return added;
@@ -175,7 +176,7 @@ public:
     }
     HRESULT CreateOf(BSTR path, ISpatialReference* reference, IStringArray* images, ITrackCancel* cancel,
                      IStringArray** refused, IStringArray** reasons) override {
-        return tellRefused(images, refused, reasons, [&](const std::vector<std::string>& names) {
+        return tellRefused(images, cancel, refused, reasons, [&](const std::vector<std::string>& names) {
             const std::string file = absolutePath(bstrToUtf8(path));
             MosaicStore::Added added = MosaicStore::createOf(file, systemOf(reference), names, cancel);
             take(MosaicStore::open(file), file);
@@ -266,7 +267,8 @@ protected:
 
 private:
     template<class Add>
-    HRESULT tellRefused(IStringArray* images, IStringArray** refused, IStringArray** reasons, const Add& add) {
+    HRESULT tellRefused(IStringArray* images, ITrackCancel* cancel, IStringArray** refused, IStringArray** reasons,
+                        const Add& add) {
         if (refused) *refused = nullptr;
         if (reasons) *reasons = nullptr;
         if (!images) return E_POINTER;
@@ -276,9 +278,22 @@ private:
                 names.push_back(std::move(one.image));
                 texts.push_back(std::move(one.reason));
             }
+            if (const auto log = queryAs<ILog>(cancel))
+                for (const MosaicStore::Refused& one : imagesOfOtherKinds(store()))
+                    check(log->AddMessage(2, 0, Bstr(one.image + " " + one.reason)));
             if (refused) give(refused, newStringArray(names));
             if (reasons) give(reasons, newStringArray(texts));
         });
+    }
+    // A catalog that can't be written still shows what it knows.
+    static MosaicStore followed(MosaicStore store) {
+        try {
+            store.followImages();
+        } catch (const Failure& failure) {
+            if (failure.code() == E_OUTOFMEMORY) throw;
+            if (traces(1)) writeTrace("mosaic.follow", failure.text());
+        }
+        return store;
     }
     // A database belongs to one thread at a time: those that share the dataset have it open for themselves.
     struct Opened {

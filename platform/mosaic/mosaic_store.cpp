@@ -13,6 +13,7 @@
 #include "platform/core/progress.h"
 #include "platform/geometry/objects.h"
 #include "platform/geometry/projection.h"
+#include "platform/raster_store/dataset_files.h"
 #include "platform/raster_store/path_tests.h"
 
 #include <algorithm>
@@ -273,6 +274,23 @@ MosaicStore::Added MosaicStore::add(const std::vector<std::string>& images, ITra
     }
     all.commit();
     return added;
+}
+
+void MosaicStore::followImages() {
+    std::vector<std::string> changed;
+    {
+        const Table rows = catalog();
+        const int raster = rows.schema().findRaster();
+        Cursor items = rows.search({.fields = "Raster"});
+        for (Row row; items.next(row);) {
+            const auto* bytes = std::get_if<Blob>(&row.values.at(static_cast<size_t>(raster)));
+            if (!bytes) continue;
+            const ItemRecord item = recordIn(*bytes);
+            if (item.stamp == 0 || !fileExists(item.raster.path)) continue;
+            if (stampOfAll(companionsOf(item.raster.path)) != item.stamp) changed.push_back(item.raster.path);
+        }
+    }
+    if (!changed.empty()) add(changed);
 }
 
 int64_t MosaicStore::replaceFolders(std::vector<std::pair<std::string, std::string>> folders, ITrackCancel* cancel) {

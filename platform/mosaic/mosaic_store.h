@@ -46,6 +46,9 @@ public:
     static Added createOf(const std::string& path, const SpatialReference& reference,
                           const std::vector<std::string>& images, ITrackCancel* cancel = nullptr);
 
+    // Images whose files have changed since they were described are looked at anew, such as one that was aligned later.
+    void followImages();
+
     // For images that were moved: whole leading folders, old and new, of which the longest that fits counts. All rows
     // change or none. Gives the number of those that did.
     int64_t replaceFolders(std::vector<std::pair<std::string, std::string>> folders, ITrackCancel* cancel = nullptr);

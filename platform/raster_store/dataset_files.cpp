@@ -269,4 +269,21 @@ void removeRasterFiles(const std::string& name) {
     for (const std::string& file : files) isWholeName(file) ? files::remove(file) : removeFile(file);
 }
 
+std::vector<FileStamp> companionsOf(const std::string& path) {
+    std::vector<FileStamp> stamps;
+    if (isWholeName(path) || !fileExists(path)) return stamps;
+    for (const std::string& file : datasetFiles(path)) stamps.push_back(stampOf(file));
+    stamps.push_back(stampOf(withExtension(path, "hdr")));
+    return stamps;
+}
+
+int64_t stampOfAll(const std::vector<FileStamp>& files) {
+    uint64_t stamp = 0xCBF29CE484222325;
+    for (const FileStamp& file : files)
+        for (const uint64_t part :
+             {file.size, static_cast<uint64_t>(file.seconds), static_cast<uint64_t>(file.nanoseconds)})
+            stamp = (stamp ^ part) * 0x9E3779B97F4A7C15, stamp ^= stamp >> 32;
+    return static_cast<int64_t>(stamp);
+}
+
 }  // namespace vexa

@@ -3,6 +3,8 @@
 // anything missing: a killed process leaves the old raster or the new one, at worst with a companion too many.
 #pragma once
 
+#include "platform/core/file_stamp.h"
+
 #include <cstdint>
 #include <functional>
 #include <map>
@@ -17,6 +19,10 @@ std::vector<std::string> datasetFiles(const std::string& path, const std::vector
 std::vector<std::string> filesOfRaster(const std::string& path);  // opens it to ask
 // Whether it shows pixels of files that aren't its own, as a virtual raster does: it can't be read from another folder.
 bool showsOtherFiles(const std::string& path);
+
+// Of a raster's files, to see later whether one has changed; none where these don't tell all.
+std::vector<FileStamp> companionsOf(const std::string& path);
+int64_t stampOfAll(const std::vector<FileStamp>& files);  // copies that keep their times have it, too
 
 // By which a workspace keeps what describes a band: a.tif.band2 has the description a.tif.band2.xml.
 std::string nameOfBand(const std::string& path, int32_t band);

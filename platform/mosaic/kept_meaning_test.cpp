@@ -1,0 +1,138 @@
+// What a band tells besides its pixels goes along while it stays the same band, whatever the road; and images of a mosaic
+// that tell different things still show one ground.
+#include <vexa/dataset.h>
+
+#include "platform/mosaic/catalog_raster.h"
+#include "platform/mosaic/test_folder.h"
+#include "platform/raster_core/raster_grid.h"
+#include "platform/raster_store/computed_raster.h"
+#include "platform/raster_store/path_tests.h"
+
+#include <functional>
+
+namespace vexa {
+namespace {
+
+class KeptMeaning : public MosaicFolder {
+protected:
+    Ref<IRaster> full(const std::string& name) {
+        const auto dataset = create<IRasterDataset>(datasetClass(name));
+        Ref<IRaster> raster;
+        check(dataset->OpenFromFile(Bstr(name)));
+        check(dataset.query<IRasterDataset2>()->CreateFullRaster(raster.out()));
+        return raster;
+    }
+    std::string saved(const Ref<IRaster>& raster, const std::string& name, const char* format = "TIFF") {
+        Ref<IWorkspace> folder;
+        Ref<IDataset> made;
+        check(
+            create<IWorkspaceFactory>(classes::RasterWorkspaceFactory)->OpenFromFile(Bstr(path("")), 0, folder.out()));
+        check(raster.query<ISaveAs>()->SaveAs(Bstr(name), folder.get(), Bstr(format), made.out()));
+        return path(name);
+    }
+    std::string mosaicOf(const std::string& name, const std::vector<std::string>& images) {
+        MosaicStore::createOf(path(name), utm33, images);
+        return path(name);
+    }
+    std::string picture(const std::string& name, double left, std::vector<int32_t> roles) {
+        RasterWriter writer(path(name), formatNamed("TIFF"),
+                            {.columns = 10,
+                             .rows = 10,
+                             .bands = static_cast<int32_t>(roles.size()),
+                             .transform = transformOf({left, 5000000, 10, 10, 10, 10}),
+                             .reference = utm33,
+                             .hasHoles = false,
+                             .colorRoles = roles});
+        const OwnedPlane pixels(10, 10, PT_U8);
+        std::fill_n(static_cast<uint8_t*>(pixels.plane().pixels), 100, uint8_t{255});
+        pixels.plane().valid.setAll();
+        writer.write(0, 0, std::vector<Plane>(roles.size(), pixels.plane()));
+        writer.finish();
+        return path(name);
+    }
+};
+
+}  // namespace
+
+TEST_F(KeptMeaning, OnAllRoads) {
+    const Description whole{.items = {{"ACQUISITION_DATE", "2024-05-06"}}};
+    const NewRaster heights{
+        .descriptions =
+            {whole, {.items = {{"WAVELENGTH", "450"}}, .name = "Height", .unit = "m", .scale = 0.1, .offset = 50}}},
+        classes{.colors = {{0, 0, 0}, {10, 100, 10}, {200, 0, 0}},
+                .classNames = {"none", "forest", "town"},
+                .descriptions = {whole, {}}};
+    const AttributeTable table{{"Value", std::vector<int64_t>{1, 2}},
+                               {"ClassName", std::vector<std::string>{"forest", "town"}}};
+    const std::vector<std::string> images{image("h0.tif", 0, 1, heights), image("h1.tif", 100, 2, heights),
+                                          image("c0.tif", 0, 1, classes), image("c1.tif", 100, 2, classes)};
+    for (int i : {2, 3}) RasterSource::open(images[static_cast<size_t>(i)])->setTable(1, table);
+
+    using Road = std::function<std::string(const std::vector<std::string>&)>;
+    const auto coarser = [&](const std::string& from) {
+        const Ref<IRaster> raster = full(from);
+        GridGeometry grid = gridOf(raster.get());
+        grid = GridGeometry::divided(grid.extent(), grid.columns / 2, grid.rows / 2);
+        setGrid(raster.get(), grid);
+        return raster;
+    };
+    const std::pair<const char*, Road> roads[]{
+        {"cells", [&](const auto& from) { return saved(coarser(from[0]), "a.tif"); }},
+        {"mosaic", [&](const auto& from) { return saved(full(mosaicOf("a.qmd", from)), "a.tif"); }},
+        {"mosaic, cells", [&](const auto& from) { return saved(coarser(mosaicOf("a.qmd", from)), "a.tif"); }},
+        {"item",
+         [&](const auto& from) { return saved(full(mosaicOf("a.qmd", from) + "/Raster.OBJECTID=2"), "a.tif"); }},
+        {"block store",
+         [&](const auto& from) { return saved(full(saved(coarser(from[0]), "a.crf", "CRF")), "a.tif"); }},
+    };
+    for (const auto& [name, road] : roads) {
+        SCOPED_TRACE(name);
+        const std::string made = road({images[0], images[1]});
+        const std::vector<Description> told = descriptionsOf(*RasterSource::open(made));
+        ASSERT_EQ(told.size(), 2u);
+        const Description& band = told[1];
+        EXPECT_EQ(told[0].items, whole.items);
+        EXPECT_EQ(band.items.count("WAVELENGTH"), 1u);
+        EXPECT_EQ(std::tuple(band.name, band.unit, band.scale, band.offset), std::tuple("Height", "m", 0.1, 50.0));
+        for (const char* file : {"a.tif", "a.tif.aux.xml", "a.qmd", "a.crf"}) std::filesystem::remove_all(path(file));
+
+        const auto shown = RasterSource::open(road({images[2], images[3]}));
+        EXPECT_EQ(shown->classNames(1), classes.classNames);
+        EXPECT_EQ(shown->colors(1).at(2), classes.colors[2]);
+        const AttributeTable rows = shown->table(1);
+        EXPECT_TRUE(std::ranges::any_of(
+            rows, [&](const auto& column) { return column.name == "ClassName" && column.cells == table[1].cells; }));
+        for (const char* file : {"a.tif", "a.tif.aux.xml", "a.tif.vat.dbf", "a.qmd", "a.crf"})
+            std::filesystem::remove_all(path(file));
+    }
+}
+
+TEST_F(KeptMeaning, DifferentScalesShowOneGround) {
+    const auto scaled = [](double scale) { return NewRaster{.descriptions = {{}, {.scale = scale}}}; };
+    const std::string all =
+        mosaicOf("City.qmd", {image("a.tif", 0, 200, scaled(0.1)), image("b.tif", 100, 20, scaled(1))});
+    const auto city = open();
+    EXPECT_EQ(valueAt(city), 20);
+    EXPECT_EQ(valueAt(city, 15), 20);
+}
+
+TEST_F(KeptMeaning, OpacityIsNoColor) {
+    mosaicOf("City.qmd",
+             {picture("rgb.tif", 0, {3, 4, 5}), picture("rgba.tif", 100, {3, 4, 5, 6}), picture("gray.tif", 200, {1})});
+    const auto city = open();
+    EXPECT_EQ(valueAt(city), 255);
+    EXPECT_EQ(valueAt(city, 15), 255);
+    const auto others = imagesOfOtherKinds(MosaicStore::open(path("City.qmd")));
+    ASSERT_EQ(others.size(), 1u);
+    EXPECT_EQ(others[0].image, path("gray.tif"));
+}
+
+TEST_F(KeptMeaning, ImagesThatAreMovedLater) {
+    const std::string moved = image("b.tif", 100, 2);
+    mosaicOf("City.qmd", {image("a.tif", 0, 1), moved});
+    EXPECT_EQ(extentOfDataset(open()).xMax, 200);
+    RasterSource::open(moved)->setTransform({500, 10, 0, 5000000, 0, -10});
+    EXPECT_EQ(extentOfDataset(open()).xMax, 600);
+}
+
+}  // namespace vexa
