@@ -33,7 +33,7 @@ constexpr Row rows[] = {
     {"PNG", "PNG", "png", "", ""},
     {"GIF", "GIF", "gif", "", ""},
     {"BMP", "BMP", "bmp", "", ""},
-    {"WEBP", "WEBP", "webp", "", "LOSSLESS=YES EXACT=YES"},
+    {"WEBP", "WEBP", "webp", "", "LOSSLESS=YES EXACT=1"},
     {"ENVI", "ENVI", "dat", "|DAT|", ""},
     {"BIL", "EHdr", "bil", "", ""},
     {"BIP", "ENVI", "bip", "", "INTERLEAVE=BIP"},
