@@ -7,27 +7,43 @@
 
 #include <algorithm>
 #include <cctype>
+#include <cerrno>
 #include <cstdio>
+#include <cstring>
+#include <ctime>
+#include <fcntl.h>
 #include <filesystem>
+#include <sys/file.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
 namespace host {
 namespace {
 
 using namespace vexa;
 
+// Named and locked as those of the libraries: what a killed process leaves goes with the next one's.
 class ScratchFolder {
 public:
     ScratchFolder() {
-        if (!::mkdtemp(path_.data())) throw std::runtime_error("there is no room for temporary files");
+        if (::mkdir(path_.c_str(), 0700) != 0)
+            throw std::runtime_error(path_ + " can't be made: " + std::strerror(errno));
+        lock_ = ::open(path_.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+        if (lock_ >= 0) ::flock(lock_, LOCK_EX);
+        std::filesystem::create_directory(inner());  // tables lock their folder, too
     }
     ~ScratchFolder() {
         std::error_code ignored;
         std::filesystem::remove_all(path_, ignored);
+        if (lock_ >= 0) ::close(lock_);
     }
-    const std::string& path() const { return path_; }
+    std::string inner() const { return path_ + "/report"; }
 
 private:
-    std::string path_ = (std::filesystem::temp_directory_path() / "vexa_report_XXXXXX").string();
+    const std::string path_ =
+        std::filesystem::temp_directory_path() /
+        (".report" + std::to_string(::getpid()) + "-" + std::to_string(std::time(nullptr)) + ".scratch");
+    int lock_ = -1;
 };
 
 }  // namespace
@@ -41,6 +57,7 @@ void reportAdjustment(const Arguments& arguments) {
     if (std::ranges::find(known, extension) == std::end(known))
         throw Usage(out + " ends like no form that a report can have");
     const RegistrationTables tables(path);
+    Bstr lack;  // figures that couldn't be made
     {
         Interrupt interrupt;
         const Bar bar;
@@ -55,17 +72,21 @@ void reportAdjustment(const Arguments& arguments) {
             if (!solution || !solutionPoints)
                 throw std::runtime_error("there is no adjustment yet: `vexa adjust` computes it");
             const ScratchFolder scratch;
-            const auto name = toUtf16(std::filesystem::path(path).stem().string()), folder = toUtf16(scratch.path()),
+            const auto name = toUtf16(std::filesystem::path(path).stem().string()), folder = toUtf16(scratch.inner()),
                        target = toUtf16(out);
+            Ref<IErrorInfo> story;
+            GetErrorInfo(0, story.out());  // an older one
             check(create<IAdjustmentReport>(classes::AdjustmentReport)
                       ->CreateReport(tables.mosaic().get(), tables.catalog().get(), solution.get(),
                                      solutionPoints.get(), points.query<IFeatureClass>().get(), name.c_str(),
                                      folder.c_str(), target.c_str(), {}),
                   "writing the report");
+            if (GetErrorInfo(0, story.out()) == S_OK) story->GetDescription(lack.out());
         }
     }
-    if (arguments.json) std::printf("{\"written\": %s}\n", host::quoted(out).c_str());
-    else std::printf("%s is written\n", out.c_str());
+    if (arguments.json)
+        std::printf("{\"written\": %s, \"lack\": %s}\n", host::quoted(out).c_str(), host::quoted(lack.str()).c_str());
+    else std::printf("%s is written%s%s\n", out.c_str(), lack.str().empty() ? "" : ". ", lack.str().c_str());
 }
 
 }  // namespace host

@@ -24,7 +24,8 @@ struct IBlockAdjustmentEngineManager : IUnknown {
 // Class AdjustmentReport.
 struct IAdjustmentReport : IUnknown {
     static constexpr Guid iid{"62083873-1B90-4DCC-9979-DDB8DE191A99"};
-    // `format` is "pdf", "json" or "skyjson"; anything else goes by the ending of the path.
+    // `format` is "pdf", "json" or "skyjson"; anything else goes by the ending of the path. Figures that can't be made stop
+    // nothing: then GetErrorInfo names them, beside S_OK.
     virtual HRESULT CreateReport(IUnknown* mosaic, IFeatureClass* catalog, ITable* solution, ITable* solutionPoints,
                                  IFeatureClass* controlPoints, const char16_t* projectName,
                                  const char16_t* scratchFolder, const char16_t* outputPath, VARIANT format) = 0;

@@ -318,6 +318,7 @@ void OpenFile::keep(const Table& table, const std::set<int64_t>& rows) {
 void createShapefile(const std::string& path, const TableSchema& schema) {
     checkRoomBeside(path, 1 << 16);
     const Complaints complaints;
+    replaceFile(partOf(path, ".cpg"), "UTF-8");  // GDAL crashes when it can't make it
     GDALDatasetUniquePtr file(driver()->Create(path.c_str(), 0, 0, 0, GDT_Unknown, nullptr));
     complaints.check(path, file != nullptr);
     OGRwkbGeometryType type = wkbNone;

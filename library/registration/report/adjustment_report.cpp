@@ -52,6 +52,7 @@ public:
                 replaceFile(path, isPage               ? pageReport(data)
                                   : form == Form::json ? jsonReport(data)
                                                        : shortJsonReport(data));
+            setErrorText(S_OK, lackOf(data));
         });
     }
 
@@ -59,6 +60,13 @@ public:
     HRESULT SaveBitmap(void*, const char16_t*) override { return E_NOTIMPL; }
 
 private:
+    // A report without some figures is a success, and this its story.
+    static std::string lackOf(const AdjustmentReportData& data) {
+        std::string names;
+        for (const auto& [name, reason] : data.missing) names += (names.empty() ? "" : ", ") + name;
+        return names.empty() ? "" : "These figures couldn't be made: " + names + ". " + data.missing.begin()->second;
+    }
+
     // That of whoever has installed the system with one; a page does without.
     static void bringLogo(const std::string& folder) {
         const std::string installed = libraryFolder() + "/resources/raster/orthomapping/vexa_logo.jpg",

@@ -62,33 +62,35 @@ public:
         const auto part = [&](const char* name) { return data_.scratchFolder + "/" + name; };
         for (const char* name : {"AdjustedPositions.shp", "OriginalPositions.shp", "TiePointMatches.shp",
                                  "AdjustedGCPs.shp", "OriginalGCPs.shp"})
-            if (fileExists(part(name))) attempt([&] { removeShapefile(part(name)); });
+            if (fileExists(part(name))) attempt(name, [&] { removeShapefile(part(name)); });
         for (const char* name : {"Positions.png", "Matches.png", "GCPs.png", "Overlap.png"})
-            attempt([&] { removeFile(part(name)); });
+            attempt(name, [&] { removeFile(part(name)); });
 
+        const auto make = [&](const char* name, auto&& work) { attempt(name, [&] { work(part(name)); }); };
         if (data_.isFrame) {
-            attempt([&] { writePositions(part("AdjustedPositions.shp"), &ReportedImage::after); });
-            attempt([&] { writePositions(part("OriginalPositions.shp"), &ReportedImage::before); });
-            attempt([&] { writeLinks(part("TiePointMatches.shp")); });
-            attempt([&] { drawPositions(part("Positions.png")); });
-            attempt([&] { drawMatches(part("Matches.png")); });
+            make("AdjustedPositions.shp", [&](auto path) { writePositions(path, &ReportedImage::after); });
+            make("OriginalPositions.shp", [&](auto path) { writePositions(path, &ReportedImage::before); });
+            make("TiePointMatches.shp", [&](auto path) { writeLinks(path); });
+            make("Positions.png", [&](auto path) { drawPositions(path); });
+            make("Matches.png", [&](auto path) { drawMatches(path); });
         }
         if (!everything) return;
         if (data_.hasControl()) {
-            attempt([&] { writeControl(part("AdjustedGCPs.shp"), &ReportedPoint::adjusted); });
-            attempt([&] { writeControl(part("OriginalGCPs.shp"), &ReportedPoint::surveyed); });
-            attempt([&] { drawControl(part("GCPs.png")); });
+            make("AdjustedGCPs.shp", [&](auto path) { writeControl(path, &ReportedPoint::adjusted); });
+            make("OriginalGCPs.shp", [&](auto path) { writeControl(path, &ReportedPoint::surveyed); });
+            make("GCPs.png", [&](auto path) { drawControl(path); });
         }
-        attempt([&] { drawOverlap(part("Overlap.png")); });
+        make("Overlap.png", [&](auto path) { drawOverlap(path); });
     }
 
 private:
-    static void attempt(const std::function<void()>& work) {
+    void attempt(const char* name, const std::function<void()>& work) {
         try {
             work();
         } catch (const Failure& failure) {
             if (failure.code() == E_CANCELLED) throw;
             if (traces(1)) writeTrace("Raster.AdjustmentReport", failure.text());
+            data_.missing.emplace(name, failure.text());
         }
     }
 

@@ -1,5 +1,5 @@
 // Pictures of a block, and its points and links as shapefiles, in the report's scratch folder. They are extras: one that can't
-// be made is missing there, and stops nothing but itself.
+// be made stops nothing but itself, and the report tells that it is missing.
 #pragma once
 
 #include "registration/report/report_data.h"

@@ -413,17 +413,24 @@ private:
                    : "data:image/png;base64," + encoded(file);
     }
 
+    void tellMissing(const std::string& name) {
+        if (const auto missing = data_.missing.find(name); missing != data_.missing.end())
+            page_.caption(escaped(name + " couldn't be made: " + missing->second));
+    }
     void figure(const std::string& title, const std::string& name, const std::string& caption) {
         page_.heading(title, title);
         const std::string source = sourceOf(name);
-        if (source.empty()) return;
+        if (source.empty()) return tellMissing(name);
         page_.raw("<div class=\"center\">\n<img style=\"width:800px;\" src=\"" + source + "\"/>\n</div>");
         page_.caption(caption);
     }
 
     void overlap() {
         const std::string source = sourceOf("Overlap.png");
-        if (source.empty()) return page_.heading(text(1026), "Adjustment_Overlap");
+        if (source.empty()) {
+            page_.heading(text(1026), "Adjustment_Overlap");
+            return tellMissing("Overlap.png");
+        }
         page_.startTable(text(1026), "Adjustment_Overlap", "Overlap");
         page_.raw("<tr>\n  <td><img style=\"width:600px;\" src=\"" + source + "\"/></td>");
         page_.raw("  <td>\n    <table class =\"overlap_scale\">");

@@ -9,6 +9,7 @@
 #include "sensor/camera/frame_camera.h"
 
 #include <array>
+#include <map>
 #include <string>
 #include <vector>
 
@@ -100,6 +101,7 @@ struct AdjustmentReportData {
 
     ReportedPoints control, checks;
 
+    std::map<std::string, std::string> missing;   // figures that couldn't be made, and why
     int32_t mostOverlap = -1, leastOverlap = -1;  // set by the figures
     double controlScale = 1, positionScale = 1;
 

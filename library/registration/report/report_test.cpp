@@ -231,6 +231,14 @@ TEST_F(ReportTest, BearsWhatIsMissing) {
     const auto object = create<IAdjustmentReport>(classes::AdjustmentReport);
     ASSERT_EQ(report(*object, path("first.html"), path("nowhere"), solution_.get()), S_OK);
     rowsOf(readFile(path("first.html")));
+    Ref<IErrorInfo> story;
+    Bstr lack;
+    ASSERT_EQ(GetErrorInfo(0, story.out()), S_OK);
+    check(story->GetDescription(lack.out()));
+    for (const std::string figure : {"Positions.png", "Overlap.png"}) {
+        EXPECT_NE(lack.str().find(figure), std::string::npos);
+        EXPECT_NE(readFile(path("first.html")).find(figure + " couldn't be made: "), std::string::npos);
+    }
     EXPECT_EQ(report(*object, path("first.html"), path("nowhere"), nullptr), E_INVALIDARG);
     EXPECT_TRUE(fileExists(path("first.html")));
     EXPECT_LT(report(*object, path("none/a.html"), path("nowhere"), solution_.get()), 0);
