@@ -32,7 +32,7 @@ public:
     FoundRows(const FoundRows&) = delete;
 
     void add(const Ref<IUnknown>& found, const Ref<IPropertySet>& attributes) {
-        waiting_.emplace_back(found, attributes);
+        waiting_.emplace_back(rowsIn(found), attributes);  // who answers something else isn't asked again
         if (std::chrono::steady_clock::now() - written_ > std::chrono::seconds(1)) write();
     }
     void write() {
@@ -40,7 +40,7 @@ public:
         Together all(table_);
         try {
             for (const auto& [found, attributes] : std::exchange(waiting_, {}))
-                CopyRows(rowsIn(found).get(), attributes.get(), table_);
+                CopyRows(found.get(), attributes.get(), table_);
         } catch (...) {
             all.commit();
             throw;
@@ -51,7 +51,7 @@ public:
 
 private:
     ITable* const table_;
-    std::vector<std::pair<Ref<IUnknown>, Ref<IPropertySet>>> waiting_;
+    std::vector<std::pair<Ref<ICursor>, Ref<IPropertySet>>> waiting_;
     std::chrono::steady_clock::time_point written_;
 };
 

@@ -40,7 +40,7 @@ public:
         void fields(auto& a) { a("Above", above); }
     };
     State state;
-    static inline std::atomic<int> calls = 0;
+    static inline std::atomic<int> calls = 0, sane = INT32_MAX;  // all answers after so many are none
 
     HRESULT get_OutputFields(IFields** fields) override { return give(fields, newFields(schemaOfSpots())); }
     HRESULT get_Properties(IPropertySet** properties) override { return give(properties, Ref<IPropertySet>()); }
@@ -52,7 +52,7 @@ public:
             const Ref<IPixelBlock> block = readTile(
                 raster, {grid, left, top, static_cast<int32_t>(right - left), static_cast<int32_t>(bottom - top)});
             const auto pixels = planeOf(block.get(), 0).as<uint8_t>();
-            ++calls;
+            if (++calls > sane) return give(rows, newPropertySet().query<IUnknown>());
             TableSchema schema = schemaOfSpots();
             Ref<ISpatialReference> reference;
             check(queryAs<IRasterProps>(raster)->get_SpatialReference(reference.out()));
@@ -111,6 +111,16 @@ TEST_F(RowsFromImages, EachSpotIsOneRowWithTheNameOfItsImage) {
         EXPECT_EQ(helper_->Generate(all.get(), nullptr, table.get(), nullptr), E_FAIL);
         EXPECT_EQ(spotsIn(table).size(), spots_.size());
     }
+}
+
+TEST_F(RowsFromImages, NonsenseEndsTheSearchAtOnce) {
+    const Ref<IUnknown> raster = finderOver("a.tif", spots_, make<BrightSpots>().query<IUnknown>());
+    tell(raster, "tx", Variant(50));
+    tell(raster, "ty", Variant(50));
+    BrightSpots::calls = 0, BrightSpots::sane = 1;
+    EXPECT_EQ(helper_->Generate(raster.get(), nullptr, tableFor(raster, "Spots").get(), nullptr), E_FAIL);
+    BrightSpots::sane = INT32_MAX;
+    EXPECT_EQ(BrightSpots::calls, 2);
 }
 
 TEST_F(RowsFromImages, FunctionsOfHostsRunOnTheCallingThread) {
