@@ -13,10 +13,15 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <fstream>
 #include <functional>
 #include <mutex>
 #include <set>
 #include <thread>
+
+#include <pthread.h>
+#include <sys/resource.h>
+#include <unistd.h>
 
 namespace vexa {
 namespace {
@@ -156,6 +161,38 @@ TEST(CommandExecutor, FinishReachesEveryWorkerAndRecycledOnesAreNew) {
     EXPECT_EQ(std::set(ranOn.begin(), ranOn.end()).size(), 3u);
 }
 
+// As where a process may start no more threads, though more were wanted.
+TEST(CommandExecutor, GoesOnWithTheThreadsThatItGets) {
+    ranOn.clear();
+    pthread_attr_t usual, large;
+    rlimit addresses;
+    ASSERT_EQ(pthread_getattr_default_np(&usual), 0);
+    ASSERT_EQ(pthread_getattr_default_np(&large), 0);
+    ASSERT_EQ(getrlimit(RLIMIT_AS, &addresses), 0);
+    constexpr size_t stack = size_t{1} << 30;  // room for two of them
+    size_t pages = 0;
+    std::ifstream("/proc/self/statm") >> pages;
+    const rlimit few{pages * static_cast<size_t>(getpagesize()) + 5 * stack / 2, addresses.rlim_max};
+    pthread_attr_setstacksize(&large, stack);
+    pthread_setattr_default_np(&large);
+    setrlimit(RLIMIT_AS, &few);
+    const auto executor = executorWith(8);
+    Ref<IRasterCommandResults> results;
+    const HRESULT begun = executor->Execute(make<Commands>([](int32_t i, Ref<IRasterCommand>& next) -> HRESULT {
+                                                if (i == 20) return S_FALSE;
+                                                next = command(i == 19 ? "Finish" : "WhereAmI", i, {{"Duration", 1}});
+                                                return S_OK;
+                                            }).get(),
+                                            nullptr, results.out());
+    setrlimit(RLIMIT_AS, &addresses);
+    pthread_setattr_default_np(&usual);
+    check(begun);
+    int count = 0;
+    for (Ref<IUnknown> result; check(results->Next(result.out())) == S_OK; ++count) {}
+    EXPECT_EQ(count, 20);
+    EXPECT_EQ(std::set(ranOn.begin(), ranOn.end()).size(), 2u);
+}
+
 // A generator whose second half needs the results of the first, as operations have it that go on until nothing changes.
 TEST(CommandExecutor, GeneratorsMayWaitForResults) {
     const auto executor = executorWith(4);
@@ -203,7 +240,13 @@ TEST(CommandExecutor, StopsWithinASecond) {
     });
     const auto began = Clock::now();
     Ref<IUnknown> result;
-    EXPECT_EQ(results->Next(result.out()), E_ABORT);
+    EXPECT_THROW(
+        try { check(results->Next(result.out())); } catch (const Failure& failure) {
+            EXPECT_EQ(failure.code(), E_ABORT);
+            EXPECT_EQ(failure.text(), "The operation was cancelled.");
+            throw;
+        },
+        Failure);
     EXPECT_LT(Clock::now() - began, std::chrono::seconds(1));
     const auto ended = Clock::now();
     check(executor->Stop());

@@ -56,8 +56,9 @@ public:
     }
 
 private:
+    [[noreturn]] static void cancelled() { fail(E_ABORT, "The operation was cancelled."); }
     HRESULT next(Ref<IRasterCommandResult>& result) {
-        if (status_.IsCancelled()) return E_ABORT;
+        if (status_.IsCancelled()) cancelled();
         if (!commands_) return S_FALSE;
         Ref<IRasterCommand> command;
         const HRESULT answer = commands_->Next(command.out());
@@ -67,7 +68,7 @@ private:
         }
         Variant value;
         const HRESULT status = run(*command, value);
-        if ((status == E_ABORT || status == E_CANCELLED) && status_.IsCancelled()) return E_ABORT;
+        if ((status == E_ABORT || status == E_CANCELLED) && status_.IsCancelled()) cancelled();
         std::string reason;
         try {
             check(status);

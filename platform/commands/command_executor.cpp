@@ -118,7 +118,7 @@ private:
     HRESULT await(std::chrono::milliseconds wait) {
         const auto start = std::chrono::steady_clock::now();
         for (;;) {
-            if (run_.cancelled || pool_->stopped()) return E_ABORT;
+            if (run_.cancelled || pool_->stopped()) fail(E_ABORT, "The operation was cancelled.");
             pull();
             if (given_ == 0 && !commands_) return S_FALSE;
             if (given_ == 0 && wait < 0ms)
@@ -131,7 +131,7 @@ private:
                 asked_ = std::chrono::steady_clock::now();
                 if (status_.IsCancelled()) {
                     cancel();
-                    return E_ABORT;
+                    continue;
                 }
             }
             if (!ready_.empty()) return S_OK;
@@ -182,7 +182,7 @@ public:
         if (!commands) return E_INVALIDARG;
         return guarded([&] {
             const size_t wanted = WorkerPool::workersFor(count_);
-            if (!pool_ || pool_->stopped() || pool_->size() != wanted) pool_ = std::make_shared<WorkerPool>(wanted);
+            if (!pool_ || pool_->stopped() || pool_->wanted() != wanted) pool_ = std::make_shared<WorkerPool>(wanted);
             const Ref<CommandResults> run = make<CommandResults>(pool_, commands, cancel);
             run_ = run->self;
             run->pull();

@@ -9,6 +9,7 @@
 #include <vexa/events.h>
 
 #include <algorithm>
+#include <system_error>
 
 namespace vexa {
 namespace {
@@ -95,9 +96,12 @@ size_t WorkerPool::workersFor(int wanted) {
     return neighbours > 1 ? std::min(share, static_cast<size_t>(wanted)) : static_cast<size_t>(wanted);
 }
 
-WorkerPool::WorkerPool(size_t workers) : count_(std::max<size_t>(1, workers)), workers_(count_) {
+WorkerPool::WorkerPool(size_t workers) : workers_(std::max<size_t>(1, workers)) {
     try {
-        for (size_t i = 0; i < count_; ++i) start(i);
+        const std::lock_guard lock(mutex_);  // nobody begins before all are counted
+        for (; count_ < workers_.size(); ++count_) start(count_);
+    } catch (const std::system_error&) {  // the process may have no more of them
+        if (count_ == 0) throw;
     } catch (...) {
         stop();
         throw;
@@ -105,8 +109,8 @@ WorkerPool::WorkerPool(size_t workers) : count_(std::max<size_t>(1, workers)), w
 }
 
 void WorkerPool::start(size_t which) {
-    workers_[which].left = false;
     workers_[which].thread = std::thread(&WorkerPool::work, this, which, generation_);
+    workers_[which].left = false;
 }
 
 void WorkerPool::give(CommandRun& run, CommandJobs jobs) {
@@ -163,7 +167,7 @@ void WorkerPool::renew() {
 void WorkerPool::replaceLeavers() {
     for (size_t i = 0; i < count_ && !stopping_; ++i)
         if (workers_[i].left) {
-            workers_[i].thread.join();  // it has left the lock for good
+            if (workers_[i].thread.joinable()) workers_[i].thread.join();  // it has left the lock for good
             start(i);
         }
 }
@@ -185,6 +189,7 @@ bool WorkerPool::stopped() {
 
 CommandJob* WorkerPool::begin(size_t which, unsigned generation, std::unique_ptr<CommandJob>& owned) {
     std::unique_lock lock(mutex_);
+    neighbours = count_;
     CommandJob* found = nullptr;
     work_.wait(lock, [&] {
         if (stopping_ || generation != generation_) return true;
@@ -209,7 +214,6 @@ CommandJob* WorkerPool::begin(size_t which, unsigned generation, std::unique_ptr
 
 void WorkerPool::work(size_t which, unsigned generation) {
     const LiveThread alive;
-    neighbours = count_;
     std::unique_ptr<CommandThread> thread;
     std::unique_ptr<CommandJob> owned;
     while (CommandJob* job = begin(which, generation, owned)) {

@@ -54,7 +54,8 @@ public:
     WorkerPool(const WorkerPool&) = delete;
     WorkerPool& operator=(const WorkerPool&) = delete;
 
-    size_t size() const { return count_; }
+    size_t size() const { return count_; }  // fewer than wanted where the process may have no more threads
+    size_t wanted() const { return workers_.size(); }
     // Many at once, both ways: to wake a thread takes longer than a small command does.
     void give(CommandRun& run, CommandJobs jobs);
     CommandJobs take(CommandRun& run,
@@ -79,7 +80,7 @@ private:
     CommandJob* begin(size_t which, unsigned generation, std::unique_ptr<CommandJob>& owned);
     void replaceLeavers();
 
-    const size_t count_;
+    size_t count_ = 0;
     std::mutex mutex_;
     std::condition_variable work_, done_;
     size_t waiting_ = 0;  // for what is done
