@@ -26,9 +26,9 @@ void Tracks::append(const PointRow& row, uint32_t track) {
     if (count_ == pages_.size() * page) {
         constexpr size_t bytes = page * sizeof(Seen);
         if (file_ < 0) {
-            const std::string path = temporaryPath(GetUniqueName("tracks_"));
-            file_ = ::open(path.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC | O_NOFOLLOW, 0600);
-            if (file_ >= 0) ::unlink(path.c_str());  // it goes with the process, whatever happens
+            // It goes with the process once it has no name any more, and before that with the next draft.
+            const Draft named = Draft::fileFor(temporaryPath("tracks"), 0600);
+            file_ = ::open(named.path().c_str(), O_RDWR | O_CLOEXEC | O_NOFOLLOW);
         }
         void* memory = MAP_FAILED;
         // Room on the disk is taken now: later, its lack would end the process.
