@@ -19,6 +19,7 @@
 #include "registration/base/solution_table.h"
 #include "registration/base/test_photos.h"
 #include "xform/through.h"
+#include "xform/transform_chain.h"
 
 #include <nlohmann/json.hpp>
 
@@ -289,6 +290,25 @@ TEST_F(AdjustmentTest, DescribesTheBlock) {
     const Json cameras = parseJson(readFile(file))["cameras"];
     ASSERT_EQ(cameras.size(), 1u);
     EXPECT_EQ(cameras[0]["focalLength"], 5 * TestBlock::focalLength + 7);
+}
+
+// An adjustment begins with where an image lay before the last one, so that it can be made again with points that were measured since.
+TEST_F(AdjustmentTest, PointsOfAdjustedMapsAreWhereTheyWere) {
+    const OwnedPlane picture(50, 50, PT_U8);
+    writeTestMap(path("map.tif"), {.left = 500000, .top = 5200000, .columns = 50, .rows = 50}, picture.plane());
+    const auto city = catalogOfPhotos(path("City.qmd"), {path("map.tif")}, testMap());
+    const auto image = CatalogImages(city.get())[0].dataset();
+    const auto found = affineXform({.c = 7, .f = -4}, newReference(testMap()).get());
+    ASSERT_EQ(applyAdjustmentXform(job(), image.get(), found.get(), 3, nullptr, -9999), S_OK);
+    PointTable points(tiePoints_.get());
+    points.insert({.image = 1, .point = 1, .place = {500017, 5199986, NAN}, .v1 = 500010, .v2 = 5199990});
+    points.insert({.image = 1, .point = 2, .place = {500017, 5199986, NAN}});  // as others write them
+    writeDescription(path("map.bai"), {city.get(), nullptr, tiePoints_.get(), nullptr, nullptr, "POLYORD0"}, {},
+                     nullptr);
+    const Json seen = parseJson(readFile(path("map.bai")))["images"][0]["tiepoints"];
+    EXPECT_EQ(seen[0]["x"], 500010);
+    EXPECT_EQ(seen[0]["y"], 5199990);
+    EXPECT_EQ(seen[1]["x"], 500017);
 }
 
 // Flat blocks are solved in metres, whatever the table of points counts in, and have no file of points.

@@ -223,7 +223,7 @@ private:
                 continue;
             }
             if (isFlat_) {
-                member.view = SensorView(dataset.get());
+                member.view = SensorView(dataset.get(), made_.map).uncorrected();
             } else if (const char* why = findSensor(member, dataset)) {
                 leaveOut(why, image.id);
                 continue;
@@ -463,15 +463,24 @@ private:
         const std::vector<int64_t>& unmeasured = seen.unmeasured;
         if (unmeasured.empty()) return all;
 
-        // Those are known by their places on the ground alone.
-        std::vector<WKSPointZ> places;
+        // Those are known by their places on the ground alone. An image that lies in a map has moved since if it was adjusted, or
+        // put back: its pixels tell more surely where it shows them.
+        const bool asPixels = isFlat_ && !member.view.model();
+        std::vector<size_t> seenAsPixels;
+        std::vector<WKSPointZ> places, pixels;
         std::vector<Measurement> later;
         PointRow row;
         for (auto found = points_.search({.ids = unmeasured}); found.next(row);) {
             if (row.point <= 0 || std::isnan(row.place.x)) continue;
             places.push_back(toMap(row.place));
             later.push_back({found.id(), row.image, row.point, row.type, row.score});
+            const Coord pixel = member.view.pixelOf({row.v1, row.v2});
+            if (asPixels && member.view.shows(pixel))
+                seenAsPixels.push_back(places.size() - 1), pixels.push_back({pixel.x, pixel.y, noHeight});
         }
+        member.view.toMap(pixels);
+        for (size_t i = 0; i < pixels.size(); ++i)
+            places[seenAsPixels[i]].x = pixels[i].x, places[seenAsPixels[i]].y = pixels[i].y;
         if (!isFlat_) {
             for (WKSPointZ& place : places)
                 if (!isHeight(place.z)) place.z = heightAt({&member, 1}, {place.x, place.y});

@@ -5,6 +5,7 @@
 
 #include "platform/com/error.h"
 #include "platform/geometry/projection.h"
+#include "registration/base/compose_adjustment.h"
 #include "registration/base/ground_units.h"
 #include "xform/control_points.h"
 #include "xform/through.h"
@@ -74,6 +75,15 @@ SensorView::SensorView(IUnknown* image, const SpatialReference& map) {
             grid_.columns = count(middle.x), grid_.rows = count(-middle.y);
         }
     }
+}
+
+SensorView SensorView::uncorrected() const {
+    SensorView before = *this;
+    TransformChain chain = TransformChain::of(whole_.get());
+    if (chain.steps.empty() || !isCorrection(chain.steps.back().get())) return before;
+    chain.steps.pop_back();
+    before.whole_ = chain.steps.empty() ? nullptr : chain.whole();
+    return before;
 }
 
 Coord SensorView::pixelOf(Coord place) const {

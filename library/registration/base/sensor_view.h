@@ -34,12 +34,19 @@ public:
     void toMap(std::span<WKSPointZ> points) const;
     void toPixels(std::span<WKSPointZ> points) const;  // heights stay as they are
 
+    // As it was before an adjustment corrected its map, which the next one begins with.
+    SensorView uncorrected() const;
+
     Coord imageCoords(Coord pixel) const {
         return {grid_.left + (pixel.x + 0.5) * grid_.cellWidth, grid_.top - (pixel.y + 0.5) * grid_.cellHeight};
     }
     Coord pixelOf(Coord imageCoords) const;
     int32_t columns() const { return grid_.columns; }  // 0 where nothing tells them
     int32_t rows() const { return grid_.rows; }
+    bool shows(Coord pixel) const {
+        return grid_.columns == 0 ? std::isfinite(pixel.x + pixel.y)
+                                  : pixel.x > -1 && pixel.y > -1 && pixel.x < grid_.columns && pixel.y < grid_.rows;
+    }
     const SpatialReference& map() const { return map_; }
 
     // The sensor's model itself; null for an image that simply lies in its map.

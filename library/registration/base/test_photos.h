@@ -141,6 +141,23 @@ inline Ref<IMosaicDataset> writeTestCatalog(const std::string& folder, int count
     return catalogOfPhotos(folder + "/City.qmd", writeTestPhotos(folder, count, cameraOf), map);
 }
 
+// A picture that lies in the map.
+inline Ref<IRasterDataset> writeTestMap(const std::string& path, const GridGeometry& grid, const Plane& plane) {
+    RasterWriter writer(path, formatNamed("TIFF"),
+                        {.columns = grid.columns,
+                         .rows = grid.rows,
+                         .type = plane.type,
+                         .transform = transformOf(grid),
+                         .reference = testMap(),
+                         .hasHoles = false},
+                        true);
+    writer.write(0, 0, {&plane, 1});
+    writer.finish();
+    const auto dataset = create<IRasterDataset>(classes::RasterDataset);
+    check(dataset->OpenFromFile(Bstr(path)));
+    return dataset;
+}
+
 // An empty table as registrations keep them: by itself, or in a workspace.
 inline Ref<ITable> newTestTable(RegistrationTable kind, const char* name = "Points",
                                 const Ref<IUnknown>& home = newWorkspace(Database::inMemory())) {

@@ -264,10 +264,6 @@ WKSPointZ measuredGround(IGCPSet* point, const SpatialReference& map) {
 
 namespace {
 
-bool isWithin(const SensorView& view, Coord pixel) {
-    return view.columns() == 0 || (pixel.x > -1 && pixel.y > -1 && pixel.x < view.columns() && pixel.y < view.rows());
-}
-
 // Where an image shows a point that somebody measured in it, in pixels; not-a-number when that can't be told.
 Coord measuredIn(IGCPSet* set, ITiePoint3* photo, const CatalogImage& image, const SensorView& view) {
     double u = DBL_MAX, v = DBL_MAX;
@@ -275,7 +271,7 @@ Coord measuredIn(IGCPSet* set, ITiePoint3* photo, const CatalogImage& image, con
     if (u < DBL_MAX && v < DBL_MAX) {
         // People count pixels in every image; tables keep, of one that lies in a map, its places there.
         const Coord pixel{u, -v};
-        return isWithin(view, pixel) ? pixel : view.pixelOf({u, v});
+        return view.shows(pixel) ? pixel : view.pixelOf({u, v});
     }
     Ref<IPoint> location;
     Ref<ISpatialReference> space;
@@ -345,7 +341,7 @@ private:
         if (const CatalogImage* image = images.find(id)) {
             SensorView view(image->dataset().get(), map);
             if (const Coord pixel = measuredIn(given, photo.get(), *image, view); std::isfinite(pixel.x + pixel.y)) {
-                if (!isWithin(view, pixel))
+                if (!view.shows(pixel))
                     fail(E_INVALIDARG, "Point " + numberText(id_) + " was measured beyond image " + numberText(id) +
                                            ", which has " + numberText(view.columns()) + " x " +
                                            numberText(view.rows()) + " pixels. They count to the right and up.");

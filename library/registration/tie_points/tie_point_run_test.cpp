@@ -48,22 +48,6 @@ protected:
     }
 };
 
-Ref<IRasterDataset> writeTestMap(const std::string& path, const GridGeometry& grid, const Plane& plane) {
-    RasterWriter writer(path, formatNamed("TIFF"),
-                        {.columns = grid.columns,
-                         .rows = grid.rows,
-                         .type = plane.type,
-                         .transform = transformOf(grid),
-                         .reference = testMap(),
-                         .hasHoles = false},
-                        true);
-    writer.write(0, 0, {&plane, 1});
-    writer.finish();
-    const auto dataset = create<IRasterDataset>(classes::RasterDataset);
-    check(dataset->OpenFromFile(Bstr(path)));
-    return dataset;
-}
-
 // How far each row is from where its image truly shows what the point's first image saw.
 double missOf(const PointRow& first, const PointRow& row) {
     const TestBlock::Place ground = TestBlock::groundAt(TestBlock::cameraOf(first.image - 1), first.v1, -first.v2);
