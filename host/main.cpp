@@ -98,6 +98,7 @@ const host::Command commands[] = {
      "  scene/item.json               all bands of a STAC item, in a folder or behind a URL\n"
      "  api.qstac/COLLECTION/ID       the same from an API whose address stands in the file api.qstac:\n"
      "                                {\"url\": \"https://host/v1\"}\n"
+     "  StacItemHref+URL              a STAC item whose URL doesn't end with .json\n"
      "Other commands take rasters by the same names.\n"},
     {"match", "CATALOG.qmd [--method NAME] [--like IMAGE] [--heights RASTER] [--search] [--new]",
      "give all images of a mosaic dataset the same colours, by what they see in common", &host::matchMosaic,

@@ -107,6 +107,10 @@ void setUpGdal() {
         };
         // Who gives these threads to all files of the process gets them on the same terms.
         if (!EQUAL(CPLGetConfigOption("GDAL_NUM_THREADS", "1"), "1")) suggest("GTIFF_DIRECT_IO", "YES");
+        // A server that says nothing any more is given up: GDAL would wait for ever.
+        suggest("GDAL_HTTP_CONNECTTIMEOUT", "30");
+        suggest("GDAL_HTTP_LOW_SPEED_LIMIT", "1");  // bytes a second
+        suggest("GDAL_HTTP_LOW_SPEED_TIME", "60");
         watchWrites();
         mostRoom = usableMemory() / 20;
         const int64_t least = std::min<int64_t>(128 << 20, mostRoom);

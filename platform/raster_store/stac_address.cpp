@@ -30,7 +30,9 @@ bool isWeb(std::string_view link) {
 
 std::string linkFrom(const std::string& document, const std::string& link) {
     if (isWeb(link)) return link;
-    if (link.empty() || link.find("://") != std::string::npos || link.starts_with("/vsi")) return "";
+    constexpr std::string_view file = "file://";
+    const bool isFile = link.starts_with(file) && !isWholeName(document);
+    if (link.empty() || (!isFile && isWholeName(link))) return "";
     if (isWeb(document)) {
         const size_t host = document.find("://") + 3, root = std::min(document.find('/', host), document.size());
         if (link.starts_with("//")) return document.substr(0, host - 2) + link;
@@ -46,10 +48,12 @@ std::string linkFrom(const std::string& document, const std::string& link) {
         for (const std::string& part : parts) address += "/" + part;
         return address + link.substr(question);
     }
-    const std::unique_ptr<char, decltype(&VSIFree)> plain(CPLUnescapeString(link.c_str(), nullptr, CPLES_URL), VSIFree);
+    const std::unique_ptr<char, decltype(&VSIFree)> plain(
+        CPLUnescapeString(link.c_str() + (isFile ? file.size() : 0), nullptr, CPLES_URL), VSIFree);
     const std::string name = plain.get();
-    if (name.empty() || name[0] == '/' || name[0] == '\\' || isWholeName(name)) return "";
-    return document.substr(0, document.rfind('/') + 1) + name;
+    if (name.empty() || name[0] == '\\' || isWholeName(name)) return "";
+    if (name[0] == '/') return isWholeName(document) ? "" : name;
+    return isFile ? "" : document.substr(0, document.rfind('/') + 1) + name;
 }
 
 std::string readStacDocument(const std::string& address) {
@@ -77,6 +81,8 @@ std::string itemOf(const std::string& file, const std::string& item) {
     if (catalog.empty()) fail(E_FAIL, file + " has no \"url\" of a STAC catalog.");
     if (hasExtension(item, ".json") || hasExtension(item, ".geojson")) return linkFrom(catalog, item);
     while (catalog.back() == '/') catalog.pop_back();
+    if (hasExtension(catalog, ".json"))
+        fail(E_FAIL, catalog + " has no search: its items are named by their files, such as scene/item.json.");
     size_t slash = item.find('/');
     std::string collection = item.substr(0, slash), id = slash == std::string::npos ? "" : item.substr(slash + 1);
     if (id.empty()) {

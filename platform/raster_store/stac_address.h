@@ -17,7 +17,7 @@ std::string stacItemNamed(const std::string& path);
 std::string addressOfStacItem(const std::string& name);  // the URL in it; empty for all other names
 
 // Where a link of a document leads; empty for places in which somebody else's text has no say: it may name what lies on web
-// servers, and files from its own on.
+// servers, and one on the disk other files there.
 std::string linkFrom(const std::string& document, const std::string& link);
 std::string readStacDocument(const std::string& address);  // a path or a URL
 

@@ -94,7 +94,8 @@ StacAsset assetOf(const std::string& key, const Json& asset, const Json& propert
 bool isImage(const Json& asset) {
     const std::string type = lowerCase(textIn(asset, "type"));
     if (type.empty()) {
-        const std::string link = textIn(asset, "href");
+        std::string link = textIn(asset, "href");
+        link.resize(std::min(link.find('?'), link.size()));
         return std::ranges::any_of(std::initializer_list{".tif", ".tiff", ".jp2"},
                                    [&](const char* extension) { return hasExtension(link, extension); });
     }
@@ -106,6 +107,12 @@ bool hasRole(const Json& asset, std::initializer_list<const char*> wanted) {
     return std::ranges::any_of(listIn(asset, "roles"), [&](const Json& role) {
         return std::ranges::any_of(wanted, [&](const char* one) { return role == one; });
     });
+}
+
+// Without roles, the key tells.
+bool isSmallPicture(const std::string& key, const Json& asset) {
+    return hasRole(asset, {"thumbnail", "overview"}) ||
+           (listIn(asset, "roles").empty() && (key == "thumbnail" || key == "overview"));
 }
 
 }  // namespace
@@ -128,7 +135,7 @@ StacItemInfo GetSTACItemInfo(const std::string& text, const std::string& address
     StacItemInfo info{address, {}};
     std::string elsewhere;
     for (const auto& [key, asset] : assets.items()) {
-        if (!isImage(asset) || hasRole(asset, {"thumbnail", "overview", "metadata"})) continue;
+        if (!isImage(asset) || isSmallPicture(key, asset) || hasRole(asset, {"metadata"})) continue;
         if (tellsData && !hasRole(asset, {"data"})) continue;
         const std::string link = textIn(asset, "href"), place = linkFrom(address, link);
         if (place.empty()) {
@@ -139,9 +146,10 @@ StacItemInfo GetSTACItemInfo(const std::string& text, const std::string& address
         info.assets.back().address = place;
     }
     if (info.assets.empty())
-        fail(E_FAIL, address + (elsewhere.empty() ? " has no assets with images that can be read."
-                                                  : " leads to " + elsewhere +
-                                                        ". Only files from the item on are read, and http and https."));
+        fail(E_FAIL,
+             address + (elsewhere.empty() ? " has no assets with images that can be read."
+                                          : " leads to " + elsewhere +
+                                                ". Only http and https are read, and files by items on the disk."));
     return info;
 }
 

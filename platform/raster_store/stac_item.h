@@ -1,7 +1,8 @@
 // Items of STAC catalogs, versions 1.0 and 1.1: a GeoJSON feature tells of one scene, whose bands lie in several files, its
 // assets. An item opens like a file, by its path ("scene/item.json"); its bands are those of all assets that hold data.
 //
-// An item is somebody else's text: its links count only where they lead to web servers or to files from the item on.
+// An item is somebody else's text: its links count only where they lead to web servers or, from an item on the disk, to other
+// files there, and then to images alone.
 #pragma once
 
 #include <array>

@@ -100,6 +100,16 @@ protected:
     }
 };
 
+// Many say no more of their assets than where they are.
+TEST_F(StacTest, SmallPicturesAreNoBandsEvenIfTheItemTellsNoRoles) {
+    const StacItemInfo item = GetSTACItemInfo(R"({"type": "Feature", "stac_version": "1.0.0", "assets": {
+        "thumbnail": {"href": "a.jpg", "type": "image/jpeg"}, "overview": {"href": "b.tif"},
+        "B1": {"href": "c.tif?key=1"}, "B2": {"href": "d.tif"}}})",
+                                              "https://host/item.json");
+    ASSERT_EQ(item.assets.size(), 2U);
+    EXPECT_EQ(item.assets[0].address, "https://host/c.tif?key=1");
+}
+
 TEST_F(StacTest, ItemsShowTheBandsOfTheirAssets) {
     for (const char* name : {"old.json", "new.json"}) expectAllBands(path(name));
     std::filesystem::remove(path("B11.tif"));
@@ -147,7 +157,16 @@ TEST_F(StacTest, ItemsOpenBehindUrlsAndConnections) {
         EXPECT_THROW(RasterSource::open(name), Failure) << name;
 }
 
-TEST_F(StacTest, LinksLeadToFilesFromTheItemOnAndToTheWeb) {
+TEST_F(StacTest, ServersThatFallSilentAreGivenUp) {
+    std::atomic<bool> isOver = false;
+    TestService server([&](const std::string&, const std::string&) { return isOver.wait(false), std::nullopt; });
+    const ThreadOption soon("GDAL_HTTP_LOW_SPEED_TIME", "1");
+    for (const char* name : {"/item.json", "/image.tif"}) EXPECT_THROW(RasterSource::open(server.url + name), Failure);
+    isOver = true;
+    isOver.notify_all();
+}
+
+TEST_F(StacTest, LinksLeadToFilesOfTheDiskAndToTheWeb) {
     const auto addressOf = [](const std::string& link, const std::string& item) -> std::string {
         const std::string text =
             R"({"type": "Feature", "stac_version": "1.0.0", "assets": {"a": {"type": "image/tiff", "href": ")" + link +
@@ -165,8 +184,11 @@ TEST_F(StacTest, LinksLeadToFilesFromTheItemOnAndToTheWeb) {
     EXPECT_EQ(addressOf("../../../a.tif?u=a/../b", web), "https://host/a.tif?u=a/../b");
     EXPECT_EQ(addressOf("/a.tif", web), "https://host/a.tif");
     EXPECT_EQ(addressOf("//other/a.tif", web), "https://other/a.tif");
-    for (const char* link : {"/etc/a.tif", "%2Fetc/a.tif", "/vsizip/a.zip/a.tif", "file:///etc/a.tif",
-                             "s3://bucket/a.tif", "%2Fvsicurl/x", ""})
+    for (const char* link : {"/data/a%20b.tif", "file:///data/a b.tif"}) {
+        EXPECT_EQ(addressOf(link, file), "/data/a b.tif");
+        EXPECT_EQ(addressOf(link, "/vsis3/bucket/item.json"), "");
+    }
+    for (const char* link : {"/vsizip/a.zip/a.tif", "file:///vsicurl/x", "s3://bucket/a.tif", "%2Fvsicurl/x", ""})
         for (const std::string& item : {file, std::string("item.json")}) EXPECT_EQ(addressOf(link, item), "") << link;
     EXPECT_EQ(addressOf("file:///etc/a.tif", web), "");
 }

@@ -6,6 +6,7 @@
 #include "platform/core/draft.h"
 #include "platform/core/file.h"
 #include "platform/core/progress.h"
+#include "platform/raster_store/gdal.h"
 
 #include <cpl_http.h>
 #include <cpl_string.h>
@@ -32,10 +33,9 @@ namespace {
 void fetchTo(const WebRequest& request, RasterStatusHelper& status, CPLHTTPFetchWriteFunc write, void* target) {
     if (!request.url.starts_with("http://") && !request.url.starts_with("https://"))
         fail(E_INVALIDARG, "Services are asked by http and https alone, not by " + request.url + ".");
+    setUpGdal();  // which also says how long a server may be silent
+    const GdalErrors errors(request.url);
     CPLStringList options;
-    options.SetNameValue("CONNECTTIMEOUT", "30");
-    options.SetNameValue("LOW_SPEED_LIMIT", "1");  // bytes a second
-    options.SetNameValue("LOW_SPEED_TIME", "60");
     if (request.file.empty()) {  // GDAL's forms of many parts would begin with one that has no name
         std::string text;
         for (const auto& [name, value] : request.form)
