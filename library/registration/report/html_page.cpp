@@ -1,5 +1,9 @@
 #include "registration/report/html_page.h"
 
+#include "platform/core/json.h"
+
+#include <nlohmann/json.hpp>
+
 namespace vexa {
 namespace {
 
@@ -20,8 +24,10 @@ constexpr std::array<std::pair<const char*, const char*>, 3> icons{{
 }  // namespace
 
 std::string escaped(std::string_view text) {
+    // Catalogs and images may be called by any bytes; the page holds UTF-8 alone.
+    const std::string clean = Json(text).dump(-1, ' ', false, Json::error_handler_t::replace);
     std::string result;
-    for (const char c : text) {
+    for (const char c : parseJson(clean).get<std::string>()) {
         if (c == '&') result += "&amp;";
         else if (c == '<') result += "&lt;";
         else if (c == '>') result += "&gt;";

@@ -82,6 +82,7 @@ protected:
                                .xResidual = dx,
                                .yResidual = dy});
             }
+            points.insert({.image = 3, .point = point.id, .status = 0, .residual = 50});  // left out by the adjustment
         }
         points.insert(
             {.point = lostPoint, .type = checkPoint, .status = 0, .place = {TestBlock::east, TestBlock::north, 0}});
@@ -104,7 +105,7 @@ protected:
         check(city_->get_Catalog(catalog.out()));
         const auto folder = toUtf16(scratch), out = toUtf16(target);
         return object.CreateReport(city_.get(), catalog.get(), solution, points_.get(),
-                                   survey_.query<IFeatureClass>().get(), u"<City> & \"more\"", folder.c_str(),
+                                   survey_.query<IFeatureClass>().get(), u"<City> & \"m\xDCF6re\"", folder.c_str(),
                                    out.c_str(), {});
     }
     std::string written(const std::string& name, const std::string& scratch = "") {
@@ -218,7 +219,7 @@ TEST_P(ReportInAnyMap, TellsWhatTheTablesSay) {
         }
     EXPECT_GT(compared, 3u);
     for (const Json& point : json["CheckID_AdjCoords"]) EXPECT_NE(point["ID"], lostPoint);
-    EXPECT_NE(page.find("Project Name: &lt;City&gt; &amp; \"more\"<"), std::string::npos);
+    EXPECT_NE(page.find("Project Name: &lt;City&gt; &amp; \"m\uFFFDre\"<"), std::string::npos);  // UTF-8 in any case
     EXPECT_EQ(std::ranges::count(page, '\0'), 0);
     for (const char* figure : {"Positions", "Matches", "GCPs", "Overlap"})
         EXPECT_TRUE(fileExists(path("scratch/" + std::string(figure) + ".png"))) << figure;
