@@ -61,12 +61,13 @@ int64_t imagesIn(const std::string& path) {
 Ref<ISpatialReference> referenceFor(const std::vector<std::string>& images, std::string& source) {
     Ref<ISpatialReference> reference;
     size_t unreadable = 0;
+    std::string reason;
     for (const std::string& image : images) {
         Ref<IRasterDataset> dataset;
         try {
             dataset = openRaster(image);
-        } catch (const std::runtime_error&) {
-            ++unreadable;
+        } catch (const std::runtime_error& problem) {
+            if (++unreadable == 1) reason = problem.what();
             continue;
         }
         Bstr text;
@@ -74,7 +75,7 @@ Ref<ISpatialReference> referenceFor(const std::vector<std::string>& images, std:
         if (reference) check(reference->ExportToText(text.out()), "reading a reference");
         if (!text.str().empty()) return source = image, reference;
     }
-    if (unreadable == images.size()) throw std::runtime_error("none of the images can be opened");
+    if (unreadable == images.size()) throw std::runtime_error("none of the images can be opened. " + reason);
     for (const std::string& image : images)
         if (const auto camera = create<ICustomXform>(classes::FrameXform);
             camera->Initialize(Bstr(image), nullptr) == S_OK) {

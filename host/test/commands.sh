@@ -179,7 +179,7 @@ expect "one that moved with them is found, but has too many levels" 1 'support t
 expect "a mosaic dataset of others, in the reference of the first" 0 '^2 added' "$vexa" mosaic Both.qmd after/Moved.qmd City.qmd
 mkdir folder && cp half.img ramp.tif folder && echo text > folder/notes.txt && printf 'degrees.tif\r\n\n' > images.txt
 expect "a folder in place of its images, and a list" 0 '^3 added' "$vexa" mosaic Listed.qmd folder list=images.txt
-expect "no mosaic dataset without images" 1 'none of the images' "$vexa" mosaic Town.qmd none.tif
+expect "no mosaic dataset without images" 1 'none of the images can be opened. There is no .*none.tif' "$vexa" mosaic Town.qmd none.tif
 [ ! -e Town.qmd ] || { echo "a mosaic dataset without images was made"; wrong=1; }
 # Several make one at once, and one of them is stopped.
 for i in 1 2 3 4; do cp half.img half$i.img; done
@@ -197,6 +197,8 @@ struct.pack_into('<HIIBHI', head, 94, 227, 227, 0, 0, 20, len(points))
 struct.pack_into('<12d', head, 131, .01, .01, .01, 500000, 5000000, 0, 500100, 500000, 5000100, 5000000, 120, 100)
 open('points.las', 'wb').write(bytes(head) + b''.join(struct.pack('<3i8x', *p) for p in points))
 END
+echo text > text.qmd
+expect "a text that is called like a mosaic dataset" 1 'text.qmd answers: file is not a database' "$vexa" info text.qmd
 expect "a surface of points" 0 'surface.tif' "$vexa" surface points.las surface.tif cellsize=2
 expect "its height" 0 '^ *110\.(2|1999)' gdallocationinfo -valonly surface.tif 25 9
 expect "a surface without cells" 2 'how large the cells are' "$vexa" surface points.las x.tif

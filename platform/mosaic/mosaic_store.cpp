@@ -200,7 +200,12 @@ MosaicStore MosaicStore::open(const std::string& path, Database::Mode mode) {
                 return {base, path, table.substr(prefix.size(), table.size() - prefix.size() - catalogEnding.size()),
                         mode};
     }
-    fail(E_FAIL, path + " is no mosaic dataset, or another program keeps it locked.");
+    try {  // it may be one all the same, on a full disk or locked by another program
+        Database::ofThread(path, mode).tables();
+    } catch (const Failure& reason) {
+        fail(reason.code(), path + " can't be opened as a mosaic dataset. " + reason.text());
+    }
+    fail(E_FAIL, path + " is no mosaic dataset.");
 }
 
 Table MosaicStore::catalog() const {
