@@ -517,13 +517,15 @@ TEST_F(Export, LabelsFollowWhatIsAskedOfThem) {
         const Ref<ITable>& features;
         std::vector<std::pair<const char*, Variant>> more;
         std::string list, label;  // a part of the first chip's
+        ptrdiff_t lines = 0;      // in it; 0: whatever
     } cases[] = {
         {"what lies in a chip to a small share",
          "KITTI_rectangles",
          squares,
          {{"MinPolygonOverlapRatio", 0.5}},
          "images/000000000000.tif labels/000000000000.txt\nimages/000000000001.tif labels/000000000001.txt\n",
-         "  1 0.00 0 0  246.00   20.00  256.00   40.00 0 0 0 0 0 0 0\n"},
+         "  1 0.00 0 0  246.00   20.00  256.00   40.00 0 0 0 0 0 0 0\n",
+         1},
         {"more classes than are listed",
          "KITTI_rectangles",
          squares,
@@ -564,6 +566,7 @@ TEST_F(Export, LabelsFollowWhatIsAskedOfThem) {
         if (one.label.empty()) continue;
         const std::string label = readFile(path(one.what + ("/" + chipsIn(one.what)[0].second)));
         EXPECT_NE(label.find(one.label), std::string::npos) << label;
+        if (one.lines > 0) EXPECT_EQ(std::ranges::count(label, '\n'), one.lines) << label;
     }
 
     const Coord corner{500050, 5499990};

@@ -1,9 +1,15 @@
+#include <vexa/image_points.h>
 #include <vexa/image_registration.h>
 
 #include "platform/com/attach.h"
 #include "platform/geometry/objects.h"
+#include "platform/raster_store/raster_input.h"
+#include "platform/raster_store/test_folder.h"
 #include "platform/tables/objects.h"
+#include "registration/base/catalog_images.h"
 #include "registration/base/registration_tables.h"
+#include "registration/base/test_photos.h"
+#include "registration/tie_points/matched_image.h"
 
 #include <gtest/gtest.h>
 
@@ -44,9 +50,18 @@ TEST(RegistrationTables, AreMadeInAnyWorkspace) {
     EXPECT_EQ(registration->CreateSolutionTable(home.get(), Bstr("S"), nullptr, nullptr, nullptr), E_POINTER);
 }
 
-TEST(ImageRegistration, SomeParametersAreSettings) {
+using ImageRegistration = TestFolder;
+
+TEST_F(ImageRegistration, SomeParametersAreSettings) {
     const auto registration = create<IImageRegistration3>(classes::ImageRegistration);
-    check(registration->SetParameter(Bstr("SampleBlockSize"), Variant(512.0)));
+    const auto photo = CatalogImages(writeTestCatalog(path(""), 1).get())[0].dataset();
+    for (const char* correlator : {"RyZMch", "SIFT"}) {
+        check(registration->SetParameter(Bstr("correlatorname"), Variant(correlator)));
+        Ref<IImageFeaturePoints> points;
+        check(registration->ExtractFeaturePoints(rasterBehind(Variant(photo)).get(), points.out()));
+        EXPECT_EQ(featuresOf(points.get()).features.empty(), correlator == std::string("RyZMch"))
+            << "corners have no looks";
+    }
     check(registration->SetParameter(Bstr("Anything"), Variant("kept")));
     Variant value;
     check(registration->GetParameter(Bstr("anything"), value.out()));
