@@ -39,6 +39,13 @@ template<class Values> std::string list(const Values& values) {
 
 // A path, or what a format calls a raster inside of a file: NETCDF:"a.nc":depth.
 vexa::Ref<vexa::IRasterDataset> openRaster(const std::string& name);
+// Of a file with several variables, which are rasters each: the one that opens by the file's name, and names for the others.
+struct Variables {
+    std::string shown;
+    std::vector<std::string> others;
+};
+Variables variablesIn(const std::string& file, const vexa::Ref<vexa::IRasterDataset>& opened);
+std::string text(const Variables& variables);  // empty where there is one alone
 // The images of a mosaic dataset that are shown, as names for openRaster.
 std::vector<std::string> itemsOf(const std::string& catalog);
 vexa::Ref<vexa::IWorkspace> workspaceOf(const std::string& folder);

@@ -195,6 +195,12 @@ bool isPlacedForUsAlone(const std::string& path, const Ref<IRasterDataset>& save
            (rounds && text.find("<GeoTransform") != std::string::npos);
 }
 
+bool isCalledTiff(const std::string& path) {
+    std::string extension = std::filesystem::path(path).extension();
+    std::ranges::transform(extension, extension.begin(), [](unsigned char letter) { return std::tolower(letter); });
+    return extension == ".tif" || extension == ".tiff" || extension == ".tff" || extension == ".gtiff";
+}
+
 }  // namespace
 
 Ref<ISpatialReference> referenceNamed(const std::string& text) {
@@ -226,6 +232,8 @@ void copyRaster(const Arguments& arguments) {
     if (std::filesystem::is_directory(target))
         throw std::runtime_error(target + " is a folder; the copy needs a name of its own");
     const auto dataset = openRaster(arguments.words[0]);
+    if (const std::string variables = text(variablesIn(arguments.words[0], dataset)); !variables.empty())
+        std::fprintf(stderr, "This copies %s.\n", variables.c_str());
     Ref<IRaster> raster;
     check(dataset->CreateDefaultRaster(raster.out()), "reading the raster");
     shape(dataset, raster, options);
@@ -250,6 +258,11 @@ void copyRaster(const Arguments& arguments) {
     Bstr name;  // with the extension that it got
     check(saved.query<IDataset>()->get_Name(name.out()), "reading the name");
     const std::string written = std::filesystem::path(target).replace_filename(name.str());
+    Bstr format;
+    check(saved->get_Format(format.out()), "reading the format");
+    if (options["format"].empty() && format.str() == "TIFF" && !isCalledTiff(written))
+        std::fprintf(stderr, "No format is called like %s, so this is a TIFF file; format=NAME chooses another.\n",
+                     written.c_str());
     if (isPlacedForUsAlone(written, saved))
         std::fprintf(stderr, "No other program sees exactly where %s lies: files have no words for such a place.\n",
                      written.c_str());

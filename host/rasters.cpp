@@ -28,10 +28,17 @@ std::string holesOf(const std::vector<std::optional<double>>& values) {
     return text + "]";
 }
 
+std::string listOf(const std::vector<std::string>& texts) {
+    std::string list;
+    for (const std::string& text : texts) list += (list.empty() ? "" : ", ") + host::quoted(text);
+    return "[" + list + "]";
+}
+
 struct Facts {
     int32_t columns = 0, rows = 0, bands = 0, pyramids = 0;
     rstPixelType type = 0;
     std::string format, compression, reference;
+    Variables variables;
     std::string placedBy;  // empty: its cells lie in the map
     std::optional<PhotoPlace> photo;
     double extent[4] = {}, cell[2] = {};
@@ -50,6 +57,7 @@ Facts factsOf(const std::string& name) {
     facts.format = text.str();
     check(dataset->get_CompressionType(text.out()), "reading the compression");
     facts.compression = text.str();
+    facts.variables = variablesIn(name, dataset);
 
     const auto bands = dataset.query<IRasterBandCollection>();
     check(bands->get_Count(&facts.bands), "counting the bands");
@@ -205,6 +213,34 @@ std::vector<std::string> itemsOf(const std::string& catalog) {
     return items;
 }
 
+Variables variablesIn(const std::string& file, const Ref<IRasterDataset>& opened) {
+    Variables found;
+    Bstr own;  // NETCDF:"/data/cube.nc":temp
+    check(opened->get_CompleteName(own.out()), "reading the name");
+    if (own.str().find(":\"") == std::string::npos || !std::filesystem::exists(file)) return found;
+    const auto path = std::filesystem::absolute(file);
+    Ref<IEnumDatasetName> names;
+    check(workspaceOf(path.parent_path().string())
+              .query<IWorkspaceImpl2>()
+              ->get_NamesIn(Bstr(path.filename().string()), DatasetRaster, names.out()),
+          "listing the variables");
+    for (Ref<IDatasetName> one; check(names->Next(one.out()), "listing the variables") == S_OK;) {
+        Bstr name;  // cube.nc\rain
+        check(one->get_Name(name.out()), "listing the variables");
+        const std::string variable = name.str().substr(name.str().rfind('\\') + 1);
+        if (own.str().ends_with(":" + variable) || own.str().ends_with("/" + variable)) found.shown = variable;
+        else found.others.push_back(file + "/" + variable);
+    }
+    return found;
+}
+
+std::string text(const Variables& variables) {
+    std::string text;
+    for (const std::string& other : variables.others)
+        text += (text.empty() ? variables.shown + "; others are " : ", ") + other;
+    return text;
+}
+
 Ref<IRasterDataset> openRaster(const std::string& name) {
     if (name.empty()) throw Usage("a raster has a name");
     Ref<IRasterDataset> dataset;
@@ -224,14 +260,15 @@ void rasterInfo(const Arguments& arguments) {
         std::printf(
             "{\"columns\": %d, \"rows\": %d, \"bands\": %d, \"pixelType\": %s, \"noData\": %s, \"extent\": %s, "
             "\"cellSize\": %s, \"reference\": %s, \"placedBy\": %s, \"photo\": %s, "
-            "\"pyramids\": %d, \"format\": %s, \"compression\": %s, \"statistics\": [",
+            "\"pyramids\": %d, \"format\": %s, \"compression\": %s, \"others\": %s, \"statistics\": [",
             facts.columns, facts.rows, facts.bands, host::quoted(nameOf(facts.type)).c_str(),
             !noData                    ? "null"
             : facts.noData.size() == 1 ? holeOf(facts.noData[0]).c_str()
                                        : holesOf(facts.noData).c_str(),
             list(facts.extent).c_str(), list(facts.cell).c_str(), host::quoted(facts.reference).c_str(),
             facts.placedBy.empty() ? "null" : host::quoted(facts.placedBy).c_str(), json(facts.photo).c_str(),
-            facts.pyramids, host::quoted(facts.format).c_str(), host::quoted(facts.compression).c_str());
+            facts.pyramids, host::quoted(facts.format).c_str(), host::quoted(facts.compression).c_str(),
+            listOf(facts.variables.others).c_str());
         for (size_t i = 0; i < facts.statistics.size(); ++i)
             std::printf("%s%s", i > 0 ? ", " : "", json(facts.statistics[i]).c_str());
         std::printf("], \"masks\": [");
@@ -247,10 +284,8 @@ void rasterInfo(const Arguments& arguments) {
         }
         std::printf("], \"tables\": [");
         for (size_t i = 0; i < facts.tableFields.size(); ++i) {
-            std::string names;
-            for (const std::string& name : facts.tableFields[i])
-                names += (names.empty() ? "" : ", ") + host::quoted(name);
-            std::printf("%s%s", i > 0 ? ", " : "", names.empty() ? "null" : ("[" + names + "]").c_str());
+            const auto& names = facts.tableFields[i];
+            std::printf("%s%s", i > 0 ? ", " : "", names.empty() ? "null" : listOf(names).c_str());
         }
         std::printf("]}\n");
         return;
@@ -258,6 +293,8 @@ void rasterInfo(const Arguments& arguments) {
     std::printf("%s\n", arguments.words[0].c_str());
     std::printf("  format      %s%s%s\n", facts.format.c_str(), facts.compression.empty() ? "" : ", ",
                 facts.compression.c_str());
+    if (const std::string variables = text(facts.variables); !variables.empty())
+        std::printf("  variable    %s\n", variables.c_str());
     std::printf("  size        %d x %d cells, %d %s of type %s\n", facts.columns, facts.rows, facts.bands,
                 facts.bands == 1 ? "band" : "bands", nameOf(facts.type).c_str());
     std::printf("  extent      x %s to %s, y %s to %s\n", number(facts.extent[0]).c_str(),

@@ -80,7 +80,8 @@ std::optional<RasterFormat> describe(const Row* row, GDALDriver* driver) {
     format.name = row ? row->name : format.driver;
     const char* extension = driver->GetMetadataItem(GDAL_DMD_EXTENSION);
     format.extension = row ? row->extension : extension ? extension : "";
-    const bool isSound = !isOneOf(unsound, format.driver);
+    // Texts such as XYZ have no types of pixels.
+    const bool isSound = !isOneOf(unsound, format.driver) && driver->GetMetadataItem(GDAL_DMD_CREATIONDATATYPES);
     format.canCreate = isSound && says(GDAL_DCAP_CREATE) && !isOneOf(copyOnly, format.driver);
     format.canCopy = isSound && says(GDAL_DCAP_CREATECOPY);
     format.canEdit =
