@@ -10,6 +10,7 @@
 #include "platform/raster_core/read_tiles.h"
 #include "platform/raster_store/computed_raster.h"
 #include "platform/raster_store/derived_data.h"
+#include "platform/raster_store/raster_input.h"
 #include "platform/raster_store/raster_writer.h"
 #include "platform/raster_store/save_raster.h"
 #include "platform/tables/objects.h"
@@ -203,9 +204,10 @@ HRESULT BasicRaster::SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, BST
         // What filters make of the pixels are other values than those of the band's own table.
         Ref<ITable> table = table_;
         if (!filter_) check(get_AttributeTable(table.out()));
-        if (const auto edit = saved.query<IRasterDatasetEdit2>(); edit && table && bands_.size() == 1 &&
-                                                                  codes.empty() && isInteger(type()) &&
-                                                                  fieldIndex(table.get(), "Value") >= 0) {
+        const auto file = fileBehind(saved);  // whose format may have no whole numbers
+        if (const auto edit = saved.query<IRasterDatasetEdit2>();
+            edit && table && bands_.size() == 1 && codes.empty() && isInteger(type()) && file &&
+            isInteger(file->info()->type()) && fieldIndex(table.get(), "Value") >= 0) {
             Table rows = copyInMemory(table.get());
             if (table_ || !sameCells) dropCounts(rows);  // they may have been counted elsewhere
             check(edit->AlterAttributeTable(newTable(rows).get()));
@@ -249,22 +251,16 @@ std::shared_ptr<RasterSource> BasicRaster::saveBlocks(const std::string& path, c
         shape.transform = info->transformOf(target);
         shape.reference = info->reference;
     }
-    for (size_t i = 0; i < bands_.size() && !filter_; ++i) {
-        const Ref<RasterBand> band = implementation<RasterBand>(bands_[i].get());
-        shape.colorRoles.push_back(band ? band->info().colorRole : 0);
-        const auto told = band ? descriptionsOf(*band->file()) : std::vector<Description>();
-        shape.descriptions.resize(i + 2);
-        if (told.empty()) continue;
-        if (i == 0) shape.descriptions[0] = told[0];
-        shape.descriptions[i + 1] = told.at(static_cast<size_t>(band->number()));
-    }
+    const OpenPixels pixels = view(target);
+    shape.descriptions = descriptionsOf(*pixels);
+    for (int32_t band = 1; band <= shape.bands && !filter_; ++band)
+        shape.colorRoles.push_back(colorRoleOf(*pixels, band));
     if (colormap_ && canHaveColors()) shape.colors = colorsOf(colormap_.get());
     else if (bands_.size() == 1 && first && !filter_ && first->info().hasColors)
         shape.colors = first->file()->colors(first->number());
     if (bands_.size() == 1 && first && !filter_ && isInteger(type()))
         shape.classNames = first->file()->classNames(first->number());
 
-    const OpenPixels pixels = view(target);
     RasterWriter writer(path, format, shape);
     status.FireStart(static_cast<int64_t>(tilesOf(target, tileSize, tileSize).size()), "Saving the raster...");
     pixels->readAll(tileSize, [&](const CellWindow& tile, std::span<const Plane> planes) {

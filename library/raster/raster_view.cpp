@@ -24,6 +24,7 @@ std::vector<double> levelsOf(const ViewedBands& part, const View& view) {
 RasterView::RasterView(const View& view, std::vector<BandOfRaster> bands, rstPixelType type) {
     SourceShape shape{
         view.grid, view.reference, {}, {}, std::min(view.grid.columns, 512), std::min(view.grid.rows, 512)};
+    for (const BandOfRaster& band : bands) shown_.push_back({band.pixels.source, band.pixels.first, 1});
     for (size_t i = 0; i < bands.size();) {
         SourceBands group = bands[i].pixels;
         std::vector<HoleValues> holes;
@@ -63,6 +64,15 @@ uint64_t RasterView::revision() const {
     uint64_t last = 0;
     for (const auto& part : parts_) last = std::max(last, part->bands().source->revision());
     return last;
+}
+
+Colors RasterView::colors(int32_t band) const {
+    const SourceBands& shown = shown_.at(static_cast<size_t>(band - 1));
+    return colorsOf(*shown.source, shown.first);
+}
+int32_t RasterView::colorRole(int32_t band) const {
+    const SourceBands& shown = shown_.at(static_cast<size_t>(band - 1));
+    return colorRoleOf(*shown.source, shown.first);
 }
 
 void RasterView::readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,

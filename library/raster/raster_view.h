@@ -5,6 +5,7 @@
 #include "filter/open_source.h"
 #include "pixel/viewed_bands.h"
 #include "platform/raster_core/nodata.h"
+#include "platform/raster_store/computed_raster.h"
 
 namespace vexa {
 
@@ -22,7 +23,7 @@ struct BandOfRaster {
     }
 };
 
-class RasterView final : public OpenSource {
+class RasterView final : public OpenSource, public ColoredSource {
 public:
     RasterView(const View& view, std::vector<BandOfRaster> bands, rstPixelType type);
 
@@ -30,6 +31,9 @@ public:
     bool isSerial() const override;
     bool isCostly() const override;
     uint64_t revision() const override;
+    Colors colors(int32_t band) const override;
+    int32_t colorRole(int32_t band) const override;
+    std::vector<Description> descriptions() const override { return descriptionsOver({}, shown_); }
 
     void readFrom(int32_t first, int64_t column, int64_t row, std::span<const Plane> planes) const override;
 
@@ -38,7 +42,8 @@ private:
                     Resampling resampling) const override;
 
     std::vector<std::unique_ptr<const ViewedBands>>
-        parts_;  // bands that follow each other in a source are read together
+        parts_;                       // bands that follow each other in a source are read together
+    std::vector<SourceBands> shown_;  // one by one
     std::shared_ptr<const SourceShape> shape_;
 };
 

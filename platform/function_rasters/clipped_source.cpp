@@ -14,10 +14,8 @@ public:
           area_(std::move(area)),
           keepsInside_(keepsInside) {}
 
-    Colors colors(int32_t band) const override { return colorsOf(*inputs_[0], band); }
-    std::vector<Description> descriptions() const override { return descriptionsOf(*inputs_[0]); }
-
 private:
+    SourceBands keptBand(int32_t band) const override { return {inputs_[0], band, 1}; }
     void readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
                     Resampling resampling) const override {
         source_.read(first, area, planes, resampling);

@@ -2,6 +2,8 @@
 
 #include "platform/raster_core/convert.h"
 
+#include <gdal.h>
+
 #include <cmath>
 
 namespace vexa {
@@ -14,6 +16,22 @@ uint64_t DerivedSource::revision() const {
 
 bool DerivedSource::isSerial() const {
     return std::ranges::any_of(inputs_, [](const Pixels& input) { return input->isSerial(); });
+}
+
+Colors DerivedSource::colors(int32_t band) const {
+    const SourceBands kept = keptBand(band);
+    return kept.source ? colorsOf(*kept.source, kept.first) : Colors();
+}
+int32_t DerivedSource::colorRole(int32_t band) const {
+    const SourceBands kept = keptBand(band);
+    const int32_t role = kept.source ? colorRoleOf(*kept.source, kept.first) : 0;
+    const bool isLast = band > 1 && static_cast<size_t>(band) == shape_->bands.size();
+    return role == GCI_AlphaBand && !isLast ? 0 : role;  // there are no other bands that it could be the opacity of
+}
+std::vector<Description> DerivedSource::descriptions() const {
+    std::vector<SourceBands> kept;
+    for (size_t band = 1; band <= shape_->bands.size(); ++band) kept.push_back(keptBand(static_cast<int32_t>(band)));
+    return descriptionsOver(inputs_, kept);
 }
 
 SourceBelow::SourceBelow(Pixels source, const SourceShape& target) : source_(std::move(source)) {
@@ -83,16 +101,8 @@ private:
             inputs_[0]->read(wanted[i], area, planes.subspan(i, end - i), resampling);
         }
     }
-    Colors colors(int32_t band) const override {
-        return colorsOf(*inputs_[0], bands_.at(static_cast<size_t>(band - 1)));
-    }
-    std::vector<Description> descriptions() const override {
-        const std::vector<Description> below = descriptionsOf(*inputs_[0]);
-        std::vector<Description> own;
-        if (below.empty()) return own;
-        own.push_back(below[0]);
-        for (const int32_t band : bands_) own.push_back(below.at(static_cast<size_t>(band)));
-        return own;
+    SourceBands keptBand(int32_t band) const override {
+        return {inputs_[0], bands_.at(static_cast<size_t>(band - 1)), 1};
     }
     const std::vector<int32_t> bands_;
 };
@@ -101,10 +111,9 @@ private:
 class DescribedSource final : public DerivedSource {
 public:
     using DerivedSource::DerivedSource;
-    Colors colors(int32_t band) const override { return colorsOf(*inputs_[0], band); }
-    std::vector<Description> descriptions() const override { return descriptionsOf(*inputs_[0]); }
 
 private:
+    SourceBands keptBand(int32_t band) const override { return {inputs_[0], band, 1}; }
     void readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
                     Resampling resampling) const override {
         inputs_[0]->read(first, area, planes, resampling);

@@ -16,9 +16,16 @@ public:
     uint64_t revision() const final;
     bool isSerial() const final;
     bool isCostly() const final { return true; }
-    Colors colors(int32_t) const override { return {}; }  // for functions that keep the values
+
+    // A band that keeps the values of another one keeps what they mean; all that comes from one image was taken when it was.
+    Colors colors(int32_t band) const override;
+    int32_t colorRole(int32_t band) const override;
+    std::vector<Description> descriptions() const override;
 
 protected:
+    // The band of an input whose values this one has; none where they are others.
+    virtual SourceBands keptBand(int32_t) const { return {}; }
+
     const std::vector<Pixels> inputs_;
     const std::shared_ptr<const SourceShape> shape_;
 };

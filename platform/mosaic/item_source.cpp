@@ -56,6 +56,9 @@ public:
         if (!item_.raster.bands.at(static_cast<size_t>(band) - 1).hasColors) return {};
         return item_.colors.empty() ? open()->colors(band) : item_.colors;  // older rows don't tell them
     }
+    int32_t colorRole(int32_t band) const override {
+        return item_.raster.bands.at(static_cast<size_t>(band) - 1).colorRole;
+    }
     std::vector<Description> descriptions() const override { return item_.descriptions; }
 
 private:

@@ -1,7 +1,9 @@
 // What a band tells besides its pixels goes along while it stays the same band, whatever the road; and images of a mosaic
 // that tell different things still show one ground.
 #include <vexa/dataset.h>
+#include <vexa/function_raster.h>
 
+#include "platform/core/containers.h"
 #include "platform/mosaic/catalog_raster.h"
 #include "platform/mosaic/test_folder.h"
 #include "platform/raster_core/raster_grid.h"
@@ -67,6 +69,8 @@ TEST_F(KeptMeaning, OnAllRoads) {
     const std::vector<std::string> images{image("h0.tif", 0, 1, heights), image("h1.tif", 100, 2, heights),
                                           image("c0.tif", 0, 1, classes), image("c1.tif", 100, 2, classes)};
     for (int i : {2, 3}) RasterSource::open(images[static_cast<size_t>(i)])->setTable(1, table);
+    for (const std::string& name : images)
+        RasterSource::open(name)->setStatistics({{1, {.minimum = 1, .maximum = 2, .mean = 1}, std::nullopt}});
 
     using Road = std::function<std::string(const std::vector<std::string>&)>;
     const auto coarser = [&](const std::string& from) {
@@ -82,6 +86,18 @@ TEST_F(KeptMeaning, OnAllRoads) {
         {"mosaic, cells", [&](const auto& from) { return saved(coarser(mosaicOf("a.qmd", from)), "a.tif"); }},
         {"item",
          [&](const auto& from) { return saved(full(mosaicOf("a.qmd", from) + "/Raster.OBJECTID=2"), "a.tif"); }},
+        {"joined bands",
+         [&](const auto& from) {
+             const auto rasters = newArray();
+             check(rasters->Add(full(from[0]).get()));
+             const auto arguments = create<IRasterFunctionArguments>(classes::BandCompositeFunctionArguments);
+             check(arguments->PutValue(Bstr("Rasters"), Variant(rasters.template query<IUnknown>())));
+             const auto joined = create<IFunctionRasterDataset>(classes::FunctionRasterDataset);
+             check(joined->Init(create<IUnknown>(classes::BandCompositeFunction).get(), arguments.get()));
+             Ref<IRaster> raster;
+             check(joined.template query<IRasterDataset2>()->CreateFullRaster(raster.out()));
+             return saved(raster, "a.tif");
+         }},
         {"block store",
          [&](const auto& from) { return saved(full(saved(coarser(from[0]), "a.crf", "CRF")), "a.tif"); }},
     };
@@ -104,6 +120,18 @@ TEST_F(KeptMeaning, OnAllRoads) {
             rows, [&](const auto& column) { return column.name == "ClassName" && column.cells == table[1].cells; }));
         for (const char* file : {"a.tif", "a.tif.aux.xml", "a.tif.vat.dbf", "a.qmd", "a.crf"})
             std::filesystem::remove_all(path(file));
+    }
+}
+
+TEST_F(KeptMeaning, PicturesStayPictures) {
+    const std::string mosaic =
+        mosaicOf("City.qmd", {picture("a.tif", 0, {3, 4, 5, 6}), picture("b.tif", 100, {3, 4, 5, 6})});
+    for (const std::string& road : {picture("c.tif", 0, {3, 4, 5, 6}), mosaic + "/Raster.OBJECTID=1"}) {
+        std::vector<int32_t> roles;
+        for (const BandInfo& band : RasterSource::open(saved(full(road), "saved.tif"))->info()->bands)
+            roles.push_back(band.colorRole);
+        EXPECT_EQ(roles, (std::vector<int32_t>{3, 4, 5, 6})) << road;
+        std::filesystem::remove(path("saved.tif"));
     }
 }
 

@@ -62,10 +62,9 @@ public:
         : owner_(owner),
           band_(band),
           shape_(owner.shape->bands[static_cast<size_t>(band - 1)]),
-          colors_(gdalColorsOf(isMask ? Colors() : colorsOf(*owner.source, band))),
+          colors_(gdalColorsOf(isMask || shape_.type > PT_U16 ? Colors() : colorsOf(*owner.source, band))),
           mask_(isMask ? nullptr : new ComputedBand(owner, band, true)) {
-        if (const auto* colored = dynamic_cast<const ColoredSource*>(owner.source.get()); colored && !isMask)
-            role_ = static_cast<GDALColorInterp>(colored->colorRole(band));
+        if (!isMask) role_ = static_cast<GDALColorInterp>(colorRoleOf(*owner.source, band));
         if (!isMask) poDS = &owner, nBand = band;
         nRasterXSize = owner.shape->grid.columns;
         nRasterYSize = owner.shape->grid.rows;
@@ -103,18 +102,16 @@ public:
     GDALColorInterp GetColorInterpretation() override {
         return GetColorTable() ? GCI_PaletteIndex : role_ == GCI_PaletteIndex ? GCI_Undefined : role_;
     }
-    // What somebody has said since then counts.
+    // What somebody has said since then counts. Once anything was, GDAL's notes have a scale of 1 that nobody told.
     double GetScale(int* isTold) override {
-        int isNew = FALSE;
-        const double scale = GDALPamRasterBand::GetScale(&isNew);
-        if (isTold) *isTold = isNew || told_.hasScale();
-        return isNew ? scale : told_.scale;
+        const double scale = GDALPamRasterBand::GetScale(nullptr);
+        if (isTold) *isTold = scale != 1 || told_.hasScale();
+        return scale != 1 ? scale : told_.scale;
     }
     double GetOffset(int* isTold) override {
-        int isNew = FALSE;
-        const double offset = GDALPamRasterBand::GetOffset(&isNew);
-        if (isTold) *isTold = isNew || told_.hasScale();
-        return isNew ? offset : told_.offset;
+        const double offset = GDALPamRasterBand::GetOffset(nullptr);
+        if (isTold) *isTold = offset != 0 || told_.hasScale();
+        return offset != 0 ? offset : told_.offset;
     }
     const char* GetUnitType() override {
         const char* const unit = GDALPamRasterBand::GetUnitType();
@@ -188,6 +185,13 @@ Colors colorsOf(const PixelSource& source, int32_t band) {
     if (const auto* file = dynamic_cast<const RasterSource*>(&source)) return file->colors(band);
     const auto* colored = dynamic_cast<const ColoredSource*>(&source);
     return colored ? colored->colors(band) : Colors();
+}
+
+int32_t colorRoleOf(const PixelSource& source, int32_t band) {
+    if (const auto* file = dynamic_cast<const RasterSource*>(&source))
+        return file->info()->bands.at(static_cast<size_t>(band) - 1).colorRole;
+    const auto* colored = dynamic_cast<const ColoredSource*>(&source);
+    return colored ? colored->colorRole(band) : 0;
 }
 
 std::string nameOf(const std::shared_ptr<const PixelSource>& source) {

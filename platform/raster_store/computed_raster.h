@@ -27,6 +27,7 @@ protected:
     ~ColoredSource() = default;
 };
 Colors colorsOf(const PixelSource& source, int32_t band);  // also of files
+int32_t colorRoleOf(const PixelSource& source, int32_t band);
 
 std::string nameOf(const std::shared_ptr<const PixelSource>& source);  // another one each time
 // The file in memory where GDAL keeps what is said of such a raster. Who writes it before the raster is opened has said it.

@@ -3,6 +3,7 @@
 #include "platform/core/trace.h"
 #include "platform/raster_store/computed_raster.h"
 #include "platform/raster_store/file_change.h"
+#include "platform/raster_store/handle_pool.h"
 #include "platform/raster_store/raster_source.h"
 
 #include <cpl_string.h>
@@ -35,29 +36,57 @@ Description descriptionOf(GDALDataset& dataset, int band) {
     return found;
 }
 
+bool sameScale(const Description& there, const Description& wanted) {
+    return there.scale == wanted.scale && there.offset == wanted.offset;
+}
 bool holds(const Description& there, const Description& wanted) {
-    return there.name == wanted.name && there.unit == wanted.unit && there.scale == wanted.scale &&
-           there.offset == wanted.offset &&
+    return there.name == wanted.name && there.unit == wanted.unit && sameScale(there, wanted) &&
            std::includes(there.items.begin(), there.items.end(), wanted.items.begin(), wanted.items.end());
 }
+bool areIn(GDALDataset& dataset, const std::vector<Description>& all, decltype(holds)& agree) {
+    for (size_t band = 0; band < all.size(); ++band)
+        if (!agree(descriptionOf(dataset, static_cast<int>(band)), all[band])) return false;
+    return true;
+}
 
-CPLErr tell(const std::vector<Description>& all, GDALDataset& dataset) {
-    CPLErr result = CE_None;
-    const auto note = [&](CPLErr one) { result = std::max(result, one); };
+}  // namespace
+
+std::vector<Description> descriptionsOver(std::vector<std::shared_ptr<const PixelSource>> inputs,
+                                          const std::vector<SourceBands>& kept) {
+    for (const SourceBands& band : kept)
+        if (band.source) inputs.push_back(band.source);
+    std::map<const PixelSource*, std::vector<Description>> below;
+    for (const auto& input : inputs)
+        if (auto& told = below[input.get()]; told.empty()) told = descriptionsOf(*input);
+    std::vector<Description> own(kept.size() + 1);
+    std::optional<std::map<std::string, std::string>> common;
+    for (const auto& [input, told] : below) {
+        const auto items = told.empty() ? std::map<std::string, std::string>() : told[0].items;
+        if (!common) common = items;
+        std::erase_if(*common, [&](const auto& item) {
+            const auto same = items.find(item.first);
+            return same == items.end() || same->second != item.second;
+        });
+    }
+    own[0].items = common.value_or(std::map<std::string, std::string>());
+    for (size_t i = 0; i < kept.size(); ++i)
+        if (const auto found = below.find(kept[i].source.get()); found != below.end() && !found->second.empty())
+            own[i + 1] = found->second.at(static_cast<size_t>(kept[i].first));
+    return own;
+}
+
+void tellDescriptions(const std::vector<Description>& all, GDALDataset& dataset) {
     for (size_t i = 0; i < all.size() && i <= static_cast<size_t>(dataset.GetRasterCount()); ++i) {
         const Description& one = all[i];
         GDALRasterBand* const band = i == 0 ? nullptr : dataset.GetRasterBand(static_cast<int>(i));
         GDALMajorObject& object = band ? static_cast<GDALMajorObject&>(*band) : dataset;
-        for (const auto& [name, value] : one.items) note(object.SetMetadataItem(name.c_str(), value.c_str()));
+        for (const auto& [name, value] : one.items) object.SetMetadataItem(name.c_str(), value.c_str());
         if (!band) continue;
         if (!one.name.empty() || *band->GetDescription()) band->SetDescription(one.name.c_str());
-        if (!one.unit.empty()) note(band->SetUnitType(one.unit.c_str()));
-        if (one.hasScale()) note(std::max(band->SetScale(one.scale), band->SetOffset(one.offset)));
+        if (!one.unit.empty()) band->SetUnitType(one.unit.c_str());
+        if (one.hasScale()) band->SetScale(one.scale), band->SetOffset(one.offset);
     }
-    return result;
 }
-
-}  // namespace
 
 std::vector<Description> descriptionsOf(const PixelSource& source) {
     if (const auto* told = dynamic_cast<const ColoredSource*>(&source)) return told->descriptions();
@@ -76,19 +105,15 @@ std::vector<Description> descriptionsOf(const PixelSource& source) {
     return all;
 }
 
-void tellDescriptions(const std::vector<Description>& all, GDALDataset& dataset) { tell(all, dataset); }
-
 void writeDescriptions(const std::vector<Description>& all, const std::string& path) {
-    const auto isThere = [&](GDALDataset& dataset) {
-        for (size_t band = 0; band < all.size(); ++band)
-            if (!holds(descriptionOf(dataset, static_cast<int>(band)), all[band])) return false;
-        return true;
-    };
-    if (std::ranges::all_of(all, &Description::empty)) return;
+    if (std::ranges::all_of(all, &Description::empty) || areIn(*openRasterFile(path), all, holds)) return;
     try {
-        changeFile(path, {.make = [&](GDALDataset& dataset) { return tell(all, dataset); }, .isThere = isThere});
-    } catch (const Failure& failure) {  // the pixels are worth more
-        if (failure.code() != E_NOTIMPL) throw;
+        changeFile(path, {.make = [&](GDALDataset& dataset) { return tellDescriptions(all, dataset), CE_None; },
+                          .isThere = [&](GDALDataset& dataset) { return areIn(dataset, all, sameScale); }});
+    } catch (const Failure& failure) {
+        if (failure.code() != E_NOTIMPL && failure.code() != E_FAIL) throw;
+        // Without it the numbers are others; the pixels are worth more than all else.
+        if (!areIn(*openRasterFile(path), all, sameScale)) fail(E_NOTIMPL, "the scale of its numbers.");
         if (traces(1)) writeTrace("raster_store.descriptions", failure.text());
     }
 }

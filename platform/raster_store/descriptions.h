@@ -2,6 +2,7 @@
 // stays true when the pixels are put elsewhere, so it goes along wherever a band stays the same one.
 #pragma once
 
+#include "platform/raster_core/pixel_source_object.h"
 #include "platform/raster_store/raster_info.h"
 
 #include <map>
@@ -9,8 +10,6 @@
 class GDALDataset;
 
 namespace vexa {
-
-class PixelSource;
 
 struct Description {
     std::map<std::string, std::string> items;
@@ -25,6 +24,11 @@ struct Description {
 
 // The raster's own, then each band's. None when the source tells nothing.
 std::vector<Description> descriptionsOf(const PixelSource& source);
+
+// Of a raster that is made of others. Each band tells what the one tells whose values it keeps; without a source it has other
+// values. The raster tells what all say that it is made of: where they were taken on one day, it was, too.
+std::vector<Description> descriptionsOver(std::vector<std::shared_ptr<const PixelSource>> inputs,
+                                          const std::vector<SourceBands>& kept);
 
 // To a raster of as many bands, as far as its format can keep them. Classes go their own ways: only bands of whole numbers
 // have any, and files keep their tables in several forms.

@@ -181,6 +181,40 @@ TEST_F(FaithfulCopyTest, keepsUnitsOfARasterThatReplacesItself) {
     }
 }
 
+// Or isn't made: numbers without their scale are others.
+TEST_F(FaithfulCopyTest, keepsTheScaleOfNumbers) {
+    make("a.tif", GDT_Byte, 1, {});
+    const Description told{.items = {{"WAVELENGTH", "450"}}, .name = "Height", .unit = "m", .scale = 0.1, .offset = 50};
+    writeDescriptions({{}, told}, path("a.tif"));
+    const auto source = RasterSource::open(path("a.tif"));
+    for (const char* format :
+         {"TIFF", "COG", "IMG", "CRF", "ENVI", "BIL", "PNG", "JP2", "MRF", "RST", "netCDF", "HDF", "GPKG"})
+        for (const rstPixelType type : {PT_U8, PT_F32}) {
+            SCOPED_TRACE(std::string(format) + " of type " + std::to_string(type));
+            const std::string name = path("copy." + formatNamed(format).extension);
+            try {
+                const std::vector<Description> kept =
+                    descriptionsOf(*saveRaster(*source, name, formatNamed(format), {.type = type, .replace = true}));
+                EXPECT_EQ(std::tuple(kept[1].scale, kept[1].offset, kept[1].unit), std::tuple(0.1, 50.0, "m"));
+                EXPECT_EQ(kept[1].items.count("WAVELENGTH"), 1u);
+            } catch (const Failure& failure) {
+                EXPECT_NE(std::string("PNG JP2 HDF GPKG").find(format), std::string::npos) << failure.text();
+            }
+            if (fileExists(name)) removeRasterFiles(name);
+        }
+}
+
+TEST_F(FaithfulCopyTest, tellsStatisticsOfItsOwnPixelsAlone) {
+    const auto source = RasterSource::open(make("a.tif", GDT_Byte, 3, {"PHOTOMETRIC=RGB"}));
+    source->setStatistics({{1, {.minimum = 1, .maximum = 249, .mean = 80, .standardDeviation = 9}, std::nullopt}});
+    for (const auto& [format, option, keeps] :
+         {std::tuple("TIFF", "COMPRESS=LZW", true), {"TIFF", "COMPRESS=JPEG", false}, {"JPEG", "QUALITY=75", false}}) {
+        const auto copy =
+            saveRaster(*source, path("copy"), formatNamed(format), {.options = {option}, .replace = true});
+        EXPECT_EQ(copy->info()->bands[0].statistics.has_value(), keeps) << option;
+    }
+}
+
 // With a type change and without, each road of copying.
 TEST_F(FaithfulCopyTest, keepsTheRolesOfBands) {
     for (const int bands : {3, 4, 5})

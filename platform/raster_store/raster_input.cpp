@@ -30,6 +30,7 @@ public:
     }
     std::shared_ptr<const SourceShape> shape() const override { return file_->shape(); }
     Colors colors(int32_t band) const override { return file_->colors(band); }
+    int32_t colorRole(int32_t band) const override { return colorRoleOf(*file_, band); }
     std::vector<Description> descriptions() const override { return descriptionsOf(*file_); }
     bool isSerial() const override { return file_->isSerial(); }
     bool isCostly() const override { return file_->isCostly(); }

@@ -171,7 +171,9 @@ void describeDimension(GDALDataset& dataset) {
 
 void RasterWriter::State::begin() {
     std::optional<double> noData = usableNoData(shape.noData, type);
-    wanted = {shape.columns, shape.rows, type, shape.transform, shape.reference, {}, shape.colors, hasPlainBands()};
+    wanted = {
+        shape.columns,    shape.rows,        type, shape.transform, shape.reference, {}, shape.colors, hasPlainBands(),
+        shape.classNames, shape.descriptions};
     wanted.noData.assign(static_cast<size_t>(shape.bands), noData);
     for (size_t i = 0; i < shape.noDataOfBands.size() && i < wanted.noData.size(); ++i)
         wanted.noData[i] = usableNoData(shape.noDataOfBands[i], type);
@@ -403,8 +405,6 @@ std::shared_ptr<RasterSource> RasterWriter::finish(const std::function<void(Rast
         removeFile(s.draft());
     }
     checkWritten(s.save.target(), s.save.path(), s.wanted, [&](size_t band) { return s.hasHoles[band]; });
-    if (!s.shape.classNames.empty()) keepClassNames(*RasterSource::open(s.save.path()), s.shape.classNames);
-    if (s.format.driver != "netCDF") writeDescriptions(s.shape.descriptions, s.save.path());
     if (complete) complete(*RasterSource::open(s.save.path()));
     s.save.publish(s.replace);
     return RasterSource::open(s.save.target());

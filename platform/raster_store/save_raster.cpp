@@ -96,12 +96,15 @@ std::shared_ptr<RasterSource> copyBlocks(const RasterSource& source, const std::
                       fail(E_CANCELLED, "Cancelled.");
               },
               {.ahead = true, .part = part, .type = type});  // the file's own may hold more than is wanted
+    const bool samePixels =
+        holdsAll(type, info->type()) && !options.part &&
+        !changesPixels(format, creationOptions(format, type, {columns, rows, info->bands.size()}, options.options));
     return writer.finish([&](RasterSource& made) {
         std::vector<StatisticsOfBand> known;
-        for (int32_t band = 1; band <= bands && holdsAll(type, info->type()) && !options.part; ++band)
+        for (int32_t band = 1; band <= bands && samePixels; ++band)
             if (const auto& statistics = info->bands[static_cast<size_t>(band - 1)].statistics)
                 known.push_back({band, *statistics, std::nullopt});
-        if (!known.empty()) made.setStatistics(known);
+        if (!known.empty()) keepStatistics(made, known);
     });
 }
 
@@ -158,8 +161,8 @@ bool hasUsedMask(const RasterSource& source, const CellWindow& part) {
     return isUsed;
 }
 
-CPLStringList translateArguments(const RasterInfo& info, const CellWindow& part, const RasterFormat& format,
-                                 rstPixelType type, const CopyOptions& options, bool dropsMask) {
+CPLStringList translateArguments(const RasterInfo& info, const RasterFormat& format, rstPixelType type,
+                                 const CPLStringList& creation, bool dropsMask) {
     CPLStringList arguments;
     const auto add = [&](std::initializer_list<std::string> words) {
         for (const std::string& word : words) arguments.AddString(word.c_str());
@@ -172,27 +175,37 @@ CPLStringList translateArguments(const RasterInfo& info, const CellWindow& part,
     // Which GDAL takes for all. Of TIFF files that tell their primary colours it would compute a transfer function for each of
     // 4 billion values, unless it has the pixels' type to look after.
     if (type != info.bands[0].type || bitsPerPixel(type) >= 32) add({"-ot", GDALGetDataTypeName(gdalTypeOf(type))});
-    const CPLStringList creation = creationOptions(
-        format, type, {part.columns, part.rows, info.bands.size(), !info.bands.back().isAlpha}, options.options);
     for (int i = 0; i < creation.size(); ++i) add({"-co", creation[i]});
     return arguments;
 }
 
 // This part of the raster, which says of itself what its copy shall say.
-DatasetHandle retold(GDALDataset& dataset, const CellWindow& part, const FilePlace& place,
+DatasetHandle retold(GDALDataset& dataset, const CellWindow& part, rstPixelType type, const FilePlace& place,
                      const std::vector<Description>& descriptions, const GdalErrors& errors) {
     CPLStringList arguments;
     // The point, which goes again, keeps six numbers from coming along that nobody could take away.
     for (const char* word : {"-of", "VRT", "-gcp", "0", "0", "0", "0", "-srcwin"}) arguments.AddString(word);
     for (const int64_t number : {part.column, part.row, part.columns, part.rows})
         arguments.AddString(std::to_string(number).c_str());
+    if (gdalTypeOf(type) != dataset.GetRasterBand(1)->GetRasterDataType())
+        for (const char* word : {"-ot", GDALGetDataTypeName(gdalTypeOf(type))}) arguments.AddString(word);
     const std::unique_ptr<GDALTranslateOptions, void (*)(GDALTranslateOptions*)> how(
         GDALTranslateOptionsNew(arguments.List(), nullptr), GDALTranslateOptionsFree);
     DatasetHandle view(GDALDataset::FromHandle(GDALTranslate("", GDALDataset::ToHandle(&dataset), how.get(), nullptr)));
     if (!view) errors.raise("can't be written");
     place.tell(*view);
-    tellDescriptions(descriptions, *view);  // of a part GDAL forgets some
+    tellDescriptions(descriptions, *view);  // of parts and other types GDAL forgets some
     return view;
+}
+
+// Those of a view, as they are of other pixels than its copy gets.
+void forgetStatistics(GDALDataset& view) {
+    for (GDALRasterBand* band : view.GetBands()) {
+        CPLStringList kept;
+        for (char** item = band->GetMetadata(); item && *item; ++item)
+            if (!STARTS_WITH(*item, "STATISTICS_")) kept.AddString(*item);
+        band->SetMetadata(kept.List());
+    }
 }
 
 // By GDAL's own copying, which takes along what only it knows of.
@@ -208,23 +221,27 @@ std::shared_ptr<RasterSource> translate(const RasterSource& source, const std::s
     const FilePlace place = placeOf(source, format, part, options);
     FilePlace told = place;
     if (format.driver == "NITF" && !place.reference.isKnown()) told.transform.reset();  // it comes into the companion
-    const bool isRetold =
-        options.part || options.place || told.transform != FilePlace::of(source).ofPart(part).transform;
-    const auto descriptions = isRetold ? descriptionsOf(source) : std::vector<Description>();
+    const CPLStringList creation = creationOptions(
+        format, type, {part.columns, part.rows, info->bands.size(), !info->bands.back().isAlpha}, options.options);
+    const bool isLossy = changesPixels(format, creation);
+    const bool isRetold = isLossy || type != info->type() || options.part || options.place ||
+                          told.transform != FilePlace::of(source).ofPart(part).transform;
+    const auto descriptions = descriptionsOf(source);
     SaveFolder save(path);
     const auto write = [&](GDALDataset& dataset) {
         const GdalErrors errors(path);
         const InternalMasks masks;
         const PackingThreads threads;
         const std::unique_ptr<GDALTranslateOptions, void (*)(GDALTranslateOptions*)> how(
-            GDALTranslateOptionsNew(translateArguments(*info, part, format, type, options, dropsMask).List(), nullptr),
+            GDALTranslateOptionsNew(translateArguments(*info, format, type, creation, dropsMask).List(), nullptr),
             GDALTranslateOptionsFree);
         bool cancelled = false;
         const Progress progress = [&](double done) {
             return !(cancelled = options.progress && !options.progress(done));
         };
         GDALTranslateOptionsSetProgress(how.get(), &report, const_cast<Progress*>(&progress));
-        const DatasetHandle view = isRetold ? retold(dataset, part, told, descriptions, errors) : nullptr;
+        const DatasetHandle view = isRetold ? retold(dataset, part, type, told, descriptions, errors) : nullptr;
+        if (isLossy) forgetStatistics(*view);
         int wrongUse = FALSE;
         DatasetHandle copy(GDALDataset::FromHandle(GDALTranslate(
             save.path().c_str(), GDALDataset::ToHandle(view ? view.get() : &dataset), how.get(), &wrongUse)));
@@ -244,7 +261,9 @@ std::shared_ptr<RasterSource> translate(const RasterSource& source, const std::s
     for (const BandInfo& band : info->bands)
         wanted.noData.push_back(band.isAlpha ? std::nullopt : usableNoData(band.noData, type));
     wanted.hasPlainBands = !info->bands.back().isAlpha;
-    if (format.driver == "HFA" && info->bands[0].hasColors) wanted.colors = source.colors(1);  // which may lose some
+    if (info->bands[0].hasColors) wanted.colors = source.colors(1);
+    wanted.classNames = source.classNames(1);
+    wanted.descriptions = descriptions;
     checkWritten(path, save.path(), wanted, [&](size_t band) { return hasHoles(source, *info, part, band); });
     save.publish(options.replace);
     return RasterSource::open(path);

@@ -40,7 +40,12 @@ void complete(RasterSource& draft, const WantedFile& wanted) {
         }
     for (size_t i = 0; i < wanted.noData.size(); ++i)
         if (const auto& value = wanted.noData[i]; !info->bands[i].isAlpha && !sameNoData(value, info->bands[i].noData))
-            draft.setNoData(static_cast<int32_t>(i + 1), value);
+            try {
+                draft.setNoData(static_cast<int32_t>(i + 1), value);
+            } catch (const Failure& failure) {
+                if (failure.code() != E_NOTIMPL) throw;
+                fail(E_NOTIMPL, "the value that stands for no data.");
+            }
     const size_t colors = wanted.colors.size();  // all of 256 are filled up with the last one
     if (colors > 0 && (!info->bands[0].hasColors || (colors < 256 && draft.colors(1).size() < colors)))
         keepColors(draft, wanted.colors);
@@ -129,7 +134,7 @@ void keepIfPossible(auto&& change) {
     try {
         change();
     } catch (const Failure& failure) {
-        if (failure.code() != E_NOTIMPL) throw;
+        if (failure.code() != E_NOTIMPL && failure.code() != E_FAIL) throw;
         if (traces(1)) writeTrace("raster_store.colors", failure.text());
     }
 }
@@ -141,6 +146,9 @@ void keepColors(RasterSource& raster, const Colors& colors) {
 }
 void keepClassNames(RasterSource& raster, const std::vector<std::string>& names) {
     keepIfPossible([&] { raster.setClassNames(1, names); });
+}
+void keepStatistics(RasterSource& raster, const std::vector<StatisticsOfBand>& known) {
+    keepIfPossible([&] { raster.setStatistics(known); });
 }
 
 void checkWritten(const std::string& target, const std::string& written, const WantedFile& wanted,
@@ -161,6 +169,9 @@ void checkWritten(const std::string& target, const std::string& written, const W
         for (size_t i = 0; i < info->bands.size(); ++i)
             if (info->bands[i].validity == BandInfo::Validity::all && !info->bands[i].isAlpha && hasHoles(i))
                 fail(E_FAIL, lost + "which pixels hold no data.");
+        if (!wanted.classNames.empty() && source->classNames(1) != wanted.classNames)
+            keepClassNames(*source, wanted.classNames);
+        if (info->driver != "netCDF") writeDescriptions(wanted.descriptions, written);  // it has words of its own
     } catch (const Failure& failure) {
         fail(failure.code(), failure.text().starts_with(lost) ? failure.text() : lost + withoutDrafts(failure.text()));
     }

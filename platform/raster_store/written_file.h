@@ -1,6 +1,7 @@
 // What a new raster file has to hold, whatever its driver says of it.
 #pragma once
 
+#include "platform/raster_store/descriptions.h"
 #include "platform/raster_store/formats.h"
 #include "platform/raster_store/raster_source.h"
 
@@ -36,6 +37,8 @@ struct WantedFile {
     std::vector<std::optional<double>> noData;  // of each band
     Colors colors;
     bool hasPlainBands = false;  // as in FileSize
+    std::vector<std::string> classNames;
+    std::vector<Description> descriptions;
 };
 
 // Some drivers answer "done" and have changed the pixels, split the raster or dropped what tells of its holes or its place.
@@ -46,5 +49,6 @@ void checkWritten(const std::string& target, const std::string& written, const W
 // Where the format can't, the pixels are worth more.
 void keepColors(RasterSource& raster, const Colors& colors);
 void keepClassNames(RasterSource& raster, const std::vector<std::string>& names);
+void keepStatistics(RasterSource& raster, const std::vector<StatisticsOfBand>& known);
 
 }  // namespace vexa

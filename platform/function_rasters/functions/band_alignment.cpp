@@ -15,6 +15,7 @@ public:
         : DerivedSource(*source->shape(), {source}), ways_(std::move(ways)) {}
 
 private:
+    SourceBands keptBand(int32_t band) const override { return {inputs_[0], band, 1}; }
     void readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
                     Resampling resampling) const override {
         for (size_t i = 0; i < planes.size(); ++i) {

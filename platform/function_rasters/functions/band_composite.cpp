@@ -22,6 +22,14 @@ public:
     }
 
 private:
+    SourceBands keptBand(int32_t band) const override {
+        for (const Pixels& input : inputs_) {
+            const auto bands = static_cast<int32_t>(input->shape()->bands.size());
+            if (band <= bands) return {input, band, 1};
+            band -= bands;
+        }
+        return {};
+    }
     void readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
                     Resampling resampling) const override {
         auto skipped = static_cast<size_t>(first - 1);
