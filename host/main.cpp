@@ -203,6 +203,10 @@ int main(int count, char** words) {
     spareAddresses();
     host::Arguments arguments{{words + 1, words + count}};
     arguments.json = std::erase(arguments.words, "--json") > 0;
+    if (arguments.words.size() > 1 && arguments.words[0] == "help") {  // `vexa help copy` asks for `vexa copy --help`
+        arguments.words.erase(arguments.words.begin());
+        arguments.words.push_back("--help");
+    }
     if (arguments.words.empty() || arguments.words[0] == "--help" || arguments.words[0] == "help")
         return help(arguments.words.empty() ? stderr : stdout);
 

@@ -230,6 +230,7 @@ expect "a file of several variables" 0 'Band1; others are cube.nc/Band2' "$vexa"
 expect "a copy of one of them" 0 'copies Band1; others are cube.nc/Band2' "$vexa" copy cube.nc one.tif
 expect "the other one" 0 'two.tif is written' "$vexa" copy cube.nc/Band2 two.tif
 expect "help on a command" 0 'pixeltype=TYPE' "$vexa" copy --help
+expect "help on a command, asked the other way" 0 'pixeltype=TYPE' "$vexa" help copy
 expect "copy over the source" 1 'exists' "$vexa" copy ramp.tif ramp.tif
 expect "copy onto a folder" 1 'is a folder' "$vexa" copy ramp.tif .
 expect "copy with a wrong key" 2 'none of the options' "$vexa" copy ramp.tif x.tif size=3
