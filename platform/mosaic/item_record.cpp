@@ -210,6 +210,7 @@ ItemRecord ItemRecord::of(const std::string& image) {
     // A catalog is read from any folder. Names that are no files (a variable of one) stay as they are.
     const std::string path = fileExists(image) ? absolutePath(image) : image;
     const auto source = openImage(path);
+    source->checkIsWhole();  // or whatever looks at the whole catalog would fail at it
     ItemRecord record{.raster = *source->info(), .stamp = source->stamp()};
     record.raster.path = path;
     const auto dataset = create<IRasterDataset>(datasetClass(path));

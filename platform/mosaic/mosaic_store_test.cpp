@@ -63,13 +63,16 @@ TEST_F(MosaicStoreTest, AddsImagesThatOtherProgramsSee) {
                       other = image("other.tif", 15, 45, 0.00001, SpatialReference::fromCode(4326));
     RasterSource::open(far)->buildPyramids(Resampling::nearest, 2);
     files::write(path("text.tif"), "no image");
+    const std::string half = image("half.tif", 500000, 5000000, 2);
+    std::filesystem::resize_file(half, std::filesystem::file_size(half) / 2);
 
     MosaicStore city = newCity();
-    const auto added = city.add({near, path("text.tif"), far, path("none.tif"), other});
+    const auto added = city.add({near, path("text.tif"), far, path("none.tif"), half, other});
     ASSERT_EQ(added.ids.size(), 3u);
-    ASSERT_EQ(added.refused.size(), 2u);
+    ASSERT_EQ(added.refused.size(), 3u);
     EXPECT_EQ(added.refused[0].image, path("text.tif"));
     EXPECT_EQ(added.refused[1].image, path("none.tif"));
+    EXPECT_EQ(added.refused[2].image, half);
     EXPECT_FALSE(added.refused[0].reason.empty());
 
     const Table catalog = city.catalog();

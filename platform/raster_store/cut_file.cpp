@@ -32,6 +32,10 @@ public:
         for (const char byte : text(bytes)) value = value << 8 | static_cast<uint8_t>(byte);
         return value;
     }
+    void toEnd(uint64_t bytes) {
+        VSIFSeekL(file_.get(), 0, SEEK_END);
+        VSIFSeekL(file_.get(), VSIFTellL(file_.get()) - bytes, SEEK_SET);
+    }
     void skip(uint64_t bytes) { VSIFSeekL(file_.get(), VSIFTellL(file_.get()) + (bytes + 3) / 4 * 4, SEEK_SET); }
 
     bool isWhole = true;
@@ -102,14 +106,35 @@ uint64_t endOfPcidsk(const std::string& path) {
     return header.starts_with("PCIDSK") ? std::strtoull(header.substr(16).c_str(), nullptr, 10) * 512 : 0;
 }
 
+// Its parts begin with marks of their own, and one stands for the end; what comes behind is somebody else's.
+bool endsTooEarly(const std::string& jpeg) {
+    constexpr uint64_t endMark = 0xFFD9;
+    BigEndianFile file(jpeg);
+    if (!file) return false;
+    file.toEnd(2);
+    if (file.number(2) == endMark) return false;
+    GByte* all = nullptr;
+    vsi_l_offset size = 0;
+    if (!VSIIngestFile(nullptr, jpeg.c_str(), &all, &size, -1)) return false;
+    const std::unique_ptr<GByte, decltype(&VSIFree)> owner(all, &VSIFree);
+    for (vsi_l_offset at = 2; at + 1 < size;) {
+        const int mark = all[at] == 0xFF ? all[at + 1] : 0;
+        if (mark == 0xD9) return false;
+        const bool hasLength = mark >= 0xC0 && mark != 0xFF && !(mark >= 0xD0 && mark <= 0xD7) && at + 3 < size;
+        at += hasLength ? 2 + (all[at + 2] << 8 | all[at + 3]) : 1;  // pixels have none
+    }
+    return true;
+}
+
 }  // namespace
 
 std::optional<CutFile> CutFile::found(GDALDataset& dataset) {
     const GDALDriver* const driver = dataset.GetDriver();
     const std::string format = driver ? driver->GetDescription() : "";
-    if (format != "ENVI" && format != "netCDF" && format != "PCIDSK") return std::nullopt;
+    if (format != "ENVI" && format != "netCDF" && format != "PCIDSK" && format != "JPEG") return std::nullopt;
     const CPLStringList files(dataset.GetFileList());
     CutFile cut;
+    if (format == "JPEG") return !files.empty() && endsTooEarly(files[0]) ? std::optional(cut) : std::nullopt;
     uint64_t end = 0;
     std::string path = files.empty() ? "" : files[0];
     if (format == "ENVI") {

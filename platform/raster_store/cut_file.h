@@ -1,5 +1,5 @@
 // Files that end before their last pixel: somebody stopped a download, or a disk was full. Most formats say so when such a
-// pixel is read; a few give zeros, which nobody can tell from data.
+// pixel is read; a few give zeros or grey, which nobody can tell from data.
 #pragma once
 
 #include "platform/raster_store/gdal.h"

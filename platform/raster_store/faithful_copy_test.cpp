@@ -333,10 +333,10 @@ TEST_F(FaithfulCopyTest, refusesHalfAFile) {
     }
 }
 
-// Formats that give zeros for what is missing.
+// Formats that give zeros or grey for what is missing.
 TEST_F(FaithfulCopyTest, refusesWhatWasCutOff) {
     const std::string original = make("a.tif", GDT_Byte, 1, {});
-    for (const char* driver : {"ENVI", "netCDF", "PCIDSK"}) {
+    for (const char* driver : {"ENVI", "netCDF", "PCIDSK", "JPEG"}) {
         SCOPED_TRACE(driver);
         const std::string name = path(std::string("cut.") + driver);
         {
@@ -349,11 +349,13 @@ TEST_F(FaithfulCopyTest, refusesWhatWasCutOff) {
         saveRaster(*RasterSource::open(name), path("copy.tif"), formatNamed("TIFF"));
         removeRasterFiles(path("copy.tif"));
         const auto size = std::filesystem::file_size(name);
-        std::filesystem::resize_file(name, size - width * height / 2);
+        std::filesystem::resize_file(name, size - (std::string(driver) == "JPEG" ? size / 4 : width * height / 2));
         const auto half = RasterSource::open(name);
         EXPECT_THROW(saveRaster(*half, path("copy.tif"), formatNamed("TIFF")), Failure);
         EXPECT_THROW(saveRaster(*half, path("copy.crf"), formatNamed("CRF")), Failure);
         EXPECT_FALSE(fileExists(path("copy.tif")) || fileExists(path("copy.crf")));
+        const OwnedPlane small(width / 2, height / 2, PT_U8);
+        EXPECT_THROW(half->read(1, {0, 0, width, height}, small.plane()), Failure);
         if (std::string(driver) == "ENVI") {  // what is there can be read
             const OwnedPlane line(width, 1, PT_U8);
             EXPECT_NO_THROW(half->read(1, {0, height / 2 - 1, width, 1}, line.plane()));
