@@ -79,7 +79,8 @@ void adjustMosaic(const Arguments& arguments) {
         return;
     }
     const Ref<ITable> points = tables.find(RegistrationTables::tiePoints);
-    if (!points) throw std::runtime_error("there are no tie points yet: `vexa tiepoints` finds them");
+    if (!points || countOf(points.get(), "") == 0)
+        throw std::runtime_error("there are no tie points yet: `vexa tiepoints` finds them");
     const std::string type = adjustmentOf(words[0]);
     const bool isOfPhotos = type == "Frame";  // others lie about right without an adjustment, too
     const auto messages = create<IPropertySet>(classes::PropertySet);
@@ -98,6 +99,7 @@ void adjustMosaic(const Arguments& arguments) {
                                                        pairs.table(), messages.get(), &interrupt),
                   "adjusting");
         }
+        if (!surface && isOfPhotos && standOnHeights(words[0])) apply(reset, nullptr);  // those of an earlier time
         apply(byTransform, solution.table());
         for (EarlierRows* rows : {&solution, &solutionPoints, &pairs}) rows->remove();
     } catch (...) {
@@ -107,9 +109,10 @@ void adjustMosaic(const Arguments& arguments) {
 
     const int64_t moved = countOf(tables.catalog().get(), "Alignment = 2 AND Category = 1"),
                   all = countOf(tables.catalog().get(), shown);
-    const std::vector<std::string> hidden = isOfPhotos ? lost.setAside() : std::vector<std::string>();
+    const std::vector<std::string> lostOnes = isOfPhotos ? lost.setAside() : std::vector<std::string>();
     const auto told = textsIn(messages.get()), leftOut = leftOutOf(registration.get());
     const std::optional<Meeting> meeting = meetingOf(tables, words[0]);
+    const double hidden = surface ? hiddenPartOf(words[0]) : 0;
     if (arguments.json) {
         std::printf("{\"adjusted\": %lld, \"images\": %lld", static_cast<long long>(moved),
                     static_cast<long long>(all));
@@ -118,6 +121,7 @@ void adjustMosaic(const Arguments& arguments) {
             std::printf(", \"meeting\": {\"usual\": %s, \"most\": %s, \"images\": [%s, %s]}",
                         json(meeting->usual).c_str(), json(meeting->worst).c_str(),
                         quoted(meeting->farthest[0]).c_str(), quoted(meeting->farthest[1]).c_str());
+        if (surface) std::printf(", \"hidden\": %s", json(hidden).c_str());
         std::printf(", \"leftOut\": %s}\n", asJson(leftOut).c_str());
         return;
     }
@@ -125,10 +129,14 @@ void adjustMosaic(const Arguments& arguments) {
         if (name.starts_with("Messages[")) std::printf("%s\n", text.substr(text.find(']') + 1).c_str());
         else std::printf("%s: %s\n", name.c_str(), text.c_str());
     for (const auto& [id, reason] : leftOut)
-        if (const std::string name = imageName(tables, std::stoll(id)); std::ranges::find(hidden, name) == hidden.end())
+        if (const std::string name = imageName(tables, std::stoll(id));
+            std::ranges::find(lostOnes, name) == lostOnes.end())
             std::fprintf(stderr, "%s stays where it was: %s\n", name.c_str(), reason.c_str());
-    for (const std::string& name : hidden)
+    for (const std::string& name : lostOnes)
         std::fprintf(stderr, "%s isn't shown until an adjustment finds its place\n", name.c_str());
+    if (hidden > 0.005)
+        std::fprintf(stderr, "%.0f %% of what the images show is hidden, as %s has no heights there\n", 100 * hidden,
+                     heights.c_str());
     std::printf("%lld of %lld images adjusted", static_cast<long long>(moved), static_cast<long long>(all));
     if (meeting)
         std::printf("; neighbours meet within %s m, %s m at most (%s and %s)", rounded(meeting->usual).c_str(),

@@ -56,7 +56,43 @@ bool bringIntoMap(const std::string& image, std::vector<WKSPoint>& places) {
     return true;
 }
 
+Ref<IGeodataXform> wayOf(const std::string& image) {
+    Ref<IGeodataXform> way;
+    check(openRaster(image).query<IGeoDataset2>()->get_GeodataXform(way.out()), "reading the way to the map");
+    return way;
+}
+
 }  // namespace
+
+double hiddenPartOf(const std::string& catalog) {
+    double all = 0, hidden = 0;
+    for (const std::string& item : itemsOf(catalog)) {
+        const Ref<IGeodataXform> way = wayOf(item);
+        if (!way) continue;
+        Ref<IEnvelope> pixels;
+        double left = 0, bottom = 0, right = 0, top = 0;
+        check(openRaster(item).query<IGeoDataset2>()->get_NativeExtent(pixels.out()), "reading an extent");
+        check(pixels->QueryCoords(&left, &bottom, &right, &top), "reading an extent");
+        constexpr int parts = 16;
+        std::vector<WKSPoint> places;
+        for (int i = 0; i < parts * parts; ++i)
+            places.push_back(
+                {std::lerp(left, right, (i % parts + 0.5) / parts), std::lerp(bottom, top, (i / parts + 0.5) / parts)});
+        for (const auto direction : {TransformForward, TransformReverse})
+            check(way->Transform(direction, parts * parts, places.data()), "measuring what is seen");
+        for (const WKSPoint& place : places) ++all, hidden += !std::isfinite(place.x);
+    }
+    return all > 0 ? hidden / all : 0;
+}
+
+bool standOnHeights(const std::string& catalog) {
+    return std::ranges::any_of(itemsOf(catalog), [](const std::string& item) {
+        Ref<IRaster> heights;
+        const auto sensor = wayOf(item).query<ISensorXform>();
+        if (sensor) check(sensor->get_DEM(heights.out()), "reading the heights below an image");
+        return !!heights;
+    });
+}
 
 std::string imageName(const RegistrationTables& tables, int64_t image) {
     int32_t field = -1;

@@ -18,6 +18,10 @@ struct Meeting {
 std::optional<Meeting> meetingOf(const RegistrationTables& tables,
                                  const std::string& catalog);  // none without neighbours
 
+// The part of what images show that lies where the heights below them end, so that nobody sees it.
+double hiddenPartOf(const std::string& catalog);
+bool standOnHeights(const std::string& catalog);  // and not all of them on level ground
+
 std::string imageName(const RegistrationTables& tables, int64_t image);  // as the catalog calls it, for its file
 
 }  // namespace host

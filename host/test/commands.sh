@@ -295,6 +295,9 @@ chmod a-w measured measured/City.qmd
 chmod u+w measured measured/City.qmd
 expect "images before an adjustment" 1 'there are no tie points yet' "$vexa" adjust City.qmd
 expect "an adjustment" 0 '24 of 24 images adjusted; neighbours meet within' "$vexa" adjust flight/City.qmd
+"$vexa" surface flight/City.qmd heights.tif cellsize=2 >/dev/null
+expect "photos over heights that end inside of them" 0 '^[1-9][0-9]* % of what the images show is hidden' \
+  "$vexa" adjust flight/City.qmd --heights heights.tif
 expect "the same again, for scripts" 0 '"adjusted": 24, "images": 24, ' "$vexa" adjust flight/City.qmd --json
 expect "two adjustments at once" 1 'Another adjustment of .*City.qmd is running' \
   flock flight/City.qmd.adjusting "$vexa" adjust flight/City.qmd

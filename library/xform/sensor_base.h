@@ -179,7 +179,7 @@ protected:
                 if (!isHeight(p.z)) p.z = state().constantZ;
             toHeight(moved);
             auto ground = groundUnder(moved, 1 / 16.0);  // heights move them
-            for (int reads = 0; ground && reads < 8; ++reads) {
+            for (int reads = 0; ground && isHeight(ground->lowest()) && reads < 8; ++reads) {
                 moved.assign(points.begin(), points.end());
                 double sensorHeight = INFINITY;
                 if constexpr (requires { model.sensorHeight(); }) sensorHeight = model.sensorHeight();

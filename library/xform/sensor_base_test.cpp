@@ -23,6 +23,7 @@ public:
     static constexpr Guid clsid{"5C0DE5A1-0000-4000-8000-0000000000A1"};
     Box2 extent{0, 0, 1000, 1000};
     int32_t width = 1000, height = 1000;
+    bool isHole = false;
 
     static inline int copies = 0;  // one each time that ground is read
     static inline std::atomic<bool> isBusy = false;
@@ -32,7 +33,7 @@ public:
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
         isBusy = false;
         const auto same = implementation<Hillside>(&other);
-        extent = same->extent, width = same->width, height = same->height;
+        extent = same->extent, width = same->width, height = same->height, isHole = same->isHole;
     }
     HRESULT Read(IPnt*, IPixelBlock* block) override {
         return guarded([&] {
@@ -40,7 +41,8 @@ public:
             const PlaneView<float> view = planeOf(block, 0).as<float>();
             for (int32_t row = 0; row < view.height; ++row)
                 for (int32_t column = 0; column < view.width; ++column)
-                    view.at(column, row) = static_cast<float>(groundAt(grid.centreOf(column, row).x));
+                    view.at(column, row) =
+                        static_cast<float>(isHole ? noHeight : groundAt(grid.centreOf(column, row).x));
         });
     }
     HRESULT CreatePixelBlock(IPnt*, IPixelBlock**) override { return E_NOTIMPL; }
@@ -174,6 +176,12 @@ TEST(SensorXform, TakesHeightsFromTheGround) {
     }
     xform->altitude = 1e6, xform->leaning = 0.5;
     EXPECT_EQ(dem->extent, (Box2{0, 0, 1000, 1000})) << "the caller's raster stays as it was";
+
+    dem->isHole = true;
+    ASSERT_EQ(xform->putref_DEM(dem.get()), S_OK);
+    EXPECT_EQ(moved(TransformForward, {120, 50, noHeight}).x, 100) << "level, where there are no heights at all";
+    dem->isHole = false;
+    ASSERT_EQ(xform->putref_DEM(dem.get()), S_OK);
 
     ASSERT_EQ(xform->put_ZFactor(2), S_OK);
     EXPECT_NEAR(moved(TransformReverse, {30.5, 50, noHeight}).x, 30.5 + groundAt(30.5), 0.2);

@@ -139,6 +139,7 @@ private:
 struct NewHeights {
     double z = noHeight, lowest = noHeight, highest = noHeight;
     Variant correctGeoid;
+    bool areBelow = false;  // else the image would be seen nowhere over that raster, and lies level
 
     NewHeights(const Arguments& arguments, const AdjustmentTerms& terms, const Ref<IGeoDataset>& dataset) {
         const auto camera = terms.xform.query<IFrameXform5>();
@@ -160,7 +161,7 @@ struct NewHeights {
                 .aboveSea = correctGeoid.empty() ? flag(arguments, "CorrectGeoid") : correctGeoid.as<bool>()};
             if (const auto found =
                     GroundHeights::of(terms.elevation.get(), boxOf(extent.get()), systemOf(map.get()), scale))
-                z = found->mean, lowest = found->lowest, highest = found->highest;
+                z = found->mean, lowest = found->lowest, highest = found->highest, areBelow = true;
         }
         if (!isHeight(z) && camera) {
             double own = noHeight;
@@ -216,7 +217,7 @@ bool adjustGeometry(const Arguments& arguments, const AdjustmentTerms& terms, co
     const NewHeights heights(arguments, terms, dataset);
 
     keep(arguments);
-    if (terms.elevation) put(arguments, "DEM", Variant(terms.elevation));
+    if (terms.elevation) put(arguments, "DEM", heights.areBelow ? Variant(terms.elevation) : Variant());
     if (isHeight(terms.zOffset)) put(arguments, "ZOffset", terms.zOffset);
     heights.store(arguments);
     if (terms.xform || terms.mode == AdjustmentTerms::replace) putPlace(arguments, next, combines, inPlaceOfOwn);

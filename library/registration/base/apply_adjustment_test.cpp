@@ -79,18 +79,22 @@ TEST_F(ApplyAdjustmentTest, MovesImagesOfCatalogsAndBack) {
 
 TEST_F(ApplyAdjustmentTest, GivesImagesTheirGround) {
     const auto city = writeTestCatalog(path(""), 1);
-    RasterWriter writer(path("ground.tif"), formatNamed("TIFF"),
-                        {.columns = 40,
-                         .rows = 40,
-                         .type = PT_F32,
-                         .transform = transformOf({TestBlock::east - 400, TestBlock::north + 400, 20, 20, 40, 40}),
-                         .reference = testMap()});
-    const OwnedPlane pixels(40, 40, PT_F32);
-    const Plane plane = pixels.plane();
-    for (int i = 0; i < 1600; ++i) static_cast<float*>(plane.pixels)[i] = i % 40 < 20 ? 310 : 320;
-    plane.valid.setAll();
-    writer.write(0, 0, {&plane, 1});
-    writer.finish();
+    const auto writeGround = [&](const char* name, double away) {
+        RasterWriter writer(
+            path(name), formatNamed("TIFF"),
+            {.columns = 40,
+             .rows = 40,
+             .type = PT_F32,
+             .transform = transformOf({TestBlock::east - 400 + away, TestBlock::north + 400, 20, 20, 40, 40}),
+             .reference = testMap()});
+        const OwnedPlane pixels(40, 40, PT_F32);
+        const Plane plane = pixels.plane();
+        for (int i = 0; i < 1600; ++i) static_cast<float*>(plane.pixels)[i] = i % 40 < 20 ? 310 : 320;
+        plane.valid.setAll();
+        writer.write(0, 0, {&plane, 1});
+        writer.finish();
+    };
+    writeGround("ground.tif", 0);
     const auto ground = create<IRasterDataset>(classes::RasterDataset);
     check(ground->OpenFromFile(Bstr(path("ground.tif"))));
     const auto heightAfter = [&](const AdjustmentTerms& terms) {
@@ -106,6 +110,10 @@ TEST_F(ApplyAdjustmentTest, GivesImagesTheirGround) {
     };
     EXPECT_EQ(heightAfter({.elevation = ground}), std::pair(310.0, 310.0));
     EXPECT_EQ(heightAfter({.elevation = ground, .zOffset = -5}), std::pair(305.0, 305.0));
+    const auto elsewhere = create<IRasterDataset>(classes::RasterDataset);
+    writeGround("elsewhere.tif", 9000);
+    check(elsewhere->OpenFromFile(Bstr(path("elsewhere.tif"))));
+    EXPECT_EQ(heightAfter({.elevation = elsewhere}).first, 305);  // level, and not out of sight
     EXPECT_EQ(heightAfter({.mode = AdjustmentTerms::reset}).first, TestBlock::level);
 }
 
