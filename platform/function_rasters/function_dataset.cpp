@@ -213,8 +213,9 @@ public:
     HRESULT get_SpatialReference(ISpatialReference** reference) override {
         if (!reference) return E_POINTER;
         return guarded([&] {
-            return bound().place ? bound().place->get_SpatialReference(reference)
-                                 : get_NativeSpatialReference(reference);
+            Ref<ISpatialReference> map;  // a transform needs to name none where the raster has one
+            if (const auto place = bound().place) check(place->get_SpatialReference(map.out()));
+            return systemOf(map.get()).isKnown() ? give(reference, map) : get_NativeSpatialReference(reference);
         });
     }
     HRESULT get_Extent(IEnvelope** extent) override {

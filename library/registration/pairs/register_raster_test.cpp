@@ -181,6 +181,14 @@ TEST_F(Registering, TwoLinksAreObeyed) {
         EXPECT_LT(std::hypot(pixels[i].x - two[i].second.x, pixels[i].y - two[i].second.y), 1e-5);
     EXPECT_EQ(reset(), first);
     EXPECT_EQ(reset(), first);
+
+    // An image of a catalog is back in its map then, too.
+    const auto city = catalogOfPhotos(path("City.qmd"), {path("image.tif")}, testMap());
+    for (const char* mode : {"", "RESET"}) {
+        const auto item = CatalogImages(city.get())[0].dataset();
+        registerRaster(Job({}, newPropertySet(), nullptr), full(item), nullptr, {mode, 1, path("links.txt"), ""});
+    }
+    EXPECT_TRUE(SensorView(CatalogImages(city.get())[0].dataset().get()).map().sameAs(testMap()));
 }
 
 TEST(Links, ThatStayKeepTheirHeights) {
