@@ -71,6 +71,7 @@ void runSurfaceTools(const Arguments& arguments) {
     const std::string stem = std::filesystem::path(path).stem();
     const Bstr home(folder), name(stem), method(options.at("method")), more(options.at("options"));
     IUnknown* const city = tables.mosaic().get();
+    Bstr missing;
     {
         Interrupt interrupt;
         const Bar bar;
@@ -94,10 +95,9 @@ void runSurfaceTools(const Arguments& arguments) {
                   "making scenes");
         else throw Usage("the step is one of match, fuse, ground, texture, mesh");
         Ref<IErrorInfo> left;
-        Bstr text;
-        if (GetErrorInfo(0, left.out()) == S_OK) left->GetDescription(text.out());
-        if (!text.str().empty()) std::fprintf(stderr, "vexa scene: %s\n", text.str().c_str());
+        if (GetErrorInfo(0, left.out()) == S_OK) left->GetDescription(missing.out());
     }
+    if (const std::string text = missing.str(); !text.empty()) throw std::runtime_error(text);
     int files = 0;
     std::error_code elsewhere;  // folders of stores aren't listed here
     for (const auto& entry : std::filesystem::directory_iterator(folder, elsewhere))

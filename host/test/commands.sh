@@ -349,6 +349,7 @@ ogr2ogr -f GPKG drawn.gpkg drawn.csv -oo GEOM_POSSIBLE_NAMES=WKT -dialect sqlite
 expect "a drawing on the map" 0 '^1 more' "$vexa" shapes drawn.gpkg flight/City.qmd fields.gpkg
 expect "pairs of adjusted images" 0 '^[1-9][0-9]* pairs' "$vexa" stereopairs flight/City.qmd
 expect "a missing program" 1 'Failed to execute GenerateDSM' "$vexa" scene flight/City.qmd clouds match cellsize=1
+expect "a step too early" 1 'There are no points to work on' "$vexa" scene flight/City.qmd clouds fuse cellsize=1
 echo '[{"command": "GenerateDSM", "Images": ["ramp.tif", "ramp.tif"], "ImageIDs": [1, 2], "Path": "x.las", "GSD": 1,
         "Extent": {"xmin": 0, "ymin": 0, "xmax": 9, "ymax": 9, "spatialReference": "EPSG:32633"}}]' > match.json
 expect "a missing program in a batch" 1 'Failed to execute GenerateDSM' "$vexa" batch match.json

@@ -301,6 +301,7 @@ TEST_F(BandTable, ListsWhatTheSettingsAskFor) {
     const Ref<IRasterBand> bit = bandOf(make("a.tif", 1, PT_U1)), byte = bandOf(make("b.tif", 1, PT_U8));
     EXPECT_EQ(with("VEXA_Raster_PseudoTableCreationMode", "1", bit), 2);
     EXPECT_GT(with("VEXA_Raster_PseudoTableCreationMode", "2", byte), 100) << "counted";
+    EXPECT_GT(with("VEXA_Raster_grid_max_table_range", "0", bandOf(make("c.tif", 1, PT_U8))), 100) << "no limit";
     EXPECT_EQ(with("VEXA_Raster_FileSystemTableMode", "2", byte), -1);
 }
 

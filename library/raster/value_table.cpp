@@ -5,7 +5,6 @@
 #include "platform/core/messages.h"
 #include "platform/core/path.h"
 #include "platform/core/progress.h"
-#include "platform/core/settings.h"
 #include "platform/core/trace.h"
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_store/band_slices.h"
@@ -124,7 +123,7 @@ const AttributeColumn* columnNamed(const AttributeTable& table, std::string_view
 
 AttributeTable countValues(const SourceBands& band) {
     constexpr int32_t tileWidth = 4096, tileHeight = 256;
-    const auto most = static_cast<size_t>(std::max(0, GetRegInt(RasterRegistry::path, "grid.max_table_range", 65536)));
+    const size_t most = mostTableValues();
     const std::shared_ptr<const SourceShape> shape = band.source->shape();
     const rstPixelType type = shape->bands.at(static_cast<size_t>(band.first - 1)).type;
     RasterStatusHelper status;

@@ -1,5 +1,7 @@
 #include "statistics/pixel_counts.h"
 
+#include "platform/core/settings.h"
+
 #include <algorithm>
 #include <cmath>
 #include <limits>
@@ -95,5 +97,10 @@ template<class Number, class T, class Convert> void PixelCounts::tally(const Pla
 }
 
 void PixelCounts::finish() { values_.addRising(std::move(whole_)); }
+
+size_t mostTableValues() {
+    const int32_t most = GetRegInt(RasterRegistry::path, "grid.max_table_range", 65536);
+    return most > 0 ? static_cast<size_t>(most) : SIZE_MAX;
+}
 
 }  // namespace vexa

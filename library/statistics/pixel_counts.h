@@ -32,4 +32,7 @@ private:
     std::vector<uint32_t> counters_;
 };
 
+// That the table of a raster's values may have, by the setting "grid.max_table_range".
+size_t mostTableValues();
+
 }  // namespace vexa

@@ -3,11 +3,11 @@
 #include "command/pyramids_statistics.h"
 #include "platform/core/containers.h"
 #include "platform/core/messages.h"
-#include "platform/core/settings.h"
 #include "platform/geometry/objects.h"
 #include "platform/raster_store/band_slices.h"
 #include "platform/raster_store/raster_input.h"
 #include "raster/value_table.h"
+#include "statistics/pixel_counts.h"
 
 #include <algorithm>
 #include <cmath>
@@ -110,8 +110,7 @@ void countTiles(const TileSettings& settings, const Ref<IRasterDataset>& dataset
     });
     int32_t found = 0;
     check(total->get_UniqueCount(&found));
-    const int32_t most = GetRegInt(RasterRegistry::path, "grid.max_table_range", 65536);
-    if (found > most) fail(E_TOO_MANY_VALUES, errorMessage(E_TOO_MANY_VALUES));
+    if (static_cast<size_t>(found) > mostTableValues()) fail(E_TOO_MANY_VALUES, errorMessage(E_TOO_MANY_VALUES));
     if (slices.empty()) {
         check(storage->PutUniqueValues(0, total.get()));
     } else {
