@@ -15,6 +15,7 @@
 #include <cstring>
 #include <map>
 #include <mutex>
+#include <span>
 
 namespace vexa {
 namespace {
@@ -48,6 +49,33 @@ std::string wktOf(const OGRSpatialReference& reference) {
     return wkt;
 }
 
+std::string quoted(const std::string& text) {
+    char* const escaped = CPLEscapeString(text.c_str(), -1, CPLES_XML);
+    const std::string result = escaped;
+    CPLFree(escaped);
+    return result;
+}
+std::string element(const std::string& name, const std::string& text) {
+    return "<" + name + ">" + quoted(text) + "</" + name + ">";
+}
+std::string element(const std::string& name, const std::optional<double>& value) {
+    return value ? element(name, numberText(*value)) : "";
+}
+std::string attribute(const char* name, const std::string& value) {
+    return std::string(" ") + name + "=\"" + quoted(value) + "\"";
+}
+
+std::string groundPointsOf(GDALDataset& file) {
+    const OGRSpatialReference* reference = file.GetGCPSpatialRef();
+    if (file.GetGCPCount() == 0 || !reference) return "";
+    std::string text = "<GCPList" + attribute("Projection", wktOf(*reference)) + ">";
+    for (const GDAL_GCP& point : std::span(file.GetGCPs(), static_cast<size_t>(file.GetGCPCount())))
+        text += "<GCP" + attribute("Id", point.pszId) + attribute("Pixel", numberText(point.dfGCPPixel)) +
+                attribute("Line", numberText(point.dfGCPLine)) + attribute("X", numberText(point.dfGCPX)) +
+                attribute("Y", numberText(point.dfGCPY)) + attribute("Z", numberText(point.dfGCPZ)) + "/>";
+    return text + "</GCPList>";
+}
+
 // What the item doesn't tell is asked of the file.
 void complete(StacAsset& asset) {
     const std::string name = nameOf(asset);
@@ -61,6 +89,7 @@ void complete(StacAsset& asset) {
     std::array<double, 6> place;
     asset.transform.reset();
     if (file->GetGeoTransform(place.data()) == CE_None) asset.transform = place;
+    else asset.groundPoints = groundPointsOf(*file);
     if (const OGRSpatialReference* reference = file->GetSpatialRef()) asset.reference = wktOf(*reference);
     const StacBand first = asset.bands.front();
     const bool namesAll = asset.bands.size() == static_cast<size_t>(file->GetRasterCount());
@@ -96,7 +125,8 @@ Grid gridOf(const StacItemInfo& item) {
     const StacAsset& finest = *std::ranges::min_element(item.assets, {}, cell);
     Grid grid{finest.transform.value_or(std::array<double, 6>{0, 1, 0, 0, 0, 1}), finest.columns, finest.rows};
     const bool allAlike = std::ranges::all_of(item.assets, [&](const StacAsset& asset) {
-        return asset.transform == finest.transform && asset.columns == finest.columns && asset.rows == finest.rows;
+        return asset.transform == finest.transform && asset.groundPoints == finest.groundPoints &&
+               asset.columns == finest.columns && asset.rows == finest.rows;
     });
     if (allAlike) return grid;
     double left = 0, top = 0, right = grid.columns, bottom = grid.rows;
@@ -129,23 +159,7 @@ OGRSpatialReference referenceOf(const std::string& text) {
     return reference;
 }
 
-std::string quoted(const std::string& text) {
-    char* const escaped = CPLEscapeString(text.c_str(), -1, CPLES_XML);
-    const std::string result = escaped;
-    CPLFree(escaped);
-    return result;
-}
-std::string element(const std::string& name, const std::string& text) {
-    return "<" + name + ">" + quoted(text) + "</" + name + ">";
-}
-std::string element(const std::string& name, const std::optional<double>& value) {
-    return value ? element(name, numberText(*value)) : "";
-}
-
 std::string sourceOf(const StacAsset& asset, const std::string& band, const StacBand& told, const Grid& grid) {
-    const auto attribute = [](const char* name, const std::string& value) {
-        return std::string(" ") + name + "=\"" + value + "\"";
-    };
     const auto area = [&](const char* name, double x, double y, double width, double height) {
         return std::string("<") + name + attribute("xOff", numberText(x)) + attribute("yOff", numberText(y)) +
                attribute("xSize", numberText(width)) + attribute("ySize", numberText(height)) + "/>";
@@ -203,7 +217,8 @@ std::string compositeText(StacItemInfo item) {
     const Grid grid = gridOf(item);
     std::string text = "<VRTDataset rasterXSize=\"" + numberText(grid.columns) + "\" rasterYSize=\"" +
                        numberText(grid.rows) + "\"><Metadata><MDI key=\"wavelength_units\">um</MDI></Metadata>";
-    if (!first.reference.empty()) text += element("SRS", wktOf(reference));
+    if (!first.groundPoints.empty()) text += first.groundPoints;
+    else if (!first.reference.empty()) text += element("SRS", wktOf(reference));
     if (first.transform) {
         std::string numbers;
         for (const double number : grid.transform) numbers += (numbers.empty() ? "" : ", ") + numberText(number);

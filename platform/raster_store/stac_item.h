@@ -24,6 +24,7 @@ struct StacAsset {
     int32_t columns = 0, rows = 0;
     std::optional<std::array<double, 6>> transform;  // as GDAL has it
     std::string reference;                           // a code, WKT or PROJJSON
+    std::string groundPoints;                        // what places a radar image, as GDAL's virtual rasters have it
     std::vector<StacBand> bands;
 
     bool isTold() const;  // all of it, so that nobody has to open the file before he reads its pixels

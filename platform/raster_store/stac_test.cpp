@@ -116,6 +116,31 @@ TEST_F(StacTest, ItemsShowTheBandsOfTheirAssets) {
     for (const char* name : {"old.json", "new.json"}) EXPECT_THROW(RasterSource::open(path(name)), Failure);
 }
 
+TEST_F(StacTest, RadarImagesKeepTheirPointsOnTheGround) {
+    std::vector<GDAL_GCP> points(4);
+    GDALInitGCPs(4, points.data());
+    for (size_t i = 0; i < 4; ++i) {
+        const double x = i & 1 ? 300 : 0, y = i & 2 ? 300 : 0;
+        points[i].dfGCPPixel = x, points[i].dfGCPLine = y, points[i].dfGCPX = 4 + x / 1e3,
+        points[i].dfGCPY = 47 - y / 1e3;
+    }
+    OGRSpatialReference degrees;
+    degrees.importFromEPSG(4326);
+    degrees.SetAxisMappingStrategy(OAMS_TRADITIONAL_GIS_ORDER);
+    for (const char* name : {"VV.tif", "VH.tif"}) {
+        const DatasetHandle file(GetGDALDriverManager()->GetDriverByName("GTiff")->Create(path(name).c_str(), 300, 300,
+                                                                                          1, GDT_Byte, nullptr));
+        ASSERT_EQ(file->SetGCPs(4, points.data(), &degrees), CE_None);
+    }
+    GDALDeinitGCPs(4, points.data());
+    replaceFile(path("radar.json"), R"({"type": "Feature", "stac_version": "1.0.0",
+        "assets": {"vv": {"href": "VV.tif"}, "vh": {"href": "VH.tif"}}})");
+    const auto item = RasterSource::open(path("radar.json")), image = RasterSource::open(path("VV.tif"));
+    ASSERT_EQ(item->info()->groundPoints.size(), 4U);
+    EXPECT_EQ(item->info()->groundPoints[3].y, image->info()->groundPoints[3].y);
+    EXPECT_EQ(item->info()->reference, image->info()->reference);
+}
+
 // What the web server has of a folder, whatever else an address says.
 struct Folder {
     explicit Folder(const std::string& path)
