@@ -14,6 +14,8 @@
 
 #include <deque>
 #include <mutex>
+#include <thread>
+#include <vector>
 
 namespace vexa {
 namespace {
@@ -24,16 +26,28 @@ bool isComputedPath(const std::string& path) { return datasetClass(path) != clas
 constexpr size_t mostOpen = 500;  // of which the idle handles are closed when there are too many
 
 // Of all catalogs, in the order in which they were opened. Never destroyed: sources may outlive the end of main.
+struct Opened {
+    std::thread::id by;
+    std::shared_ptr<RasterSource> file;
+};
 std::mutex& recentMutex = *new std::mutex;
-auto& recent = *new std::deque<std::shared_ptr<RasterSource>>;
+auto& recent = *new std::deque<Opened>;
 
 void keepOpen(const std::shared_ptr<RasterSource>& file) {
-    std::shared_ptr<RasterSource> closed;  // when the lock is gone
+    std::vector<std::shared_ptr<RasterSource>> closed;  // when the lock is gone
     const std::lock_guard lock(recentMutex);
-    recent.push_back(file);
-    if (recent.size() <= mostOpen) return;
-    closed = std::move(recent.front());
-    recent.pop_front();
+    const auto here = std::this_thread::get_id();
+    recent.push_back({here, file});
+    // Each thread closes those that it has opened, if it comes by soon: where it gave back the memory of another one, both would
+    // wait for each other.
+    for (size_t i = 0; i + mostOpen < recent.size();) {
+        if (recent[i].by != here && recent.size() <= mostOpen + 100) {
+            ++i;
+            continue;
+        }
+        closed.push_back(std::move(recent[i].file));
+        recent.erase(recent.begin() + static_cast<ptrdiff_t>(i));
+    }
 }
 
 class ItemSource final : public PixelSource, public ColoredSource {

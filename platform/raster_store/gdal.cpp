@@ -137,13 +137,14 @@ PackingThreads::PackingThreads(bool wanted)
 
 void makeRoomFor(GDALDataset& dataset) {
     if (dataset.GetRasterCount() == 0) return;
-    constexpr int64_t tile = 2048;  // as large as the parts get that rasters are read and written in
+    static const int cores = CPLGetNumCPUs();  // which looks into a file
+    constexpr int64_t tile = 2048;             // as large as the parts get that rasters are read and written in
     GDALRasterBand& band = *dataset.GetRasterBand(1);
     int width = 0, height = 0;
     band.GetBlockSize(&width, &height);
     const int64_t rows = std::min<int64_t>(height + (width > tile ? tile : 0), dataset.GetRasterYSize()),
                   cellBytes = int64_t{GDALGetDataTypeSizeBytes(band.GetRasterDataType())} * dataset.GetRasterCount(),
-                  wanted = rows * dataset.GetRasterXSize() * cellBytes * CPLGetNumCPUs();
+                  wanted = rows * dataset.GetRasterXSize() * cellBytes * cores;
     const std::lock_guard lock(roomMutex);
     if (room == 0 || wanted <= room || room == mostRoom || GDALGetCacheMax64() != room) return;
     room = std::min(wanted, mostRoom);

@@ -2,6 +2,7 @@
 
 #include "platform/core/file.h"
 #include "platform/core/path.h"
+#include "platform/raster_store/read_file.h"
 
 #include <cpl_vsi_virtual.h>
 #include <gdal_priv.h>
@@ -109,8 +110,11 @@ public:
     explicit WatchedFiles(VSIFilesystemHandler* files) : files_(files) {}
 
     VSIVirtualHandle* Open(const char* path, const char* access, bool tellsErrors, CSLConstList options) override {
+        const bool isToRead = !strpbrk(access, "wa+");
+        if (isToRead && !CPLTestBool(CPLGetConfigOption("VSI_CACHE", "NO")))
+            if (auto file = openToRead(path)) return file.release();
         VSIVirtualHandle* const file = files_->Open(path, access, tellsErrors, options);
-        if (!file || !strpbrk(access, "wa+")) return file;
+        if (!file || isToRead) return file;
         std::string whole = absolutePath(path);
         if (strchr(access, 'w')) forget(whole);
         return new WatchedFile(std::move(whole), file);
