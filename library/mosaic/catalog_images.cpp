@@ -54,14 +54,15 @@ CatalogItem imageIn(const Ref<IRow>& row, int32_t field) {
     check(row->get_OID(&image.id));
     check(row->get_Value(field, value.out()));
     const auto kept = value.object<IKeptInRow>();
-    ItemRecord item = kept ? ItemRecord::unpack(kept->bytes()) : ItemRecord();
+    const Blob packed = kept ? kept->bytes() : Blob();
+    ItemRecord item = kept ? ItemRecord::unpack(packed) : ItemRecord();
     item.findFrom(ItemPlace::of(row.get()).catalog);
     for (size_t band = 1; band < item.descriptions.size(); ++band)
         image.scales.push_back({item.descriptions[band].scale, item.descriptions[band].offset});
     if (kept && item.function.empty()) {  // whose function may do anything: its dataset knows
         for (const BandInfo& band : item.raster.bands) image.colorRoles.push_back(band.colorRole);
         const auto xform = UnpackObject(item.xform).query<IGeodataXform>();
-        image.pixels = {newItemSource(std::move(item)), 1, static_cast<int32_t>(image.colorRoles.size())};
+        image.pixels = {sharedItemSource(std::move(item), packed), 1, static_cast<int32_t>(image.colorRoles.size())};
         if (xform) image.pixels = movedBy(xform, image.pixels);
         return image;
     }

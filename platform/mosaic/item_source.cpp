@@ -13,8 +13,11 @@
 #include <cpl_vsi.h>
 
 #include <deque>
+#include <map>
 #include <mutex>
+#include <optional>
 #include <thread>
+#include <utility>
 #include <vector>
 
 namespace vexa {
@@ -26,12 +29,12 @@ bool isComputedPath(const std::string& path) { return datasetClass(path) != clas
 constexpr size_t mostOpen = 500;  // of which the idle handles are closed when there are too many
 
 // Of all catalogs, in the order in which they were opened. Never destroyed: sources may outlive the end of main.
-struct Opened {
+struct OpenFile {
     std::thread::id by;
     std::shared_ptr<RasterSource> file;
 };
 std::mutex& recentMutex = *new std::mutex;
-auto& recent = *new std::deque<Opened>;
+auto& recent = *new std::deque<OpenFile>;
 
 void keepOpen(const std::shared_ptr<RasterSource>& file) {
     std::vector<std::shared_ptr<RasterSource>> closed;  // when the lock is gone
@@ -50,16 +53,28 @@ void keepOpen(const std::shared_ptr<RasterSource>& file) {
     }
 }
 
+class ItemSource;
+
+// Those that are shared, by the hashes of the image's path and of all that its row says. Never destroyed, either.
+using SharedBy = std::pair<size_t, size_t>;
+std::mutex& sharedMutex = *new std::mutex;
+auto& shared = *new std::map<SharedBy, std::weak_ptr<const ItemSource>>;
+
 class ItemSource final : public PixelSource, public ColoredSource {
 public:
-    explicit ItemSource(ItemRecord item)
+    explicit ItemSource(ItemRecord item, std::optional<SharedBy> key = {})
         : item_{.raster = std::move(item.raster),
                 .colors = std::move(item.colors),
                 .descriptions = std::move(item.descriptions),
                 .stamp = item.stamp,
                 .file = std::move(item.file)},
-          shape_(std::make_shared<const SourceShape>(shapeOf(item_.raster))) {}
-
+          shape_(std::make_shared<const SourceShape>(shapeOf(item_.raster))),
+          key_(key) {}
+    ~ItemSource() override {
+        if (!key_) return;
+        const std::lock_guard lock(sharedMutex);
+        if (const auto own = shared.find(*key_); own != shared.end() && own->second.expired()) shared.erase(own);
+    }
     std::shared_ptr<const SourceShape> shape() const override { return shape_; }
     bool isSerial() const override {
         const Deeper here;
@@ -99,6 +114,7 @@ private:
 
     const ItemRecord item_;  // of which only what reading needs is kept
     const std::shared_ptr<const SourceShape> shape_;
+    const std::optional<SharedBy> key_;
     mutable std::mutex mutex_;
     mutable std::weak_ptr<RasterSource> file_;
 };
@@ -126,6 +142,22 @@ std::shared_ptr<RasterSource> openImage(std::span<const uint8_t> file) {
 
 std::shared_ptr<const PixelSource> newItemSource(ItemRecord item) {
     return std::make_shared<ItemSource>(std::move(item));
+}
+
+std::shared_ptr<const PixelSource> sharedItemSource(ItemRecord item, std::span<const uint8_t> packed) {
+    const std::hash<std::string_view> hashOf;
+    const SharedBy key{hashOf(item.raster.path),  // which follows from where the catalog lies, too
+                       hashOf({reinterpret_cast<const char*>(packed.data()), packed.size()})};
+    {
+        const std::lock_guard lock(sharedMutex);
+        if (auto known = shared[key].lock()) return known;
+    }
+    const auto made = std::make_shared<const ItemSource>(std::move(item), key);
+    const std::lock_guard lock(sharedMutex);
+    auto& place = shared[key];
+    if (auto sooner = place.lock()) return sooner;  // of another thread
+    place = made;
+    return made;
 }
 
 Ref<IRasterDataset2> newItemPixels(ItemRecord item) {

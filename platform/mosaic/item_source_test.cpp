@@ -35,4 +35,20 @@ TEST_F(ItemSourceTest, KeepsFewFilesOpen) {
     EXPECT_THROW(sources[1]->read(1, {0, 0, 8, 8}, read.plane()), Failure) << "another raster has its place";
 }
 
+// Catalogs may be open many times, and each change of a row counts for those who read it later.
+TEST_F(ItemSourceTest, IsSharedWhileItsRowSaysTheSame) {
+    ItemRecord item{.raster = *write("a.tif", 8)};
+    const auto shared = [&] { return sharedItemSource(item, item.pack()); };
+    auto first = shared();
+    EXPECT_EQ(first, shared());
+    item.raster.bands[0].noData = 7;
+    const auto changed = shared();
+    EXPECT_EQ(changed->shape()->bands[0].noData, 7);
+    const std::vector<uint8_t> packed = item.pack();
+    item.raster.path = path("b.tif");  // where the catalog was moved to
+    EXPECT_NE(sharedItemSource(item, packed), changed);
+    const std::weak_ptr<const PixelSource> gone = std::exchange(first, nullptr);
+    EXPECT_TRUE(gone.expired());
+}
+
 }  // namespace vexa

@@ -88,11 +88,10 @@ private:
 }  // namespace
 
 std::unique_ptr<VSIVirtualHandle> openToRead(const char* path) {
-    const int file = ::open(path, O_RDONLY | O_CLOEXEC);
-    if (file < 0) return nullptr;
-    auto opened = std::make_unique<ReadFile>(file);
     struct stat facts;
-    return ::fstat(file, &facts) == 0 && S_ISREG(facts.st_mode) ? std::move(opened) : nullptr;
+    if (::stat(path, &facts) != 0 || !S_ISREG(facts.st_mode)) return nullptr;  // a pipe is opened once
+    const int file = ::open(path, O_RDONLY | O_CLOEXEC);
+    return file < 0 ? nullptr : std::make_unique<ReadFile>(file);
 }
 
 }  // namespace vexa
