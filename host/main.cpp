@@ -38,7 +38,7 @@ const host::Command commands[] = {
      "  COMMANDS.json                 [{\"command\": \"BuildPyramids\", \"Raster\": \"a.tif\", \"Levels\": 4}, ...]\n"
      "  WORKERS                       how many of them run at once; else one a processor\n"
      "Areas: {\"xmin\": 0, \"ymin\": 0, \"xmax\": 9, \"ymax\": 9, \"spatialReference\": \"EPSG:25832\"}, {\"rings\": "
-     "[[[0, 0], [0, 9], [9, 9], [0, 0]]]}\n"
+     "[[[0, 0], [0, 9], [9, 9], [0, 0]]]}; to clip by, also a file of polygons: \"fields.shp\"\n"
      "References: \"EPSG:25832\". Other objects name their class: {\"type\": \"RasterStorageDef\", "
      "\"compressionType\": \"LZW\"}\n",
      &host::helpOnBatches},

@@ -13,6 +13,7 @@
 #include "platform/geometry/objects.h"
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_core/nodata.h"
+#include "platform/tables/area_input.h"
 
 #include <algorithm>
 #include <cmath>
@@ -109,7 +110,7 @@ HRESULT splitRaster(const Args& args, Variant& result) {
         setGrid(raster.get(), tile);
     }
     check(raster->put_ResampleMethod(static_cast<rstResamplingTypes>(args.number("Resample", 0))));
-    const auto area = args.object<IGeometry>("ClippingGeometry");
+    const Ref<IGeometry> area = areaBehind(args.value("ClippingGeometry"));
     if (area && !clip(raster.get(), area.get(), args.number("Overlap", 0.0))) return S_OK;
     setNoData(raster.get(), args, static_cast<bool>(area));
     if (!hasData(raster.get())) return S_OK;

@@ -24,6 +24,7 @@
 #include "platform/raster_store/files.h"
 #include "platform/raster_store/raster_writer.h"
 #include "platform/raster_store/test_folder.h"
+#include "platform/tables/table.h"
 
 #include <optional>
 #include <set>
@@ -177,6 +178,25 @@ TEST_F(FunctionRasters, AClipOfADifferenceIsWhatAPlainLoopGives) {
     EXPECT_EQ(pixels->shape()->grid, (GridGeometry{500230, 4599820, 10, 10, 111, 82}));
     for (const auto& [width, height, threads] : {std::tuple(500, 500, 1), {37, 23, 1}, {37, 23, 8}, {1, 82, 8}})
         EXPECT_EQ(differences(*pixels, width, height, threads, expected), 0) << width << " x " << height;
+
+    Shape within{.kind = ShapeKind::polygon};
+    within.addPart(std::vector<Coord>{{500400, 4599760}, {500500, 4599760}, {500450, 4599700}});
+    const TableSchema schema{.shape = ShapeKind::polygon, .reference = SpatialReference::fromCode(32633)};
+    Table fields = Database::open(path("fields.gpkg"), Database::create).createTable("Fields", schema);
+    for (const Shape& shape : {field, within}) {
+        Row row = fields.newRow();
+        row.shape = shape;
+        fields.insert(row);
+    }
+    const auto byPath = create<IRasterFunctionArguments>(classes::ClipFunctionArguments);
+    check(byPath->PutValue(Bstr("Raster"), Variant(datasetOf(classes::BandExtractionFunction, selection))));
+    for (const char* name : {"fields.gpkg", "fields.gpkg/Fields"}) {
+        check(byPath->PutValue(Bstr("ClippingGeometry"), Variant(path(name))));
+        const Pixels same = pixelsBehind(Variant(datasetOf(classes::ClipFunction, byPath)));
+        EXPECT_EQ(differences(*same, 500, 500, 1, expected), 0) << name;
+    }
+    check(byPath->PutValue(Bstr("ClippingGeometry"), Variant(path("none.shp"))));
+    EXPECT_THROW(datasetOf(classes::ClipFunction, byPath), Failure);
 
     // What it is computed from, itself.
     Ref<IUnknown> below, selected;

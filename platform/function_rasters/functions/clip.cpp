@@ -3,6 +3,7 @@
 #include "platform/function_rasters/function_arguments.h"
 #include "platform/function_rasters/raster_function.h"
 #include "platform/geometry/objects.h"
+#include "platform/tables/area_input.h"
 
 namespace vexa {
 namespace {
@@ -29,7 +30,7 @@ public:
         if (type != ClipKeepInside && type != ClipKeepOutside)
             fail(E_INVALIDARG, "There is no clipping type " + std::to_string(type) + ".");
         const Pixels source = inputs.rasterInMap();
-        const auto geometry = inputs.object<IGeometry>("ClippingGeometry");
+        const Ref<IGeometry> geometry = areaBehind(inputs.value("ClippingGeometry"));
         const auto extent = inputs.object<IEnvelope>("Extent");
         if (!geometry && !extent) fail(E_INVALIDARG, "There is no area to clip the raster by.");
 
