@@ -91,6 +91,12 @@ double squareCell(const Ref<IRaster>& raster, double width, double height) {
     return std::hypot(columns * width, rows * height) / std::hypot(columns, rows);
 }
 
+bool hasPalette(const Ref<IRaster>& raster) {
+    Ref<IRasterColormap> colors;
+    check(raster.query<IRaster2>()->get_Colormap(colors.out()), "reading the colours");
+    return static_cast<bool>(colors);
+}
+
 // Reference first, then the area, then the cells: each follows from the ones before where it isn't given.
 void shape(const Ref<IRasterDataset>& dataset, const Ref<IRaster>& raster, const Options& options) {
     const auto properties = raster.query<IRasterProps>();
@@ -99,9 +105,7 @@ void shape(const Ref<IRasterDataset>& dataset, const Ref<IRaster>& raster, const
               "setting the pixel type");
     if (options.has("resampling")) {
         const rstResamplingTypes method = choice(methods, "resampling", options.at("resampling"));
-        Ref<IRasterColormap> colors;
-        check(raster.query<IRaster2>()->get_Colormap(colors.out()), "reading the colours");
-        if (colors && method != ResampleNearest && method != ResampleMajority)
+        if (hasPalette(raster) && method != ResampleNearest && method != ResampleMajority)
             throw Usage(
                 "the values of this raster are codes of colours, and nothing lies between two of them: "
                 "resampling is nearest or majority");
@@ -182,6 +186,15 @@ Ref<IRasterStorageDef> storageOf(const Ref<IRasterDataset>& dataset, const Optio
     const auto storage = create<IRasterStorageDef>(classes::RasterStorageDef);
     check(storage->put_CompressionType(Bstr(packing)), "choosing the compression");
     return storage;
+}
+
+// Without a palette in one band that it had one for.
+bool hasLostPalette(const Ref<IRaster>& raster, const Ref<IRasterDataset>& saved) {
+    Ref<IRaster> made;
+    int32_t bands = 0;
+    check(saved->CreateDefaultRaster(made.out()), "reading the copy");
+    check(made.query<IRasterBandCollection>()->get_Count(&bands), "counting the bands");
+    return bands == 1 && hasPalette(raster) && !hasPalette(made);
 }
 
 // What stands beside the file and others don't read: a transform, or the exact place where the format rounds it.
@@ -265,6 +278,10 @@ void copyRaster(const Arguments& arguments) {
                      written.c_str());
     if (isPlacedForUsAlone(written, saved))
         std::fprintf(stderr, "No other program sees exactly where %s lies: files have no words for such a place.\n",
+                     written.c_str());
+    if (hasLostPalette(raster, saved))
+        std::fprintf(stderr,
+                     "%s has the codes alone: there is no place for their colours in this format or pixel type.\n",
                      written.c_str());
     if (arguments.json) std::printf("{\"target\": %s}\n", host::quoted(written).c_str());
     else std::printf("%s is written\n", written.c_str());

@@ -70,14 +70,15 @@ struct Survey {
             const auto* bytes = std::get_if<Blob>(&row.values.at(raster));
             if (!bytes) continue;
             const ItemRecord item = ItemRecord::unpack(*bytes);
-            if (item.raster.bands.size() == 1 && item.raster.bands[0].hasColors) {
+            const bool hasPalette = item.raster.bands.size() == 1 && item.raster.bands[0].hasColors;
+            if (hasPalette) {
                 colorsAreTold = colorsAreTold && !item.colors.empty();
                 colors.add(item.colors);
             }
             std::vector<int32_t> roles;
             for (const BandInfo& band : item.raster.bands) roles.push_back(band.colorRole);
             const int32_t colored = colorBandsIn(static_cast<int32_t>(roles.size()), roles);
-            kinds.push_back({colored, item.raster.path});
+            kinds.push_back({colored, hasPalette, item.raster.path});
             described[colored].add(item.descriptions);
             const double size = lowest < 0 ? 0 : numberOf(row.values.at(static_cast<size_t>(lowest)));
             if (size > 0) finest = finest > 0 ? std::min(finest, size) : size;
@@ -101,7 +102,12 @@ struct Survey {
     std::vector<int32_t> colorRoles;                  // of the first one's bands
     int32_t bandsShown = 0;                           // without opacity
     std::map<int32_t, CommonDescriptions> described;  // of images with so many bands
-    std::vector<std::pair<int32_t, std::string>> kinds;
+    struct Kind {
+        int32_t bands;
+        bool hasPalette;
+        std::string image;
+    };
+    std::vector<Kind> kinds;
 };
 
 class ColoredWhole final : public PixelSource, public ColoredSource {
@@ -152,8 +158,13 @@ std::vector<MosaicStore::Refused> imagesOfOtherKinds(const MosaicStore& store) {
     const Survey images(catalog, orderOf(store, catalog.schema()));
     const auto count = [](int32_t bands) { return std::to_string(bands) + (bands == 1 ? " band" : " bands"); };
     std::vector<MosaicStore::Refused> others;
-    for (const auto& [bands, image] : images.kinds)
-        if (bands != images.bandsShown)
+    const bool showsPalette = std::ranges::any_of(
+        images.kinds, [&](const auto& one) { return one.hasPalette && one.bands == images.bandsShown; });
+    for (const auto& [bands, hasPalette, image] : images.kinds)
+        if (bands == images.bandsShown && showsPalette && !hasPalette)
+            others.push_back(
+                {image, "has no colours of its own: its values are shown in those that they stand for in others."});
+        else if (bands != images.bandsShown)
             others.push_back({image, "has " + count(bands) + ", and the mosaic shows images with " +
                                          std::to_string(images.bandsShown) +
                                          ". It stays in the catalog, but isn't shown; a catalog of its own shows it."});

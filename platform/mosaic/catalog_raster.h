@@ -13,7 +13,7 @@ std::shared_ptr<const PixelSource> newCatalogSource(const MosaicStore& store);
 // A band that tells how opaque the pixels are is no colour: images with one lie beside others without.
 int32_t colorBandsIn(int32_t bands, std::span<const int32_t> colorRoles);
 
-// Those that stay out for their bands, with the reason.
+// Those that stay out for their bands, or are taken for codes of other images' colours, with a sentence about each.
 std::vector<MosaicStore::Refused> imagesOfOtherKinds(const MosaicStore& store);
 
 }  // namespace vexa

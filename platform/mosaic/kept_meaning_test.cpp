@@ -159,8 +159,31 @@ TEST_F(KeptMeaning, ImagesThatAreMovedLater) {
     const std::string moved = image("b.tif", 100, 2);
     mosaicOf("City.qmd", {image("a.tif", 0, 1), moved});
     EXPECT_EQ(extentOfDataset(open()).xMax, 200);
+    const auto item = [&] {
+        const std::string name = path("City.qmd/Raster.OBJECTID=2");
+        const auto dataset = create<IRasterDataset>(datasetClass(name));
+        check(dataset->OpenFromFile(Bstr(name)));
+        return dataset;
+    };
+    const auto properties = [&] { return item().query<IRasterKeyProperties>(); };
+    check(properties()->SetProperty(Bstr("Strip"), Variant(7)));
+    // What was computed of an image leaves its place alone, also where somebody has drawn another footprint.
+    const auto footprint = [&] { return extentOf(MosaicStore::open(path("City.qmd")).catalog().get(2)->shape); };
+    const Box2 drawn{110, 4999910, 190, 4999990};
+    Table rows = MosaicStore::open(path("City.qmd")).catalog();
+    Row row = rows.get(2).value();
+    row.shape = polygonOf(drawn);
+    rows.update(row, {Table::shapePlace});
+    RasterSource::open(moved)->setStatistics({{1, {.minimum = 2, .maximum = 2, .mean = 2}, std::nullopt}});
+    open();
+    EXPECT_EQ(footprint(), drawn);
     RasterSource::open(moved)->setTransform({500, 10, 0, 5000000, 0, -10});
     EXPECT_EQ(extentOfDataset(open()).xMax, 600);
+    EXPECT_EQ(extentOfDataset(item()).xMax, 600);
+    EXPECT_EQ(footprint().xMax, 600);
+    Variant strip;
+    EXPECT_EQ(properties()->GetProperty(Bstr("Strip"), strip.out()), S_OK);
+    EXPECT_EQ(strip, Variant(7));
 }
 
 }  // namespace vexa

@@ -13,6 +13,7 @@
 #include "platform/core/progress.h"
 #include "platform/geometry/objects.h"
 #include "platform/geometry/projection.h"
+#include "platform/mosaic/item_dataset.h"
 #include "platform/raster_store/dataset_files.h"
 #include "platform/raster_store/path_tests.h"
 
@@ -104,6 +105,14 @@ Place placeOf(const ItemRecord& item, const SpatialReference& catalog) {
     if (!raster.bands.empty() && !raster.bands.front().pyramids.empty())
         place.coarsest *= double(raster.columns) / raster.bands.front().pyramids.back().first;
     return place;
+}
+
+bool liesIn(const ItemRecord& item, const Shape& footprint, const SpatialReference& catalog) {
+    try {
+        return placeOf(item, catalog).footprint == footprint;
+    } catch (const Failure&) {
+        return false;  // it had no place
+    }
 }
 
 struct Found {  // what opening an image brought
@@ -267,12 +276,21 @@ MosaicStore::Added MosaicStore::add(const std::vector<std::string>& images, ITra
         } else {
             row.id = known->second;
             std::vector<int> changed{static_cast<int>(raster), static_cast<int>(lowest), static_cast<int>(highest)};
-            // Whoever gave the image a place of its own in this catalog doesn't lose that.
-            if (const ItemRecord before = item(row.id); !before.function.empty()) {
-                ItemRecord now = recordIn(std::get<Blob>(row.values[raster]));
+            // What was said of the image in this catalog stays: a place of its own, properties, and a footprint that somebody
+            // drew, unless the image has moved.
+            const ItemRecord before = item(row.id);
+            ItemRecord now = recordIn(std::get<Blob>(row.values[raster]));
+            if (!before.function.empty()) {
                 now.function = before.function;
+                now.properties.insert(before.properties.begin(), before.properties.end());
+                Ref<IGeodataXform> xform;
+                check(newItemDataset(now, {}).query<IGeoDataset2>()->get_GeodataXform(xform.out()));
+                now.xform = PackObject(xform.get());
+                const Place place = placeOf(now, reference);
+                row.shape = place.footprint, row.values[lowest] = place.finest, row.values[highest] = place.coarsest;
                 row.values[raster] = now.pack();
-            } else changed.push_back(Table::shapePlace);
+            }
+            if (!liesIn(before, row.shape, reference)) changed.push_back(Table::shapePlace);
             rows.update(row, changed);
         }
         added.ids.push_back(known->second);
