@@ -144,6 +144,16 @@ TEST_F(KeptMeaning, DifferentScalesShowOneGround) {
     EXPECT_EQ(valueAt(city, 15), 20);
 }
 
+TEST_F(KeptMeaning, SumsAreOfTrueValues) {
+    const auto arguments = create<IRasterFunctionArguments>(classes::ArithmeticFunctionArguments);
+    const NewRaster heights{.descriptions = {{}, {.scale = 0.1, .offset = 50}}};
+    check(arguments->PutValue(Bstr("Raster"), Variant(full(image("a.tif", 0, 200, heights)).query<IUnknown>())));
+    check(arguments->PutValue(Bstr("Raster2"), Variant(3)));
+    const auto sum = create<IFunctionRasterDataset>(classes::FunctionRasterDataset);
+    check(sum->Init(create<IUnknown>(classes::ArithmeticFunction).get(), arguments.get()));
+    EXPECT_NEAR(valueAt(sum), 73, 1e-4);
+}
+
 TEST_F(KeptMeaning, OpacityIsNoColor) {
     mosaicOf("City.qmd",
              {picture("rgb.tif", 0, {3, 4, 5}), picture("rgba.tif", 100, {3, 4, 5, 6}), picture("gray.tif", 200, {1})});

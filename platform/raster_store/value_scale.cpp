@@ -3,6 +3,7 @@
 #include <vexa/pixel_filter.h>
 #include <vexa/raster.h>
 
+#include "platform/raster_store/computed_raster.h"
 #include "platform/raster_store/gdal.h"
 #include "platform/raster_store/raster_input.h"
 
@@ -24,7 +25,7 @@ ValueScale scaleIn(const RasterSource& file, int32_t band) {
     return scale;
 }
 
-class ScaledSource final : public PixelSource {
+class ScaledSource final : public PixelSource, public ColoredSource {
 public:
     // A scale for each band.
     ScaledSource(std::shared_ptr<const PixelSource> stored, std::vector<ValueScale> scales, rstPixelType type)
@@ -37,6 +38,12 @@ public:
     bool isSerial() const override { return stored_->isSerial(); }
     bool isCostly() const override { return stored_->isCostly(); }
     uint64_t revision() const override { return stored_->revision(); }
+    Colors colors(int32_t) const override { return {}; }
+    std::vector<Description> descriptions() const override {
+        std::vector<Description> told = descriptionsOf(*stored_);
+        for (Description& one : told) one.scale = 1, one.offset = 0;
+        return told;
+    }
 
 private:
     void readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
@@ -95,6 +102,13 @@ std::shared_ptr<const PixelSource> trueValues(const std::shared_ptr<const PixelS
     const rstPixelType type = stored->shape()->type();
     const bool isSmall = bitsPerPixel(type) <= 16 || type == PT_F32;
     return std::make_shared<ScaledSource>(stored, scales, isSmall ? PT_F32 : PT_F64);
+}
+
+std::shared_ptr<const PixelSource> trueValues(const std::shared_ptr<const PixelSource>& stored) {
+    const std::vector<Description> told = descriptionsOf(*stored);
+    std::vector<ValueScale> scales;
+    for (size_t band = 1; band < told.size(); ++band) scales.push_back({told[band].scale, told[band].offset});
+    return trueValues(stored, scales);
 }
 
 }  // namespace vexa

@@ -28,5 +28,6 @@ SourceBands trueValues(const SourceBands& stored, const ValueScale& scale);
 // Each band by its own scale, in floats as small as will do.
 std::shared_ptr<const PixelSource> trueValues(const std::shared_ptr<const PixelSource>& stored,
                                               const std::vector<ValueScale>& scales);
+std::shared_ptr<const PixelSource> trueValues(const std::shared_ptr<const PixelSource>& stored);  // as its bands tell
 
 }  // namespace vexa

@@ -4,6 +4,7 @@
 #include "platform/function_rasters/raster_function.h"
 
 #include "platform/raster_core/vectorized.h"
+#include "platform/raster_store/value_scale.h"
 
 namespace vexa {
 namespace {
@@ -89,9 +90,9 @@ public:
         if (operation != ArithmeticPlus && operation != ArithmeticMinus)
             fail(E_NOTIMPL, "There is no arithmetic operation " + std::to_string(operation) + " on rasters.");
         const double sign = operation == ArithmeticPlus ? 1 : -1;
-        const Pixels first = inputs.rasterInMap();
+        const Pixels first = trueValues(inputs.rasterInMap());
         const Variant other = inputs.value("Raster2");
-        const Pixels second = other.isNumber() ? nullptr : inputs.rasterInMap("Raster2");
+        const Pixels second = other.isNumber() ? nullptr : trueValues(inputs.rasterInMap("Raster2"));
 
         SourceShape shape = *first->shape();
         size_t bands = shape.bands.size();
