@@ -347,6 +347,7 @@ void RasterSource::buildPyramids(Resampling resampling, int32_t levels, const st
     if (factors.empty()) return refresh();
     const char* how = resampling == Resampling::nearest    ? "NEAREST"
                       : resampling == Resampling::majority ? "MODE"
+                      : !classNames(1).empty()             ? "NEAREST"  // nothing lies between two classes
                       : resampling == Resampling::cubic    ? "CUBIC"
                                                            : "AVERAGE";
     const std::string qualityText = std::to_string(quality);

@@ -277,6 +277,16 @@ TEST_F(RasterSourceTest, believesNoStatisticsOfEarlierFiles) {
     EXPECT_EQ(source->info()->bands[0].statistics, fresh);
 }
 
+TEST_F(RasterSourceTest, mixesNoClassesInPyramids) {
+    makeFile(path("a.tif"), "GTiff", GDT_Byte, 1);
+    const auto source = RasterSource::open(path("a.tif"));
+    source->setClassNames(1, {"none", "forest"});
+    source->buildPyramids(Resampling::bilinear, 1);
+    const OwnedPlane read(45, 35, PT_U8);
+    source->read(1, {0, 0, 90, 70}, read.plane());
+    EXPECT_EQ(valueOf(read.plane(), 10, 10), valueAt(1, 20, 20));
+}
+
 // Its pixels lie in another file, which it names by a relative path.
 TEST_F(RasterSourceTest, describesVirtualRastersInTheirPlace) {
     makeFile(path("a.tif"), "GTiff", GDT_Byte, 1);

@@ -65,6 +65,7 @@ void SmallRasterWriter::write(const std::string& path, const RasterFormat& forma
     shape.bands = static_cast<int32_t>(planes.size()), shape.type = first.type;
     shape.transform = raster.transform, shape.reference = reference_, shape.noData = raster.noData;
     if (format.driver == "MRF" && !isUpright(raster.transform)) shape.transform.reset();  // it only knows upright ones
+    if (!raster.isThematic) shape.descriptions = descriptions_;
     if (format.driver == "JPEG") shape.options = {"QUALITY=85"};
     if (format.driver != "PNG" && format.driver != "JPEG") {  // of several files, or told in the driver's own way
         RasterWriter writer(path, format, shape, true);
@@ -87,6 +88,7 @@ void SmallRasterWriter::write(const std::string& path, const RasterFormat& forma
         const OGRSpatialReference reference = gdalReferenceOf(reference_);
         pixels->SetSpatialRef(&reference);
     }
+    tellDescriptions(shape.descriptions, *pixels);
     if (raster.isThematic) pixels->SetMetadataItem("DataType", "Thematic");
     for (int i = 0; i < shape.bands; ++i) {
         GDALRasterBand& band = *pixels->GetRasterBand(i + 1);

@@ -17,7 +17,9 @@ struct SmallRaster {  // one number a pixel
 
 class SmallRasterWriter {
 public:
-    explicit SmallRasterWriter(const SpatialReference& reference) : reference_(reference), tiffs_(reference) {}
+    // The descriptions are those of all rasters but thematic ones.
+    explicit SmallRasterWriter(const SpatialReference& reference, std::vector<Description> descriptions = {})
+        : reference_(reference), descriptions_(std::move(descriptions)), tiffs_(reference, descriptions_) {}
 
     // A raster of this name is replaced. Pixels that are invalid stay so, but in PNG and JPEG files: a mask tells of them
     // unless a NoData value does. What only some bands lack is there, with the value that it has. MRF files that would lie
@@ -26,6 +28,7 @@ public:
 
 private:
     const SpatialReference reference_;
+    const std::vector<Description> descriptions_;
     const SmallTiffs tiffs_;
 };
 

@@ -63,6 +63,26 @@ TEST_F(SmallRasters, ComeBackAsTheyWere) {
             }
 }
 
+TEST_F(SmallRasters, TellWhatTheirBandsAre) {
+    const Description whole{.items = {{"ACQUISITION_DATE", "2024-05-06"}}},
+        heights{.items = {{"WAVELENGTH", "450"}}, .name = "Height", .unit = "m", .scale = 0.1, .offset = 50};
+    const SmallRasterWriter writer(SpatialReference::fromCode(32633), {whole, heights});
+    const OwnedPlane pixels(5, 5, PT_U8);
+    std::fill_n(static_cast<uint8_t*>(pixels.plane().pixels), 25, uint8_t{7});
+    pixels.plane().valid.setAll();
+    for (const char* format : {"TIFF", "PNG", "MRF"})
+        for (const bool isThematic : {false, true}) {  // labels of the same image
+            SCOPED_TRACE(std::string(format) + (isThematic ? " of labels" : ""));
+            const std::string path = this->path("small." + formatNamed(format).extension);
+            writer.write(path, formatNamed(format),
+                         {{500000, 1, 0, 5500000, 0, -1}, {&pixels.plane(), 1}, {}, isThematic});
+            const std::vector<Description> told = descriptionsOf(*RasterSource::open(path));
+            EXPECT_EQ(told[0].items.contains("ACQUISITION_DATE"), !isThematic);
+            EXPECT_EQ(std::tuple(told[1].name, told[1].unit, told[1].scale, told[1].offset),
+                      isThematic ? std::tuple("", "", 1.0, 0.0) : std::tuple("Height", "m", 0.1, 50.0));
+        }
+}
+
 TEST_F(SmallRasters, MayLieTiltedInTheMap) {
     const SmallRasterWriter writer(SpatialReference::fromCode(32633));
     const std::array<double, 6> place{500000, 0.5, 0.25, 5500000, 0.125, -0.5};

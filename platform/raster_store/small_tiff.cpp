@@ -111,12 +111,13 @@ constexpr const char* mark = std::endian::native == std::endian::little ? "II" :
 }  // namespace
 
 // GDAL knows how references are told: one small file of its own shows it.
-SmallTiffs::SmallTiffs(const SpatialReference& reference) {
+SmallTiffs::SmallTiffs(const SpatialReference& reference, const std::vector<Description>& descriptions) {
     setUpGdal();
     const GdalErrors errors("a TIFF in memory");
     const std::string name = "/vsimem/" + GetUniqueName("model_") + ".tif";
     const char* const options[] = {"ENDIANNESS=NATIVE", nullptr};
-    DatasetHandle model(GetGDALDriverManager()->GetDriverByName("GTiff")->Create(name.c_str(), 1, 1, 1, GDT_Byte,
+    const int bands = std::max(1, static_cast<int>(descriptions.size()) - 1);
+    DatasetHandle model(GetGDALDriverManager()->GetDriverByName("GTiff")->Create(name.c_str(), 1, 1, bands, GDT_Byte,
                                                                                  const_cast<char**>(options)));
     if (!model) errors.raise("can't be written");
     double place[] = {0, 1, 0, 0, 0, -1};
@@ -125,6 +126,7 @@ SmallTiffs::SmallTiffs(const SpatialReference& reference) {
         const OGRSpatialReference known = gdalReferenceOf(reference);
         model->SetSpatialRef(&known);
     }
+    tellDescriptions(descriptions, *model);
     model.reset();
     errors.check("can't be written");
     companion_ = takeFile(name + ".aux.xml");
@@ -139,8 +141,10 @@ SmallTiffs::SmallTiffs(const SpatialReference& reference) {
         if (entry.tag == geoKeys) takeValues<uint16_t>(file, entry, keys_);
         if (entry.tag == geoNumbers) takeValues<double>(file, entry, numbers_);
         if (entry.tag == geoTexts) takeValues<char>(file, entry, texts_);
+        if (entry.tag == metadataText) takeValues<char>(file, entry, metadata_);
     }
-    while (texts_.ends_with('\0')) texts_.pop_back();
+    for (std::string* text : {&texts_, &metadata_})
+        while (text->ends_with('\0')) text->pop_back();
 }
 
 std::string SmallTiffs::bytes(const std::array<double, 6>& transform, std::span<const Plane> planes,
@@ -173,7 +177,8 @@ std::string SmallTiffs::bytes(const std::array<double, 6>& transform, std::span<
         image.put(tiePoint, {0.0, 0.0, 0.0, left, top, 0.0});
     } else image.put(matrix, {x, xOfRow, 0.0, left, yOfColumn, y, 0.0, top, 0.0, 0.0, 0.0, 0.0, 0.0, 0.0, 0.0, 1.0});
     image.put(geoKeys, std::span(keys_)), image.put(geoNumbers, std::span(numbers_)), image.put(geoTexts, texts_);
-    image.put(metadataText, metadata), image.put(noDataText, noData ? numberText(*noData) : "");
+    image.put(metadataText, metadata.empty() ? metadata_ : metadata),
+        image.put(noDataText, noData ? numberText(*noData) : "");
     const bool isMasked = !noData && !first.valid.allValid();
     const uint32_t bytesOfRow = (width + 7) / 8;
     const uint16_t one = 1;

@@ -7,6 +7,7 @@
 
 #include "platform/geometry/spatial_reference.h"
 #include "platform/raster_core/plane_view.h"
+#include "platform/raster_store/descriptions.h"
 
 #include <array>
 #include <optional>
@@ -22,10 +23,11 @@ inline bool isUpright(const std::array<double, 6>& transform) {
 
 class SmallTiffs {
 public:
-    explicit SmallTiffs(const SpatialReference& reference);
+    // What the descriptions tell stands in each file.
+    explicit SmallTiffs(const SpatialReference& reference, const std::vector<Description>& descriptions = {});
 
     // Bands of one type, of whole bytes and one number a pixel; together below 4 GB. Without a NoData value a mask tells of
-    // invalid pixels. `metadata` is that of GDAL: XML.
+    // invalid pixels. `metadata`, in place of the descriptions, is that of GDAL: XML.
     std::string bytes(const std::array<double, 6>& transform, std::span<const Plane> planes,
                       const std::optional<double>& noData = {}, const std::string& metadata = {}) const;
     const std::string& companion() const { return companion_; }  // what of the reference stands beside each file
@@ -33,7 +35,7 @@ public:
 private:
     std::vector<uint16_t> keys_;
     std::vector<double> numbers_;
-    std::string texts_, companion_;
+    std::string texts_, metadata_, companion_;
 };
 
 }  // namespace vexa

@@ -16,7 +16,7 @@ ChipFiles::ChipFiles(std::string folder, RasterFormat format, const SpatialRefer
       format_(std::move(format)),
       labelFormat_(format_.name == "JPEG" ? formatNamed("PNG") : format_),  // packed with a loss, names become others
       severalBands_(labelFormat_.name == "PNG" ? formatNamed("TIFF") : labelFormat_),  // the second would be an opacity
-      files_(reference) {}
+      labels_(reference) {}
 
 void ChipFiles::checkHolds(int32_t bands, rstPixelType type) const {
     const bool isNarrow = type <= PT_U8;
@@ -40,17 +40,20 @@ void ChipFiles::forget(const std::string& number) const {
             files::remove(folder + number + "." + ending);
 }
 
-std::string ChipFiles::write(const std::string& path, const RasterFormat& format, const SmallRaster& raster) const {
+std::string ChipFiles::write(const std::string& path, const RasterFormat& format, const SmallRaster& raster,
+                             const SmallRasterWriter& writer) const {
     std::string name = path + "." + format.extension;
-    files_.write(folder_ + "/" + name, format, raster);
+    writer.write(folder_ + "/" + name, format, raster);
     return name;
 }
-std::string ChipFiles::write(const std::string& path, const TileFrame& chip, std::span<const Plane> planes) const {
-    return write(path, format_, {chip.transform(), planes});
+std::string ChipFiles::write(const std::string& path, const TileFrame& chip, std::span<const Plane> planes,
+                             const SmallRasterWriter& writer) const {
+    return write(path, format_, {chip.transform(), planes}, writer);
 }
 std::string ChipFiles::writeLabels(const std::string& path, const TileFrame& chip, std::span<const Plane> planes,
                                    std::optional<double> noData) const {
-    return write(path, planes.size() > 1 ? severalBands_ : labelFormat_, {chip.transform(), planes, noData, true});
+    return write(path, planes.size() > 1 ? severalBands_ : labelFormat_, {chip.transform(), planes, noData, true},
+                 labels_);
 }
 std::string ChipFiles::writeText(const std::string& path, std::string_view text) const {
     writeSmallFile(folder_ + "/" + path, text);

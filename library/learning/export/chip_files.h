@@ -21,17 +21,19 @@ public:
     void forget(const std::string& number) const;
 
     // Each takes a path without its ending, and tells how it is called.
-    std::string write(const std::string& path, const TileFrame& chip, std::span<const Plane> planes) const;
+    std::string write(const std::string& path, const TileFrame& chip, std::span<const Plane> planes,
+                      const SmallRasterWriter& writer) const;  // of chips of one image
     std::string writeLabels(const std::string& path, const TileFrame& chip, std::span<const Plane> planes,
                             std::optional<double> noData) const;  // pixels are names of things
     std::string writeText(const std::string& path, std::string_view text) const;
 
 private:
-    std::string write(const std::string& path, const RasterFormat& format, const SmallRaster& raster) const;
+    std::string write(const std::string& path, const RasterFormat& format, const SmallRaster& raster,
+                      const SmallRasterWriter& writer) const;
 
     const std::string folder_;
     const RasterFormat format_, labelFormat_, severalBands_;
-    const SmallRasterWriter files_;
+    const SmallRasterWriter labels_;
     std::vector<std::string> folders_;
 };
 

@@ -68,8 +68,10 @@ public:
         if (classified) classified_ = shown(classified);
         if (const auto mask = args.object<IGeometry>("MaskPolygon"))
             mask_ = shapeIn(mask.get(), whole_.reference.get());
-        for (const Image& image : images_) {
+        for (Image& image : images_) {
             const SourceBands pixels = vexa::pixelsOf(image.raster.get());
+            image.writer =
+                std::make_shared<SmallRasterWriter>(systemOf(whole_.reference.get()), descriptionsOf(*pixels.source));
             files_->checkHolds(pixels.count, pixels.shape().type());
         }
     }
@@ -109,6 +111,7 @@ private:
         Ref<IRaster> raster;
         std::string folder;
         std::vector<BandStatistics> bands;
+        std::shared_ptr<const SmallRasterWriter> writer = nullptr;
 
         Variant numbers() const {
             std::vector<double> all;
@@ -234,7 +237,7 @@ private:
         image.bands.resize(planes.size());
         const RealPlanes real(planes);
         for (size_t band = 0; band < planes.size(); ++band) accumulate(real.all()[band], image.bands[band]);
-        return files_->write(image.folder + below + "/" + number, chip, planes);
+        return files_->write(image.folder + below + "/" + number, chip, planes, *image.writer);
     }
     std::string writeLabels(const std::string& number, const TileFrame& chip, const std::vector<ChipLabel>& labels,
                             size_t bands) const {
