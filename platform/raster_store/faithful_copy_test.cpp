@@ -213,6 +213,16 @@ TEST_F(FaithfulCopyTest, tellsStatisticsOfItsOwnPixelsAlone) {
             saveRaster(*source, path("copy"), formatNamed(format), {.options = {option}, .replace = true});
         EXPECT_EQ(copy->info()->bands[0].statistics.has_value(), keeps) << option;
     }
+    // Another image that takes the place of the old one, whose companion stays.
+    const std::string name = make("a.tif", GDT_Byte, 3, {"PHOTOMETRIC=RGB"});
+    std::filesystem::last_write_time(name, std::filesystem::file_time_type::clock::now() + std::chrono::seconds(5));
+    for (const char* format : {"TIFF", "PNG", "CRF"})
+        EXPECT_FALSE(saveRaster(*RasterSource::open(name), path("copy." + formatNamed(format).extension),
+                                formatNamed(format), {.replace = true})
+                         ->info()
+                         ->bands[0]
+                         .statistics)
+            << format;
 }
 
 // With a type change and without, each road of copying.

@@ -4,6 +4,7 @@
 
 #include "platform/core/file.h"
 #include "platform/core/trace.h"
+#include "platform/raster_store/aux_file.h"
 #include "platform/raster_core/nodata.h"
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_core/read_tiles.h"
@@ -223,8 +224,8 @@ std::shared_ptr<RasterSource> translate(const RasterSource& source, const std::s
     if (format.driver == "NITF" && !place.reference.isKnown()) told.transform.reset();  // it comes into the companion
     const CPLStringList creation = creationOptions(
         format, type, {part.columns, part.rows, info->bands.size(), !info->bands.back().isAlpha}, options.options);
-    const bool isLossy = changesPixels(format, creation);
-    const bool isRetold = isLossy || type != info->type() || options.part || options.place ||
+    const bool areOfOthers = changesPixels(format, creation) || isAuxOutdated(source.path());  // the statistics
+    const bool isRetold = areOfOthers || type != info->type() || options.part || options.place ||
                           told.transform != FilePlace::of(source).ofPart(part).transform;
     const auto descriptions = descriptionsOf(source);
     SaveFolder save(path);
@@ -241,7 +242,7 @@ std::shared_ptr<RasterSource> translate(const RasterSource& source, const std::s
         };
         GDALTranslateOptionsSetProgress(how.get(), &report, const_cast<Progress*>(&progress));
         const DatasetHandle view = isRetold ? retold(dataset, part, type, told, descriptions, errors) : nullptr;
-        if (isLossy) forgetStatistics(*view);
+        if (areOfOthers) forgetStatistics(*view);
         int wrongUse = FALSE;
         DatasetHandle copy(GDALDataset::FromHandle(GDALTranslate(
             save.path().c_str(), GDALDataset::ToHandle(view ? view.get() : &dataset), how.get(), &wrongUse)));
