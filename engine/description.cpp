@@ -57,6 +57,11 @@ BlockDescription::Image imageOf(const Json& json) {
         image.angles = {numberIn(model, names::omega, NAN), numberIn(model, names::phi, NAN),
                         numberIn(model, names::kappa, NAN)};
         image.clockwise = numberIn(model, names::rotation, 1) > 0;
+        // What the camera's instruments told counts, and not what an earlier adjustment made of it: that may have been wrong.
+        if (const Json& first = objectIn(json, names::initialModel);
+            first.is_object() && image.clockwise && numbersIn(first, names::perspectiveCenter, image.centre))
+            image.angles = {numberIn(first, names::omega, NAN), numberIn(first, names::phi, NAN),
+                            numberIn(first, names::kappa, NAN)};
         image.polarity = integerIn(model, names::polarity, -1) > 0 ? 1 : -1;
         image.rollingShutter = numberIn(model, names::rollingShutter, 0) == 1;
         image.centreDeviations = {deviationIn(model, {names::accuracyX, names::accuracyXY, names::accuracyXYZ}),

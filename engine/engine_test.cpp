@@ -22,6 +22,7 @@ struct Flight {
     bool vertical = false, controls = true;       // looking straight down from one height; points known on the ground
     bool angles = true;                           // are right
     double typo = 0;                              // in the x of the first of these points
+    bool movedBefore = false;                     // by an earlier adjustment, to where no image was
 };
 
 constexpr double pixel = 0.01;  // on the film
@@ -66,6 +67,10 @@ Json descriptionOf(const Flight& flight) {
                {"affine", {-middleX * pixel, pixel, 0, middleY * pixel, 0, pixel}},
                {"cameraId", "1"}}},
              {"tiepoints", Json::array()}});
+        if (Json& now = all["images"].back(); flight.movedBefore) {
+            now["initialXF"] = now["XF"];
+            now["XF"]["perspectiveCenter"] = {camera.centre[0] / 2, camera.centre[1] / 2, camera.centre[2] + 90};
+        }
     }
     const std::vector<TestBlock::Point> seen = TestBlock::points(4);
     Json controls = Json::array();
@@ -126,6 +131,7 @@ TEST(Engine, AdjustsFrames) {
         {{.options = {{"CalibrateF", "1"}}, .focalLength = 714}, 0.12, 7, ""},
         {{.options = {{"CameraCalibration", "1"}}, .lens = {0, -1.5e-3, 2e-5}}, 0.3, 7, ""},
         {{.angles = false}, 0.12, 7, "The angles that images tell contradict what they show, and were found anew"},
+        {{.movedBefore = true}, 0.12, 7, ""},
         {{.typo = 20}, 0.12, 7, "Control point 20 contradicts the images and takes no part."},
         // Such photos fit any focal length, as the ground may lie as deep as one likes.
         {{.options = {{"CalibrateF", "1"}}, .focalLength = 714, .vertical = true, .controls = false},
@@ -157,6 +163,20 @@ TEST(Engine, AdjustsFrames) {
 }
 
 // Three looks at one piece of land, from the north, from above and from the south; their models are some pixels off.
+// As when photos were replaced by others since their points were found.
+TEST(Engine, RefusesPointsThatContradictOneAnother) {
+    Json flight = descriptionOf({.controls = false});
+    std::mt19937 random(3);
+    for (Json& image : flight["images"])
+        for (Json& point : image["tiepoints"])
+            point["x"] = random() % TestBlock::columns, point["y"] = -double(random() % TestBlock::rows);
+    const std::string name = reserveTemporaryName("flight", ".bai");
+    replaceFile(name, flight.dump());
+    EXPECT_NE(runProgram(ENGINE, {name, name + ".bao", "numObjects=24"}), 0);
+    EXPECT_FALSE(fileExists(name + ".bao"));
+    removeFile(name);
+}
+
 TEST(Engine, AdjustsSatelliteImages) {
     std::mt19937 random(9);
     const auto some = [&](double most) { return (random() / 4294967296.0 * 2 - 1) * most; };

@@ -88,6 +88,9 @@ public:
         seen_.judgeControls();
         constexpr int32_t least = 4;  // below these an image hangs in the air
         solution_.tellImages([&](size_t image) { return modelOf(image); }, least);
+        if (std::ranges::all_of(solution_.images,
+                                [](const Json& image) { return image[names::rms] == names::noPlace; }))
+            fail(E_FAIL, "No image finds its place: all share too few points, or contradict one another in them.");
         const std::vector<double> levels = levelsOf(block_);
         for (size_t i = 0; i < levels.size(); ++i)
             if (std::isfinite(levels[i])) solution_.images[i][names::averageZ] = levels[i];
@@ -150,7 +153,7 @@ private:
             if (std::isfinite(p[0]))
                 cells.push_back(std::hypot(p[0] - c[0], p[1] - c[1], p[2] - c[2]) / block_.cameraOf(sight).focalLength);
         }
-        if (cells.empty()) fail(E_INVALIDARG, "No images share points.");
+        if (cells.empty()) fail(E_INVALIDARG, "No points are seen by several images from different places.");
         const auto middle = cells.begin() + static_cast<ptrdiff_t>(cells.size() / 2);
         std::ranges::nth_element(cells, middle);
         return *middle;

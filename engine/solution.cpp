@@ -74,14 +74,16 @@ void Solution::tellImages(const std::function<Json(size_t)>& modelOf, int32_t le
         if (!sight.used || !std::isfinite(sight.missed.x)) continue;
         ++sum.used, sum.squares += sight.missed.x * sight.missed.x + sight.missed.y * sight.missed.y;
     }
-    constexpr double noPlace = 999;
+    constexpr double hopeless = 50;  // pixels: no lens is so bad, and no shutter so slow
     for (size_t i = 0; i < sums.size(); ++i) {
         const Sum& sum = sums[i];
         // Tiles of a map lie well alone, too.
-        const bool isAlone = sum.used < least, isLost = isAlone || (!isFlat && 2 * sum.used < sum.tied);
+        const double rms = Sightings::rmsOf(sum.squares, sum.used);
+        const bool isAlone = sum.used < least,
+                   isLost = isAlone || (!isFlat && (2 * sum.used < sum.tied || rms > hopeless));
         images.push_back({{names::imageId, seen.images[i]->id},
                           {names::model, modelOf(i)},
-                          {names::rms, isLost ? noPlace : Sightings::rmsOf(sum.squares, sum.used)},
+                          {names::rms, isLost ? names::noPlace : rms},
                           {names::pointsUsed, sum.used},
                           {names::pointsGiven, sum.all}});
         if (isLost && !isFlat)

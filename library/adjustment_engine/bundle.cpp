@@ -77,7 +77,7 @@ public:
                 sights_.push_back(&sight);
         }
         std::ranges::stable_sort(sights_, {}, [](const Sight* sight) { return sight->point; });
-        if (sights_.empty()) fail(E_INVALIDARG, "No images share points.");
+        if (sights_.empty()) fail(E_INVALIDARG, "No points are seen by several images from different places.");
         ofPoint_.emplace(sights_, block.points.size(), [](const Sight* sight) { return sight->point; });
         ofImage_.emplace(sights_, block.images.size(), [](const Sight* sight) { return sight->image; });
         for (const BundleTerms::Freedom& one : terms.cameras)
