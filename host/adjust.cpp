@@ -134,6 +134,11 @@ void adjustMosaic(const Arguments& arguments) {
             std::fprintf(stderr, "%s stays where it was: %s\n", name.c_str(), reason.c_str());
     for (const std::string& name : lostOnes)
         std::fprintf(stderr, "%s isn't shown until an adjustment finds its place\n", name.c_str());
+    const auto hasNoPoints = [&](const auto& image) {
+        return countOf(points.get(), ("ImageID = " + image.first).c_str()) == 0;
+    };
+    if (std::ranges::any_of(leftOut, hasNoPoints))
+        std::fprintf(stderr, "images without any tie point may be new: `vexa tiepoints` looks at them, too\n");
     if (hidden > 0.005)
         std::fprintf(stderr, "%.0f %% of what the images show is hidden, as %s has no heights there\n", 100 * hidden,
                      heights.c_str());
