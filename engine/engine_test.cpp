@@ -320,6 +320,7 @@ TEST(Engine, JudgesControlPointsOfMapsByOneAnother) {
             }
             all["images"].push_back({{"imageId", i + 1}, {"columns", 600}, {"rows", 600}, {"tiepoints", points}});
         }
+        all["images"].push_back({{"imageId", 5}, {"tiepoints", Json::array()}});  // shares none and bothers nobody
         std::string points;
         const Json solution = solutionOf(all, points);
         std::vector<Coord> places;  // of the picture's corners and its middle

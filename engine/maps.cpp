@@ -72,6 +72,8 @@ Solution adjustMaps(const BlockDescription& asked) {
         extents[static_cast<size_t>(sight.image)].add(sights.back().place);
     }
     const double cell = cellOf(seen.images, extents);
+    for (Box2& box : extents)  // an image without points stays where it is, whatever the order
+        if (box.isEmpty()) box = {0, 0, 1, 1};
     std::vector<Known> known(seen.points.size());
     constexpr double least = 1e-3;
     for (const KnownPlace& control : seen.controls(least))
@@ -201,7 +203,7 @@ Solution adjustMaps(const BlockDescription& asked) {
         // In plain coordinates, and the way back.
         std::vector<double> x, y;
         Eigen::MatrixXd now(36, 2), before(36, 2);
-        const Box2 box = extents[image].isEmpty() ? Box2{0, 0, 1, 1} : extents[image].grown(1, 1);
+        const Box2 box = extents[image].grown(1, 1);
         for (int k = 0; k < 36; ++k) {
             const Coord at{box.xMin + box.width() * (k % 6) / 5, box.yMin + box.height() * (k / 6) / 5},
                 by = shiftAt(static_cast<int32_t>(image), at);
