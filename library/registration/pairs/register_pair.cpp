@@ -26,6 +26,8 @@ constexpr double enough = 1.1;
 
 Coord cellOf(const PixelSource& source) { return {source.shape()->grid.cellWidth, source.shape()->grid.cellHeight}; }
 
+Box2 movedEast(Box2 box, double by) { return box.xMin += by, box.xMax += by, box; }
+
 // From the map by the first image to the map by the second.
 struct Way {
     Affine toCells, toMap;  // around a perspective between pixels, whose numbers are of a like size
@@ -57,10 +59,10 @@ struct Coarse {
     std::vector<MapLink> links;
     Way way;
 };
-std::optional<Coarse> lookCoarse(const PixelSource& one, const PixelSource& other) {
+std::optional<Coarse> lookCoarse(const PixelSource& one, const PixelSource& other, double turn) {
     const GridGeometry &here = one.shape()->grid, &there = other.shape()->grid;
     const CellWindow all{0, 0, here.columns, here.rows};
-    const Box2 extent = here.extent();
+    const Box2 extent = movedEast(here.extent(), -turn);
     const CellWindow near =
         there.window(extent.grown(extent.width() / 2, extent.height() / 2)).common({0, 0, there.columns, there.rows});
     if (near.isEmpty()) return std::nullopt;
@@ -185,6 +187,13 @@ std::vector<MapLink> matchImages(IRaster* first, IRaster* second, const SpatialR
     Source one = shownIn(first, map), other = shownIn(second, map);
     const Box2 a = one->shape()->grid.extent(), b = other->shape()->grid.extent();
     Coord cell = cellOf(*one), cellThere = cellOf(*other);
+    // At 180 degrees the second may show the same ground a turn of the earth away.
+    const double whole = map.isGeographic() ? 360 / map.degreesPerUnit() : 0,
+                 turn = whole > 0 ? whole * std::round((a.centre().x - b.centre().x) / whole) : 0;
+    const auto inOneTurn = [&](std::vector<MapLink> links) {
+        for (MapLink& link : links) link.to.x += turn;
+        return links;
+    };
 
     std::optional<Coarse> coarse;
     double coarser = 1;
@@ -195,13 +204,13 @@ std::vector<MapLink> matchImages(IRaster* first, IRaster* second, const SpatialR
             coarser = std::max(coarser, factor);
             return terms.coarseCell.x > 0 ? terms.coarseCell : Coord{own.x * factor, own.y * factor};
         };
-        const Box2 near = a.grown(a.width() / 2, a.height() / 2).common(b);
+        const Box2 near = a.grown(a.width() / 2, a.height() / 2).common(movedEast(b, turn));
         if (!near.isEmpty())
             coarse = lookCoarse(*shownIn(first, map, cellFor(a, cell, 2 * terms.blockSize)),
-                                *shownIn(second, map, cellFor(near, cellThere, 4 * terms.blockSize)));
-        if (coarse && terms.coarseIsEnough) return std::move(coarse->links);
+                                *shownIn(second, map, cellFor(near, cellThere, 4 * terms.blockSize)), turn);
+        if (coarse && terms.coarseIsEnough) return inOneTurn(std::move(coarse->links));
     }
-    const Way way = coarse ? coarse->way : Way{};
+    const Way way = coarse ? coarse->way : Way{.toMap = {.c = -turn}};
     const int32_t radius = coarse              ? static_cast<int32_t>(3 * coarser) + 3
                            : terms.expand >= 0 ? terms.expand
                                                : terms.blockSize / 4;
@@ -240,6 +249,7 @@ std::vector<MapLink> matchImages(IRaster* first, IRaster* second, const SpatialR
                        way, radius, density, links);
             status.FireSteps();
         }
+    links = inOneTurn(std::move(links));
     if (!coarse) keepThoseThatAgree(links, grid);
     if (links.empty()) fail(E_FAIL, "Nothing that one image shows was found in the other.");
     return links;

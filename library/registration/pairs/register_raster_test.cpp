@@ -20,6 +20,8 @@ const Attached attached;
 
 class Registering : public TestFolder {
 protected:
+    SpatialReference map_ = testMap();  // that images claim to lie in
+
     // An image whose pixels truly lie where `truth` says, and that claims to lie in a grid of its own, or nowhere.
     Ref<IRasterDataset> write(const char* name, int32_t columns, int32_t rows,
                               const std::function<Coord(Coord pixel)>& truth, const GridGeometry* claimed,
@@ -35,7 +37,7 @@ protected:
                 view.at(column, row) = static_cast<uint16_t>(place.x < bright ? value : 250 * value);
             }
         NewRaster about{.columns = columns, .rows = rows, .type = PT_U16, .hasHoles = false};
-        if (claimed) about.transform = transformOf(*claimed), about.reference = testMap();
+        if (claimed) about.transform = transformOf(*claimed), about.reference = map_;
         RasterWriter writer(path(name), formatNamed("TIFF"), about, true);
         writer.write(0, 0, {&pixels.plane(), 1});
         writer.finish();
@@ -84,6 +86,28 @@ TEST_F(Registering, AnImageTakesItsPlaceFromAnother) {
         SensorView(again.get(), testMap()).toMap(places);
         EXPECT_NEAR(places[3].x, claimed.centreOf(250, 200).x, 1e-6);
     }
+}
+
+// Over the date line the same ground has longitudes a turn apart.
+TEST_F(Registering, ImagesMeetAcrossTheDateLine) {
+    map_ = SpatialReference::fromCode(4326);
+    constexpr double cell = 1e-5;
+    const auto truth = [](Coord p) { return Coord{TestBlock::east + p.x / 4, TestBlock::north - p.y / 4}; };
+    const GridGeometry grid{180 - 300 * cell, -17, cell, cell, 600, 500},
+        claimed{-180 - 160 * cell, -17 - 90 * cell, cell, cell, 400, 300};
+    const auto reference = write("map.tif", 600, 500, truth, &grid), image = write(
+                                                                         "image.tif", 400, 300,
+                                                                         [&](Coord p) {
+                                                                             return truth({p.x + 120, p.y + 80});
+                                                                         },
+                                                                         &claimed);
+    registerRaster(Job({}, newPropertySet(), nullptr), full(image), full(reference), {"", 1, "", ""});
+    check(image->OpenFromFile(Bstr(path("image.tif"))));
+    std::vector<WKSPointZ> middle{{200, 150, 0}};
+    SensorView(image.get(), map_).toMap(middle);
+    const Coord there = grid.centreOf(320, 230);
+    EXPECT_NEAR(middle[0].x, there.x - 360, 0.05 * cell);
+    EXPECT_NEAR(middle[0].y, there.y, 0.05 * cell);
 }
 
 // A file of links does what gdaltransform does with them; with too few of them for the order nothing changes.
