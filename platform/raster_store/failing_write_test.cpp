@@ -13,6 +13,7 @@
 #include <dlfcn.h>
 #include <functional>
 #include <stdio_ext.h>
+#include <zlib.h>
 
 namespace {
 
@@ -37,6 +38,11 @@ extern "C" int fclose(FILE* file) {
     ::__fpurge(file);  // what it held back is lost
     next(file);
     return errno = ENOSPC, EOF;
+}
+// GDAL's threads pack blocks, and tell nobody when they have no memory for that.
+extern "C" int deflateInit_(z_streamp stream, int level, const char* version, int size) {
+    static const auto next = real<int(z_streamp, int, const char*, int)>("deflateInit_");
+    return failsNow() ? Z_MEM_ERROR : next(stream, level, version, size);
 }
 
 namespace vexa {
@@ -108,6 +114,12 @@ TEST_F(FailingWrite, IsTold) {
         {"describe", [&] { RasterSource::open(path("old.tif"))->setMetadata("Place", "Here"); },
          [&] { return RasterSource::open(path("old.tif"))->metadata()["Place"] == "Here"; }},
     };
+    cases.push_back({"save packed",
+                     [&] {
+                         saveRaster(*RasterSource::open(path("new.tif")), path("packed.tif"), formatNamed("TIFF"),
+                                    {.options = {"COMPRESS=DEFLATE", "BLOCKYSIZE=16"}});
+                     },
+                     [&] { return valueIn("packed.tif") == 2; }});
     for (const char* format : {"TIFF", "BIL", "ENVI", "PNG", "JP2", "IMAGINE Image", "BMP", "ASC"}) {
         const std::string made = "made." + formatNamed(format).extension;
         cases.push_back({std::string("save ") + format,

@@ -14,6 +14,8 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <set>
+#include <string>
 #include <utility>
 
 namespace vexa {
@@ -50,10 +52,19 @@ template<class Work> void forEachLost(const std::string& path, Work&& work) {
     lostCount = lost.size();
 }
 
+auto& beingWritten = *new std::multiset<std::string>;  // belongs to `lostMutex`
+
 class WatchedFile final : public VSIVirtualHandle {
 public:
-    WatchedFile(std::string path, VSIVirtualHandle* file) : path_(std::move(path)), file_(file) {}
-    ~WatchedFile() override { WatchedFile::Close(); }
+    WatchedFile(std::string path, VSIVirtualHandle* file) : path_(std::move(path)), file_(file) {
+        const std::lock_guard lock(lostMutex);
+        beingWritten.insert(path_);
+    }
+    ~WatchedFile() override {
+        WatchedFile::Close();
+        const std::lock_guard lock(lostMutex);
+        beingWritten.erase(beingWritten.find(path_));
+    }
 
     // Whatever moves the place in the file may have to write first what was held back.
     int Seek(vsi_l_offset to, int from) override {
@@ -149,6 +160,12 @@ private:
 }  // namespace
 
 void watchWrites() { VSIFileManager::InstallHandler("", new WatchedFiles(VSIFileManager::GetHandler(""))); }
+
+void loseAnyWrite() {
+    const std::lock_guard lock(lostMutex);
+    for (const std::string& path : beingWritten) lost.emplace(path, ENOMEM);
+    lostCount = lost.size();
+}
 
 void forgetLostWrites(const std::string& path) {
     forEachLost(path, [](auto one) { return lost.erase(one); });
