@@ -12,6 +12,7 @@
 #include "platform/core/progress.h"
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_core/scoped_settings.h"
+#include "platform/raster_store/value_scale.h"
 
 #include <algorithm>
 
@@ -80,7 +81,7 @@ void countAll(const Ref<IRaster>& raster, const Counts& counts) {
 // `keepsOld`: the output's own pixels, where the raster has none.
 void writeInto(const OutputTile& output, const Ref<IRaster>& raster, const Counts& counts, bool keepsOld) {
     setGrid(raster.get(), output.grid);
-    const SourceBands pixels = pixelsOf(raster.get());
+    const SourceBands pixels = storedAs(pixelsOf(raster.get()), *output.file);
     // Whole blocks of the output: one that two tiles share is packed twice.
     const auto info = output.file->info();
     const BandInfo& band = info->bands[0];

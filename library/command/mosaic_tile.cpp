@@ -9,6 +9,7 @@
 #include "platform/core/path.h"
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_core/convert.h"
+#include "platform/raster_store/value_scale.h"
 
 #include <algorithm>
 #include <optional>
@@ -50,8 +51,9 @@ void merge(const std::vector<Plane>& fresh, const std::vector<Plane>& before, Me
 }
 
 // Those cells of the raster; null when there is nothing in them.
-Ref<IPixelBlock> tileOf(const Ref<IRaster>& raster, const CellWindow& cells, int32_t bands, rstPixelType type) {
-    const SourceBands pixels = pixelsOf(raster.get());
+Ref<IPixelBlock> tileOf(const Ref<IRaster>& raster, const CellWindow& cells, int32_t bands, rstPixelType type,
+                        const PixelSource& output) {
+    const SourceBands pixels = storedAs(pixelsOf(raster.get()), output);
     if (pixels.count != bands) fail(E_INVALIDARG, "The output has another number of bands than the source.");
     const Ref<IPixelBlock> block = readBlock(pixels, cells, type);
     const std::vector<Plane> planes = planesOf(block.get());
@@ -70,7 +72,7 @@ HRESULT mergedTile(const Args& args, const Ref<IRaster>& raster, Merge rule, Var
     const rstPixelType type = stored.source->shape()->bands.at(static_cast<size_t>(stored.first - 1)).type;
     const GridGeometry grid = gridOf(raster.get());
     const CellWindow all{0, 0, grid.columns, grid.rows};
-    const Ref<IPixelBlock> block = tileOf(raster, all, stored.count, type);
+    const Ref<IPixelBlock> block = tileOf(raster, all, stored.count, type, *stored.source);
     if (!block) return S_FALSE;
     const Ref<IPixelBlock> old = readBlock(stored, all, type);
     merge(planesOf(block.get()), planesOf(old.get()), rule);
@@ -87,7 +89,7 @@ HRESULT mosaic(const Args& args, Variant& result) {
     const auto output = outputOfTile(args);
     if (!output) return S_FALSE;
     setGrid(raster.get(), output->grid);
-    const Ref<IPixelBlock> block = tileOf(raster, output->cells, output->bands, output->type);
+    const Ref<IPixelBlock> block = tileOf(raster, output->cells, output->bands, output->type, *output->file);
     if (!block) return S_FALSE;
 
     const std::vector<Plane> fresh = planesOf(block.get());

@@ -11,6 +11,8 @@
 #include "platform/raster_core/read_tiles.h"
 #include "platform/raster_store/dataset_files.h"
 #include "platform/raster_store/descriptions.h"
+#include "platform/raster_store/raster_input.h"
+#include "platform/raster_store/value_scale.h"
 #include "raster/band_place.h"
 
 namespace vexa {
@@ -99,7 +101,8 @@ bool RasterDataset::writeMosaic(IRaster* source) {
     const Ref<IRaster> mosaic = newMosaic(source);
     const auto members = mosaic.query<IRasterCollection>();
     const auto properties = mosaic.query<IRasterProps>();
-    check(members->Append(source));
+    const SourceBands pixels = pixelsOf(source), stored = storedAs(pixels, *file);
+    check(members->Append(stored.source == pixels.source ? source : rasterOver(stored.source).get()));
 
     Ref<IRaster> all;
     Ref<ISpatialReference> reference;

@@ -4,6 +4,7 @@
 
 #include "mosaic/member_filters.h"
 #include "platform/com/activation.h"
+#include "platform/raster_store/value_scale.h"
 
 namespace vexa {
 namespace {
@@ -65,6 +66,7 @@ Ref<IRaster> MosaicMembers::raster(const MosaicMember& member) const {
 std::vector<SourceBands> MosaicMembers::images() const {
     std::vector<SourceBands> images;
     for (const MosaicMember& member : all) images.push_back(member.pixels);
+    if (!catalog.isGiven()) bringToOneScale(images);  // which has done so
     return images;
 }
 

@@ -13,6 +13,7 @@
 #include "platform/core/clone.h"
 #include "platform/core/containers.h"
 #include "platform/core/persisted.h"
+#include "platform/mosaic/common_descriptions.h"
 #include "platform/raster_store/computed_raster.h"
 #include "platform/raster_store/raster_input.h"
 #include "raster/band_place.h"
@@ -487,6 +488,9 @@ private:
 
     void make() {
         std::vector<SourceBands> images = members_.images();
+        CommonDescriptions told;  // of a catalog it tells itself
+        for (const SourceBands& image : images)
+            if (!members_.catalog.isGiven()) told.add(descriptionsOf(*image.source));
         const SpatialReference first = images[0].source->shape()->reference;
         std::vector<Box2> extents;  // in the last reference that was asked for
         SpatialReference extentsReference;
@@ -539,8 +543,9 @@ private:
         images = broughtInto(shape.grid, place.reference, images, extents, method());
         for (size_t i = 0; i < images.size(); ++i)
             if (images[i].source && rows[i] > 0) images[i] = correctedItem(images[i], correction_->items, rows[i]);
-        const auto all =
-            std::make_shared<MosaicSource>(std::move(shape), std::move(images), rule(place.grid().cellWidth));
+        MosaicRule how = rule(place.grid().cellWidth);
+        how.descriptions = told.descriptions(!joined_);
+        const auto all = std::make_shared<MosaicSource>(std::move(shape), std::move(images), std::move(how));
         const auto dataset = create<IRasterDataset>(classes::RasterDataset);
         check(dataset.query<IRasterDatasetPrivate>()->put_Registered(VARIANT_FALSE));
         check(dataset->OpenFromFile(Bstr(nameOf(all))));

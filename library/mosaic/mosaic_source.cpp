@@ -104,7 +104,8 @@ MosaicSource::MosaicSource(SourceShape shape, std::vector<SourceBands> images, M
       blendWidth_(rule.blendWidth),
       custom_(std::move(rule.custom)),
       colors_(std::move(rule.colors)),
-      colorRoles_(std::move(rule.colorRoles)) {
+      colorRoles_(std::move(rule.colorRoles)),
+      descriptions_(std::move(rule.descriptions)) {
     const GridGeometry& grid = shape_->grid;
     rule.footprints.resize(images.size());
     for (size_t i = 0; i < images.size(); ++i) {

@@ -36,6 +36,7 @@ struct MosaicRule {
     Colors colors;                    // for which the values of the only band stand
     std::vector<Shape> footprints;    // of the images, as far as they have some; in the mosaic's reference
     std::vector<int32_t> colorRoles;  // of the bands, as BandInfo has them
+    std::vector<Description> descriptions = {};
 };
 
 // The smallest pixel types that hold all values of the images. Raises E_INVALIDARG when there is none, or when they differ in
@@ -59,6 +60,7 @@ public:
         const auto place = static_cast<size_t>(band) - 1;
         return place < colorRoles_.size() ? colorRoles_[place] : 0;
     }
+    std::vector<Description> descriptions() const override { return descriptions_; }
 
 private:
     struct Image {
@@ -85,6 +87,7 @@ private:
     const Ref<IMosaicOperator> custom_;
     const Colors colors_;
     const std::vector<int32_t> colorRoles_;
+    const std::vector<Description> descriptions_;
     mutable std::mutex operating_;
     std::vector<Image> images_;
     // The cells around each so many images that follow each other, as neighbours often do: of a hundred thousand few are

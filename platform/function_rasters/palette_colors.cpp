@@ -4,7 +4,7 @@
 #include <vexa/raster_dataset.h>
 
 #include "platform/com/activation.h"
-#include "platform/raster_core/pixel_source_object.h"
+#include "platform/raster_store/raster_input.h"
 
 namespace vexa {
 namespace {
@@ -62,13 +62,8 @@ Ref<IRaster> inColors(const Ref<IRaster>& raster) {
     const SourceBands codes = pixelsOf(raster.get());
     Colors colors = codes.count == 1 ? colorsOf(raster) : Colors();
     if (colors.empty()) return raster;
-    const auto dataset = create<IRasterDataset2>(classes::RasterDataset);
     const Pixels own = codes.first == 1 ? codes.source : selectBands(codes.source, {codes.first});
-    check(dataset.query<IRasterDatasetPrivate>()->put_Registered(VARIANT_FALSE));
-    check(dataset->OpenFromFile(Bstr(nameOf(inColors(own, std::move(colors))))));
-    Ref<IRaster> colored;
-    check(dataset->CreateFullRaster(colored.out()));
-    return colored;
+    return rasterOver(inColors(own, std::move(colors)));
 }
 
 }  // namespace vexa

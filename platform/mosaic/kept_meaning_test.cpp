@@ -1,7 +1,10 @@
 // What a band tells besides its pixels goes along while it stays the same band, whatever the road; and images of a mosaic
 // that tell different things still show one ground.
 #include <vexa/dataset.h>
+#include <vexa/dataset_edit.h>
 #include <vexa/function_raster.h>
+#include <vexa/generation.h>
+#include <vexa/mosaic_raster.h>
 
 #include "platform/core/containers.h"
 #include "platform/mosaic/catalog_raster.h"
@@ -86,6 +89,13 @@ TEST_F(KeptMeaning, OnAllRoads) {
         {"mosaic, cells", [&](const auto& from) { return saved(coarser(mosaicOf("a.qmd", from)), "a.tif"); }},
         {"item",
          [&](const auto& from) { return saved(full(mosaicOf("a.qmd", from) + "/Raster.OBJECTID=2"), "a.tif"); }},
+        {"a host's mosaic",
+         [&](const auto& from) {
+             const auto raster = create<IRaster>(classes::MosaicRaster);
+             for (const std::string& image : from)
+                 check(raster.template query<IRasterCollection>()->Append(full(image).get()));
+             return saved(raster, "a.tif");
+         }},
         {"joined bands",
          [&](const auto& from) {
              const auto rasters = newArray();
@@ -142,6 +152,28 @@ TEST_F(KeptMeaning, DifferentScalesShowOneGround) {
     const auto city = open();
     EXPECT_EQ(valueAt(city), 20);
     EXPECT_EQ(valueAt(city, 15), 20);
+}
+
+TEST_F(KeptMeaning, PixelsBecomeThoseOfFilesWithAnotherScale) {
+    const std::string stored =
+        image("a.tif", 0, 200, {.type = PT_S16, .descriptions = {{}, {.scale = 0.1, .offset = 50}}});
+    const auto valueIn = [](const std::string& file) {
+        const OwnedPlane pixel(1, 1, PT_F64);
+        RasterSource::open(file)->read(1, {5, 5, 1, 1}, pixel.plane());
+        return *static_cast<const double*>(pixel.plane().pixels);
+    };
+    const auto dataset = create<IRasterDatasetEdit>(classes::RasterDataset);
+    check(dataset.query<IRasterDataset>()->OpenFromFile(Bstr(stored)));
+    check(dataset->Mosaic(full(image("b.tif", 0, 60)).get(), 0));
+    EXPECT_EQ(valueIn(stored), 100);
+    const auto filled = create<IGenerateRasterHelper>(classes::GenerateRasterHelper);
+    const auto from = create<IRasterDataset>(classes::RasterDataset);
+    check(from->OpenFromFile(Bstr(stored)));
+    const std::string plain = image("c.tif", 0, 1);
+    const auto to = create<IRasterDataset>(classes::RasterDataset);
+    check(to->OpenFromFile(Bstr(plain)));
+    check(filled->Generate(from.get(), nullptr, to.get(), nullptr));
+    EXPECT_EQ(valueIn(plain), 60);
 }
 
 TEST_F(KeptMeaning, SumsAreOfTrueValues) {

@@ -115,6 +115,15 @@ Ref<IRaster> rasterBehind(const Variant& input) {
     return raster;
 }
 
+Ref<IRaster> rasterOver(const std::shared_ptr<const PixelSource>& source) {
+    const auto dataset = create<IRasterDataset2>(classes::RasterDataset);
+    check(dataset.query<IRasterDatasetPrivate>()->put_Registered(VARIANT_FALSE));
+    check(dataset->OpenFromFile(Bstr(nameOf(source))));
+    Ref<IRaster> raster;
+    check(dataset->CreateFullRaster(raster.out()));
+    return raster;
+}
+
 SourceBands shownPixels(const Variant& input) {
     const Ref<IUnknown> object = openedInput(input);
     if (object.query<IRaster>() || (object.query<IPixelSource>() && !object.query<IRasterDataset>()))

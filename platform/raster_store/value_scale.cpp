@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 
 namespace vexa {
 namespace {
@@ -25,11 +26,21 @@ ValueScale scaleIn(const RasterSource& file, int32_t band) {
     return scale;
 }
 
+// Of each band, whether it tells of one or not.
+std::vector<ValueScale> scalesOf(const PixelSource& source) {
+    const std::vector<Description> told = descriptionsOf(source);
+    std::vector<ValueScale> scales(source.shape()->bands.size());
+    for (size_t i = 0; i < scales.size() && i + 1 < told.size(); ++i)
+        scales[i] = {told[i + 1].scale, told[i + 1].offset};
+    return scales;
+}
+
 class ScaledSource final : public PixelSource, public ColoredSource {
 public:
-    // A scale for each band.
-    ScaledSource(std::shared_ptr<const PixelSource> stored, std::vector<ValueScale> scales, rstPixelType type)
-        : stored_(std::move(stored)), scales_(std::move(scales)) {
+    // A scale for each band, and that of the numbers that come out.
+    ScaledSource(std::shared_ptr<const PixelSource> stored, std::vector<ValueScale> scales, rstPixelType type,
+                 std::vector<ValueScale> left = {})
+        : stored_(std::move(stored)), scales_(std::move(scales)), left_(std::move(left)) {
         SourceShape shape = *stored_->shape();
         for (SourceBand& band : shape.bands) band = {type, std::nullopt};
         shape_ = std::make_shared<const SourceShape>(std::move(shape));
@@ -41,7 +52,10 @@ public:
     Colors colors(int32_t) const override { return {}; }
     std::vector<Description> descriptions() const override {
         std::vector<Description> told = descriptionsOf(*stored_);
-        for (Description& one : told) one.scale = 1, one.offset = 0;
+        for (size_t band = 1; band < told.size(); ++band) {
+            const ValueScale left = band <= left_.size() ? left_[band - 1] : ValueScale();
+            told[band].scale = left.factor, told[band].offset = left.offset;
+        }
         return told;
     }
 
@@ -62,7 +76,7 @@ private:
     }
 
     const std::shared_ptr<const PixelSource> stored_;
-    const std::vector<ValueScale> scales_;
+    const std::vector<ValueScale> scales_, left_;
     std::shared_ptr<const SourceShape> shape_;
 };
 
@@ -96,19 +110,46 @@ SourceBands trueValues(const SourceBands& stored, const ValueScale& scale) {
     return {std::make_shared<ScaledSource>(stored.source, all, PT_F64), stored.first, stored.count};
 }
 
-std::shared_ptr<const PixelSource> trueValues(const std::shared_ptr<const PixelSource>& stored,
-                                              const std::vector<ValueScale>& scales) {
+namespace {
+
+std::shared_ptr<const PixelSource> scaled(const std::shared_ptr<const PixelSource>& stored,
+                                          const std::vector<ValueScale>& scales, std::vector<ValueScale> left = {}) {
     if (std::ranges::all_of(scales, &ValueScale::isPlain)) return stored;
     const rstPixelType type = stored->shape()->type();
     const bool isSmall = bitsPerPixel(type) <= 16 || type == PT_F32;
-    return std::make_shared<ScaledSource>(stored, scales, isSmall ? PT_F32 : PT_F64);
+    return std::make_shared<ScaledSource>(stored, scales, isSmall ? PT_F32 : PT_F64, std::move(left));
+}
+
+}  // namespace
+
+std::shared_ptr<const PixelSource> trueValues(const std::shared_ptr<const PixelSource>& stored,
+                                              const std::vector<ValueScale>& scales) {
+    return scaled(stored, scales);
 }
 
 std::shared_ptr<const PixelSource> trueValues(const std::shared_ptr<const PixelSource>& stored) {
-    const std::vector<Description> told = descriptionsOf(*stored);
-    std::vector<ValueScale> scales;
-    for (size_t band = 1; band < told.size(); ++band) scales.push_back({told[band].scale, told[band].offset});
-    return trueValues(stored, scales);
+    return trueValues(stored, scalesOf(*stored));
+}
+
+SourceBands storedAs(const SourceBands& pixels, const PixelSource& other) {
+    std::vector<ValueScale> scales = scalesOf(*pixels.source), there(scales.size());
+    const std::vector<ValueScale> wanted = scalesOf(other);
+    for (size_t i = 0; i < wanted.size(); ++i)
+        if (const size_t band = i + static_cast<size_t>(pixels.first) - 1; band < there.size()) there[band] = wanted[i];
+    for (size_t i = 0; i < scales.size(); ++i) {
+        ValueScale& own = scales[i];
+        own = own == there[i]
+                  ? ValueScale()
+                  : ValueScale{own.factor / there[i].factor, (own.offset - there[i].offset) / there[i].factor};
+    }
+    return {scaled(pixels.source, scales, there), pixels.first, pixels.count};
+}
+
+void bringToOneScale(std::span<SourceBands> rasters) {
+    std::vector<std::vector<ValueScale>> scales;
+    for (const SourceBands& raster : rasters) scales.push_back(scalesOf(*raster.source));
+    if (std::ranges::adjacent_find(scales, std::not_equal_to()) == scales.end()) return;
+    for (size_t i = 0; i < rasters.size(); ++i) rasters[i].source = trueValues(rasters[i].source, scales[i]);
 }
 
 }  // namespace vexa

@@ -29,5 +29,9 @@ SourceBands trueValues(const SourceBands& stored, const ValueScale& scale);
 std::shared_ptr<const PixelSource> trueValues(const std::shared_ptr<const PixelSource>& stored,
                                               const std::vector<ValueScale>& scales);
 std::shared_ptr<const PixelSource> trueValues(const std::shared_ptr<const PixelSource>& stored);  // as its bands tell
+// In the numbers in which another raster, whose pixels they become, stores the same values.
+SourceBands storedAs(const SourceBands& pixels, const PixelSource& other);
+// Rasters that are shown as one keep their numbers when these mean the same in all.
+void bringToOneScale(std::span<SourceBands> rasters);
 
 }  // namespace vexa
