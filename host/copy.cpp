@@ -188,13 +188,33 @@ Ref<IRasterStorageDef> storageOf(const Ref<IRasterDataset>& dataset, const Optio
     return storage;
 }
 
-// Without a palette in one band that it had one for.
-bool hasLostPalette(const Ref<IRaster>& raster, const Ref<IRasterDataset>& saved) {
+std::vector<std::string> bandNames(const Ref<IUnknown>& raster) {
+    const auto bands = raster.query<IRasterBandCollection>();
+    int32_t count = 0;
+    check(bands->get_Count(&count), "counting the bands");
+    std::vector<std::string> names;
+    for (int32_t i = 0; i < count; ++i) {
+        Ref<IRasterBand> band;
+        Bstr name;
+        check(bands->Item(i, band.out()), "reading a band");
+        if (const auto named = band.query<IDataset>()) check(named->get_Name(name.out()), "reading a band's name");
+        names.push_back(name.str());
+    }
+    return names;
+}
+
+// Some formats have no words for what pixels mean.
+void tellLosses(const Ref<IRaster>& raster, const Ref<IRasterDataset>& saved, const std::string& path) {
     Ref<IRaster> made;
-    int32_t bands = 0;
     check(saved->CreateDefaultRaster(made.out()), "reading the copy");
-    check(made.query<IRasterBandCollection>()->get_Count(&bands), "counting the bands");
-    return bands == 1 && hasPalette(raster) && !hasPalette(made);
+    const std::vector<std::string> names = bandNames(raster), kept = bandNames(made);
+    if (kept.size() == 1 && hasPalette(raster) && !hasPalette(made))
+        std::fprintf(stderr,
+                     "%s has the codes alone: there is no place for their colours in this format or pixel type.\n",
+                     path.c_str());
+    if (kept.size() > 1 && kept.size() == names.size() && kept != names)
+        std::fprintf(stderr, "%s doesn't tell what each of its bands is: this format has no place for that.\n",
+                     path.c_str());
 }
 
 // What stands beside the file and others don't read: a transform, or the exact place where the format rounds it.
@@ -279,10 +299,7 @@ void copyRaster(const Arguments& arguments) {
     if (isPlacedForUsAlone(written, saved))
         std::fprintf(stderr, "No other program sees exactly where %s lies: files have no words for such a place.\n",
                      written.c_str());
-    if (hasLostPalette(raster, saved))
-        std::fprintf(stderr,
-                     "%s has the codes alone: there is no place for their colours in this format or pixel type.\n",
-                     written.c_str());
+    tellLosses(raster, saved, written);
     if (arguments.json) std::printf("{\"target\": %s}\n", host::quoted(written).c_str());
     else std::printf("%s is written\n", written.c_str());
 }

@@ -14,19 +14,16 @@
 namespace vexa {
 namespace {
 
-// All bands share its words for them.
-bool isNetCdf(GDALDataset& dataset) {
-    return dataset.GetRasterCount() == 1 && dataset.GetDriver() == GDALGetDriverByName("netCDF");
-}
-
 // Band 0 stands for the raster, whose own name is that of its file.
 Description descriptionOf(GDALDataset& dataset, int band) {
     Description found;
     GDALMajorObject& object = band == 0 ? static_cast<GDALMajorObject&>(dataset) : *dataset.GetRasterBand(band);
     char** list = object.GetMetadata();
+    const bool isNetCdf = dataset.GetDriver() == GDALGetDriverByName("netCDF");
     constexpr std::string_view inNetCdf = "NC_GLOBAL#GDAL_";  // before what GDAL has put there
     for (int i = 0; list && list[i]; ++i) {
-        const std::string item = list[i] + (std::string_view(list[i]).starts_with(inNetCdf) ? inNetCdf.size() : 0);
+        const std::string item =
+            list[i] + (isNetCdf && std::string_view(list[i]).starts_with(inNetCdf) ? inNetCdf.size() : 0);
         const size_t equals = item.find('=');
         // Statistics are of the old pixels, and the place of the cells is told by itself.
         if (equals == std::string::npos || item.starts_with("STATISTICS_") || item.starts_with("AREA_OR_POINT"))
@@ -36,7 +33,8 @@ Description descriptionOf(GDALDataset& dataset, int band) {
     if (band == 0) return found;
     GDALRasterBand& numbers = *dataset.GetRasterBand(band);
     found.name = object.GetDescription();
-    if (const char* name = object.GetMetadataItem("long_name"); name && found.name.empty() && isNetCdf(dataset))
+    if (const char* name = object.GetMetadataItem("long_name");
+        name && isNetCdf && found.name.empty() && dataset.GetRasterCount() == 1)
         found.name = name;
     found.unit = numbers.GetUnitType();
     const double scale = numbers.GetScale(), offset = numbers.GetOffset();

@@ -273,6 +273,14 @@ void fillTiles(const TileSettings& settings, const TileFilling& job, ITrackCance
     if (!run.places.empty())
         WriteRasterLog("GenerateRasterHelper::Generate: failed bundle count = " + numberText(run.places.size()));
     if (!run.places.empty()) fail(someFailed, numberText(run.places.size()) + " failed bundles. " + reason);
+    // How often each class is there has changed: who asks for a table without counts has them counted.
+    if (const auto bands = job.output.query<IRasterBandCollection>();
+        bands && file && file->info()->bands[0].hasTable) {
+        Ref<IRasterBand> band;
+        Ref<ITable> counted;
+        check(bands->Item(0, band.out()));
+        check(band->get_AttributeTable(counted.out()));
+    }
     if (!settings.statistics) return;
     if (isWhole && file) statistics.keepWith(job.output, 1, 1, {});
     else measureTiles(settings, job.output, {.everywhere = true}, cancel);  // also of what was there
