@@ -99,6 +99,7 @@ std::string json(const Problems& problems) {
 Problems lostPhotos(const std::string& path, const std::vector<std::string>& images,
                     const std::vector<std::string>& refused) {
     Problems lost;
+    if (refused.size() == images.size()) return lost;  // there may be nothing to open yet
     Ref<ISpatialReference> reference;
     check(openRaster(path).query<IGeoDataset>()->get_SpatialReference(reference.out()), "reading a reference");
     if (!referenceText(reference.get()).empty()) return lost;
