@@ -94,7 +94,8 @@ PhotoCamera PhotoCamera::read(const std::map<std::string, std::string>& exif, st
              "The photo tells where it was taken, but not how much its lens shows: it has neither a focal length "
              "as on 35 mm film nor the resolution of the focal plane.");
     camera.focalLength = 1000 * lens.focalLength, camera.pixel = lens.film / std::max(columns, rows);
-    const double above = known(numberIn(xmp, "RelativeAltitude"), usualHeight);
+    // It counts from where the flight began, perhaps on a hill: what isn't above that place says nothing of the ground.
+    const double told = numberIn(xmp, "RelativeAltitude"), above = told > 0 ? told : usualHeight;
     const bool isBelowSea = text("GPSAltitudeRef").ends_with('1');
     camera.altitude = known(number("GPSAltitude") * (isBelowSea ? -1 : 1), above),
     camera.ground = camera.altitude - above;

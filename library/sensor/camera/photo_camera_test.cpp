@@ -29,6 +29,7 @@ TEST(PhotoCamera, standsWhereThePhotoSays) {
          90, 50, 200.5},
         {"<D b:RelativeAltitude=\"+50.0\" b:GimbalYawDegree=\"-90\" b:GimbalPitchDegree=\"-90\">", -90, 50, 200.5},
         {"", 0.7, 300, -49.5},  // by the map's north
+        {"<D b:RelativeAltitude=\"-12.0\">", 0.7, 300, -49.5},
     };
     for (const Case& one : cases) {
         const auto camera = PhotoCamera::read(exif, one.xmp, 1000, 500);
