@@ -15,6 +15,8 @@
 #include "registration/tie_points/known_photos.h"
 #include "xform/through.h"
 
+#include <map>
+
 namespace vexa {
 namespace {
 
@@ -53,9 +55,11 @@ CatalogSurvey CatalogSurvey::of(const CatalogImages& catalog, ITrackCancel* canc
     const SpatialReference map = mapOf(catalog);
     CatalogSurvey survey;
     KnownPhotos photos;
+    std::map<int64_t, std::string> called;
     RasterStatusHelper status(cancel);
     for (const CatalogImage& row : catalog) {
         status.FireSteps();
+        called[row.id] = row.name;
         if (row.footprint.isEmpty() || row.footprint.kind != ShapeKind::polygon) continue;
         PlannedImage image{.id = row.id, .name = lowerCase(row.name), .footprint = madeSimple(row.footprint)};
         try {
@@ -66,7 +70,7 @@ CatalogSurvey CatalogSurvey::of(const CatalogImages& catalog, ITrackCancel* canc
             surveyFrame(SensorView(dataset.get(), map), map.unitFactor(), image);
             if (image.isFrame)
                 if (const auto same = photos.find(row.id, imagePathOf(dataset.get())))
-                    fail(E_FAIL, "It is the same photo as image " + numberText(*same) + ".");
+                    fail(E_FAIL, "It is the same photo as " + called[*same] + ".");
             survey.names[row.id] = Variant(name);
         } catch (const Failure& failure) {
             if (!survey.refused) survey.refused = newPropertySet();

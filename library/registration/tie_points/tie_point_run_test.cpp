@@ -138,8 +138,8 @@ TEST_F(TiePointRun, TellsWhatTakesNoPart) {
     const auto table = newTiePoints();
     const auto told = computeAllTiePoints(own, city.get(), newQueryFilter("OBJECTID <> 3").get(), nullptr, nullptr,
                                           nullptr, table.get());
-    EXPECT_EQ(property(told.get(), "4").text(), "It is the same photo as image 1.");
-    EXPECT_EQ(property(told.get(), "5").text(), "It is the same photo as image 2.");
+    EXPECT_EQ(property(told.get(), "4").text(), "It is the same photo as frame1.");
+    EXPECT_EQ(property(told.get(), "5").text(), "It is the same photo as frame2.");
     EXPECT_EQ(PointTable(table.get()).all({.where = "ImageID > 2"}).size(), 0u);
 
     setProperty(own.parameters.get(), "InputNativeFeatureTable", path("Kept.gpkg/Features"));
