@@ -18,7 +18,8 @@ const host::Command commands[] = {
      "It goes by the points that `vexa tiepoints` has found, and by control points among them. Images that lie in a "
      "map "
      "already are moved until they meet.\n"
-     "  --heights RASTER              of the ground, as `vexa surface` makes it; else it is level below each photo\n"
+     "  --heights RASTER              of the ground, as `vexa surface` makes it; else it is level below each photo.\n"
+     "                                Photos are shown as far as it reaches: fill=RASTER lets surfaces go on\n"
      "Photos that find no place aren't shown until the next adjustment, or --undo.\n"},
     {"align", "IMAGE [REFERENCE] [--undo]",
      "put an image that lies wrong, or nowhere, where another one shows the same ground", &host::alignImage,
