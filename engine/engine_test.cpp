@@ -289,7 +289,8 @@ TEST(Engine, JudgesControlPointsOfMapsByOneAnother) {
     for (const auto& [type, unit, controls] : cases) {
         SCOPED_TRACE(std::string(type) + ", " + unit);
         const bool degrees = *unit == 'D';
-        const Coord origin = degrees ? Coord{15, 60} : Coord{412000, 5200000},
+        // Over the date line, where one tile tells longitudes that are a turn away and stays there.
+        const Coord origin = degrees ? Coord{180, 60} : Coord{412000, 5200000},
                     metre = degrees ? Coord{2 / 111320.0, 1 / 110574.0} : Coord{1, 1};
         Json all = {{"options", Json::object()},
                     {"adjustmentType", type},
@@ -300,7 +301,7 @@ TEST(Engine, JudgesControlPointsOfMapsByOneAnother) {
             Json points = Json::array();
             const auto see = [&](int point, double x, double y) {
                 points.push_back({{"pointId", point},
-                                  {"x", origin.x + (x + offsets[i].x) * metre.x},
+                                  {"x", origin.x + (x + offsets[i].x) * metre.x - (degrees && i == 3 ? 360 : 0)},
                                   {"y", origin.y + (y + offsets[i].y) * metre.y}});
             };
             const int left = i % 2 * 200, low = i / 2 * 200;  // each is 300 m wide and high
@@ -330,6 +331,10 @@ TEST(Engine, JudgesControlPointsOfMapsByOneAnother) {
                     places.push_back({(found["x"].get<double>() - origin.x) / metre.x,
                                       (found["y"].get<double>() - origin.y) / metre.y});
         ASSERT_EQ(places.size(), 5u);
+        const Json& last = solution["adjustments"][3]["XF"]["parameters"];
+        const double at = origin.x + 350 * metre.x - (degrees ? 360 : 0), north = origin.y + 350 * metre.y;
+        EXPECT_NEAR((last[0].get<double>() + last[1].get<double>() * at + last[2].get<double>() * north - at) / metre.x,
+                    -offsets[3].x, controls ? 0.1 : 0.5);
         constexpr Coord truth[]{{0, 0}, {500, 0}, {0, 500}, {500, 500}, {240, 240}};
         for (size_t i = 0; i < 5; ++i) {
             // Without control points the tiles alone say where all lies, and how large it is.

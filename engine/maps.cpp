@@ -67,9 +67,11 @@ Solution adjustMaps(const BlockDescription& asked) {
     };
     std::vector<Seen> sights;
     std::vector<Box2> extents(seen.images.size());
+    std::vector<double> turns(seen.images.size());  // each image stays in its own
     for (const Sightings::Sight& sight : seen.sights) {
         sights.push_back({sight.image, sight.point, inMetres(sight.at.x, sight.at.y)});
         extents[static_cast<size_t>(sight.image)].add(sights.back().place);
+        turns[static_cast<size_t>(sight.image)] = map.turnsAt(sight.at.x);
     }
     const double cell = cellOf(seen.images, extents);
     for (Box2& box : extents)  // an image without points stays where it is, whatever the order
@@ -188,6 +190,7 @@ Solution adjustMaps(const BlockDescription& asked) {
     for (size_t p = 0; p < ground.size(); ++p) {
         const auto* told = seen.points[p].known;
         seen.points[p].place = map.onMap({ground[p].x, ground[p].y, told ? told->place[2] : 0});
+        if (told) seen.points[p].place[0] += map.turnsAt(told->place[0]);
     }
     for (size_t i = 0; i < sights.size(); ++i) {
         const auto point = static_cast<size_t>(sights[i].point);
@@ -207,7 +210,8 @@ Solution adjustMaps(const BlockDescription& asked) {
         for (int k = 0; k < 36; ++k) {
             const Coord at{box.xMin + box.width() * (k % 6) / 5, box.yMin + box.height() * (k / 6) / 5},
                 by = shiftAt(static_cast<int32_t>(image), at);
-            const Vector3 to = map.onMap({at.x, at.y, 0}), from = map.onMap({at.x - by.x, at.y - by.y, 0});
+            Vector3 to = map.onMap({at.x, at.y, 0}), from = map.onMap({at.x - by.x, at.y - by.y, 0});
+            to[0] += turns[image], from[0] += turns[image];
             x.push_back(from[0]), y.push_back(from[1]);
             before.row(k) << from[0], from[1];
             now.row(k) << to[0], to[1];

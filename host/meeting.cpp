@@ -131,7 +131,8 @@ std::optional<Meeting> meetingOf(const RegistrationTables& tables, const std::st
                 const Place &a = places[i], &b = places[k];
                 constexpr double degree = 111195;  // in metres, within a hundredth
                 pairs[std::minmax(a.image, b.image)].push_back(
-                    std::hypot((a.at.x - b.at.x) * std::cos(a.at.y * std::numbers::pi / 180), a.at.y - b.at.y) *
+                    std::hypot(std::remainder(a.at.x - b.at.x, 360) * std::cos(a.at.y * std::numbers::pi / 180),
+                               a.at.y - b.at.y) *
                     degree);
             }
     Meeting found;

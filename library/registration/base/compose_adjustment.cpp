@@ -8,6 +8,7 @@
 #include "platform/core/record.h"
 #include "platform/geometry/projection.h"
 #include "platform/geometry/reference_questions.h"
+#include "registration/base/ground_units.h"
 #include "xform/control_points.h"
 #include "xform/through.h"
 #include "xform/transform_chain.h"
@@ -154,6 +155,9 @@ Ref<IGeodataXform> correctionFor(IPolynomialXform* correction, IEnvelope* extent
             std::vector<Coord> moved = points;
             moveThrough(*correction, TransformForward, moved);
             way.apply(points), way.apply(moved);
+            const double middle = boxOf(extent).centre().x;
+            for (auto* places : {&points, &moved})
+                for (Coord& p : *places) p.x += turnsTo(middle, p.x, to);
             int32_t order = 1;
             check(correction->get_Order(&order));
             check(fitted->DefineFromControlPoints(newPoints(points).get(), newPoints(moved).get(), order));

@@ -18,6 +18,11 @@ Coord groundUnits(const SpatialReference& map, Coord place) {
     return map.isProjected() && !isStretched ? Coord{1, 1} : unit;
 }
 
+double turnsTo(double near, double x, const SpatialReference& map) {
+    const double turn = map.isGeographic() ? 360 / map.degreesPerUnit() : 0;
+    return turn > 0 ? turn * std::round((near - x) / turn) : 0;
+}
+
 SpatialReference measuringMap(std::initializer_list<SpatialReference> maps, Coord place) {
     const SpatialReference &first = *maps.begin(), &last = *(maps.end() - 1);
     const bool isPlace = last.isKnown() && std::isfinite(place.x + place.y);

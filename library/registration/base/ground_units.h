@@ -18,6 +18,9 @@ namespace vexa {
 // How long a unit along each axis is there: in the map's own unit of length, or in metres where it counts in degrees.
 Coord groundUnits(const SpatialReference& map, Coord place);
 
+// Longitudes go round: how far east `x` must go to lie beside `near`. 0 in maps that don't count in degrees.
+double turnsTo(double near, double x, const SpatialReference& map);
+
 // The first of these that measures as the ground does around a place, or else the UTM zone there, with the heights of the
 // first. The place is one in the last of them; where that can't be told, the first is as good as any.
 SpatialReference measuringMap(std::initializer_list<SpatialReference> maps, Coord place);

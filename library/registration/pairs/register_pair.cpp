@@ -14,6 +14,7 @@
 #include "platform/geometry/objects.h"
 #include "platform/geometry/projection.h"
 #include "registration/base/gray_band.h"
+#include "registration/base/ground_units.h"
 
 namespace vexa {
 namespace {
@@ -188,8 +189,7 @@ std::vector<MapLink> matchImages(IRaster* first, IRaster* second, const SpatialR
     const Box2 a = one->shape()->grid.extent(), b = other->shape()->grid.extent();
     Coord cell = cellOf(*one), cellThere = cellOf(*other);
     // At 180 degrees the second may show the same ground a turn of the earth away.
-    const double whole = map.isGeographic() ? 360 / map.degreesPerUnit() : 0,
-                 turn = whole > 0 ? whole * std::round((a.centre().x - b.centre().x) / whole) : 0;
+    const double turn = turnsTo(a.centre().x, b.centre().x, map);
     const auto inOneTurn = [&](std::vector<MapLink> links) {
         for (MapLink& link : links) link.to.x += turn;
         return links;
