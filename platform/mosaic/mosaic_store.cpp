@@ -7,6 +7,7 @@
 #include "platform/com/text.h"
 #include "platform/core/draft.h"
 #include "platform/core/file.h"
+#include "platform/core/folder_names.h"
 #include "platform/core/in_order.h"
 #include "platform/core/pack.h"
 #include "platform/core/path.h"
@@ -304,13 +305,14 @@ void MosaicStore::followImages() {
     {
         const Table rows = catalog();
         const int raster = rows.schema().findRaster();
+        FolderNames names;
         Cursor items = rows.search({.fields = "Raster"});
         for (Row row; items.next(row);) {
             const auto* bytes = std::get_if<Blob>(&row.values.at(static_cast<size_t>(raster)));
             if (!bytes) continue;
             const ItemRecord item = recordIn(*bytes);
             if (item.stamp == 0 || !fileExists(item.raster.path)) continue;
-            if (stampOfAll(companionsOf(item.raster.path)) != item.stamp) changed.push_back(item.raster.path);
+            if (stampOfAll(companionsOf(item.raster.path, &names)) != item.stamp) changed.push_back(item.raster.path);
         }
     }
     if (!changed.empty()) add(changed);

@@ -4,6 +4,7 @@
 #include "platform/com/text.h"
 #include "platform/core/draft.h"
 #include "platform/core/file.h"
+#include "platform/core/folder_names.h"
 #include "platform/core/path.h"
 #include "platform/core/scratch.h"
 #include "platform/geometry/spatial_reference.h"
@@ -128,10 +129,14 @@ std::string worldFileOf(const std::string& path) {
     return withoutExtension(path) + "." + extension[1] + extension.back() + "w";
 }
 
-std::vector<std::string> datasetFiles(const std::string& path, const std::vector<std::string>& others) {
+namespace {
+
+std::vector<std::string> filesNamedBy(const std::string& path, const std::vector<std::string>& others,
+                                      FolderNames* names) {
     std::vector<std::string> files{path};
     const auto add = [&](const std::string& file) {
-        if (!file.empty() && std::find(files.begin(), files.end(), file) == files.end() && isThere(file))
+        if (!file.empty() && std::find(files.begin(), files.end(), file) == files.end() &&
+            (!names || names->mayHave(file)) && isThere(file))
             files.push_back(file);
     };
     for (const char* end : {".aux.xml", ".xml", ".ovr", ".msk", ".msk.ovr", ".vat.dbf", ".vat.cpg", ".stk"})
@@ -151,6 +156,12 @@ std::vector<std::string> datasetFiles(const std::string& path, const std::vector
             (file.starts_with(path + ".") || (stem != path && file.starts_with(stem + ".") && !IsRasterFile(file))))
             add(file);
     return files;
+}
+
+}  // namespace
+
+std::vector<std::string> datasetFiles(const std::string& path, const std::vector<std::string>& others) {
+    return filesNamedBy(path, others, nullptr);
 }
 
 std::vector<std::string> filesOfRaster(const std::string& path) { return datasetFiles(path, filesTold(path)); }
@@ -269,10 +280,10 @@ void removeRasterFiles(const std::string& name) {
     for (const std::string& file : files) isWholeName(file) ? files::remove(file) : removeFile(file);
 }
 
-std::vector<FileStamp> companionsOf(const std::string& path) {
+std::vector<FileStamp> companionsOf(const std::string& path, FolderNames* names) {
     std::vector<FileStamp> stamps;
     if (isWholeName(path) || !fileExists(path)) return stamps;
-    for (const std::string& file : datasetFiles(path)) stamps.push_back(stampOf(file));
+    for (const std::string& file : filesNamedBy(path, {}, names)) stamps.push_back(stampOf(file));
     stamps.push_back(stampOf(withExtension(path, "hdr")));
     return stamps;
 }

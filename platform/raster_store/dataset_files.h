@@ -13,6 +13,8 @@
 
 namespace vexa {
 
+class FolderNames;
+
 // The raster itself first. `others`: files that its format needs beside it, as the open raster told; those of other
 // names or in other folders belong to somebody else and are left out.
 std::vector<std::string> datasetFiles(const std::string& path, const std::vector<std::string>& others = {});
@@ -20,8 +22,9 @@ std::vector<std::string> filesOfRaster(const std::string& path);  // opens it to
 // Whether it shows pixels of files that aren't its own, as a virtual raster does: it can't be read from another folder.
 bool showsOtherFiles(const std::string& path);
 
-// Of a raster's files, to see later whether one has changed; none where these don't tell all.
-std::vector<FileStamp> companionsOf(const std::string& path);
+// Of a raster's files, to see later whether one has changed; none where these don't tell all. `names` spares those who ask for
+// thousands most looks at the disk.
+std::vector<FileStamp> companionsOf(const std::string& path, FolderNames* names = nullptr);
 int64_t stampOfAll(const std::vector<FileStamp>& files);  // copies that keep their times have it, too
 
 // By which a workspace keeps what describes a band: a.tif.band2 has the description a.tif.band2.xml.
