@@ -225,7 +225,7 @@ bool isPlacedForUsAlone(const std::string& path, const Ref<IRasterDataset>& save
     check(saved->get_Format(format.out()), "reading the format");
     const bool rounds = format.str() == "NITF" || format.str() == "HDF";
     return text.find("<GeodataXform") != std::string::npos ||
-           (rounds && text.find("<GeoTransform") != std::string::npos);
+           (rounds && text.find("<GeoTransform") != std::string::npos && text.find("<SRS") == std::string::npos);
 }
 
 bool isCalledTiff(const std::string& path) {

@@ -113,6 +113,12 @@ void setAuxTransform(const std::string& path, const std::array<double, 6>& trans
     setAuxElement(path, "GeoTransform", "<GeoTransform>" + text + "</GeoTransform>");
 }
 
+void setAuxReference(const std::string& path, const std::string& text) {
+    pugi::xml_document document;
+    document.append_child("SRS").text().set(text.c_str());
+    setAuxElement(path, "SRS", textOf(document));
+}
+
 bool dropAuxHistograms(const std::string& path, int32_t band) {
     pugi::xml_document document;
     if (IsSubDataset(path) || !load(path, document)) return false;

@@ -19,6 +19,8 @@ void setAuxElement(const std::string& path, const std::string& name,
 // The place of the cells, for files that tell it in too few digits, as GDAL writes it for those that have none.
 std::optional<std::array<double, 6>> auxTransform(const std::string& path);
 void setAuxTransform(const std::string& path, const std::array<double, 6>& transform);
+// Goes before what the file says itself in most formats, for GDAL as for us.
+void setAuxReference(const std::string& path, const std::string& text);
 
 bool dropAuxHistograms(const std::string& path, int32_t band);
 // Histograms, too, and the counts of attribute tables, of all bands; false when there are none.

@@ -67,6 +67,11 @@ std::vector<std::string> filesTold(const std::string& path) {
     return files;
 }
 
+// These headers are called like their pixels, which have no extension.
+bool isPixelsOfHeader(const std::string& path, const std::string& file) {
+    return hasExtension(path, ".ers") && file == withoutExtension(path);
+}
+
 void checkLeaves(const std::string& from, const std::string& to) {
     if (!fileExists(from)) fail(STG_E_FILENOTFOUND, "There is no " + from + ".");
     if (splitPath(from).folder != splitPath(to).folder && showsOtherFiles(from))
@@ -153,7 +158,8 @@ std::vector<std::string> filesNamedBy(const std::string& path, const std::vector
     const std::string folder = splitPath(path).folder;
     for (const std::string& file : others)
         if (splitPath(file).folder == folder &&
-            (file.starts_with(path + ".") || (stem != path && file.starts_with(stem + ".") && !IsRasterFile(file))))
+            (file.starts_with(path + ".") || (stem != path && file.starts_with(stem + ".") && !IsRasterFile(file)) ||
+             isPixelsOfHeader(path, file)))
             add(file);
     return files;
 }
@@ -285,6 +291,7 @@ std::vector<FileStamp> companionsOf(const std::string& path, FolderNames* names)
     if (isWholeName(path) || !fileExists(path)) return stamps;
     for (const std::string& file : filesNamedBy(path, {}, names)) stamps.push_back(stampOf(file));
     stamps.push_back(stampOf(withExtension(path, "hdr")));
+    if (hasExtension(path, ".ers")) stamps.push_back(stampOf(withoutExtension(path)));
     return stamps;
 }
 

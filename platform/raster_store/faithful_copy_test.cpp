@@ -1,15 +1,18 @@
 // Copies are what they are copies of, or aren't made: where the format has no place for something, the companion has.
 #include "platform/com/error.h"
 #include "platform/core/file.h"
+#include "platform/geometry/projection.h"
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_store/dataset_files.h"
 #include "platform/raster_store/file_place.h"
 #include "platform/raster_store/gdal.h"
+#include "platform/raster_store/raster_describe.h"
 #include "platform/raster_store/raster_writer.h"
 #include "platform/raster_store/save_raster.h"
 #include "platform/raster_store/test_folder.h"
 
 #include <chrono>
+#include <filesystem>
 
 using namespace vexa;
 
@@ -117,6 +120,49 @@ TEST_F(FaithfulCopyTest, staysUprightWithoutAPlace) {
         }
         removeRasterFiles(path("a.tif"));
     }
+}
+
+// Some drivers forget the unit, take a sphere for an ellipsoid, or write a file that only tells of an unknown map.
+TEST_F(FaithfulCopyTest, namesTheMapSoThatOthersFindThePlace) {
+    const std::pair<const char*, Coord> maps[]{
+        {"EPSG:32633", {500000, 5500000}}, {"EPSG:2263", {1000000, 200000}}, {"EPSG:3857", {1000000, 6000000}},
+        {"EPSG:4326", {10, 50}},           {"EPSG:4807", {5, 53}},           {"EPSG:2056", {2600000, 1200000}}};
+    std::map<std::string, int> kept;
+    for (const char* format : {"TIFF", "IMG", "ENVI", "BIL", "BIP", "RST", "PCIDSK", "ERS", "NITF", "GRIB"})
+        for (const auto& [map, corner] : maps) {
+            SCOPED_TRACE(std::string(format) + " " + map);
+            const SpatialReference reference = SpatialReference::fromText(map);
+            const double cell = reference.isGeographic() ? 0.001 : 10;
+            const std::array<double, 6> place{corner.x, cell, 0, corner.y, 0, -cell};
+            const auto source = RasterSource::open(make("a.tif", GDT_Byte, 1, {}, [&](GDALDataset& dataset) {
+                const OGRSpatialReference said = gdalReferenceOf(reference);
+                dataset.SetSpatialRef(&said);
+                dataset.SetGeoTransform(const_cast<double*>(place.data()));
+            }));
+            const RasterFormat chosen = formatNamed(format);
+            const std::string name = path("copy." + chosen.extension);
+            try {
+                saveRaster(*source, name, chosen);
+            } catch (const Failure& failure) {
+                EXPECT_NE(failure.text(), "");
+                continue;
+            }
+            ++kept[format];
+            const DatasetHandle there(GDALDataset::Open(name.c_str()));
+            ASSERT_TRUE(there && there->GetSpatialRef());
+            const SpatialReference told = referenceOf(there->GetSpatialRef());
+            const auto degrees = [&](const SpatialReference& of) {
+                Coord p = Projection(of, of.geographic()).apply(corner);
+                return Coord{p.x * of.geographic().degreesPerUnit() + of.primeMeridian(),
+                             p.y * of.geographic().degreesPerUnit()};
+            };
+            EXPECT_NEAR(degrees(told).x, degrees(reference).x, 1e-6);
+            EXPECT_NEAR(degrees(told).y, degrees(reference).y, 1e-6);
+            removeRasterFiles(name);
+            EXPECT_EQ(std::distance(std::filesystem::directory_iterator(path("")), {}), 1) << "something is left of it";
+        }
+    for (const char* format : {"TIFF", "ENVI", "BIL", "BIP", "RST", "ERS", "NITF"})
+        EXPECT_GE(kept[format], 5) << format;
 }
 
 TEST_F(FaithfulCopyTest, keepsTheHolesOfEachBand) {

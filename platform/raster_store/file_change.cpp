@@ -28,16 +28,18 @@ bool isThere(const std::string& path, const FileChange& change) {
 bool changeCompanion(const std::string& path, const std::vector<std::string>& foreign, const FileChange& change) {
     CompanionDraft aux(path, ".aux.xml", true);
     if (change.prepare) change.prepare(aux.linked());
+    bool made = false;
     try {
-        bool made = false;
-        aux.write([&](GDALDataset& dataset) { made = change.make(dataset) == CE_None; });
-        if (!made) return false;
+        CPLErr answer = CE_Failure;
+        aux.write([&](GDALDataset& dataset) { answer = change.make(dataset); });
+        made = answer == CE_None;
     } catch (const Failure& failure) {
         if (failure.code() == STG_E_MEDIUMFULL) throw;
-        return false;
     }
+    if (!made && !change.tellBeside) return false;
     restoreAuxElements(aux.linked(), foreign);
     if (change.dropsDerivedData) dropDerivedCompanions(aux.linked());
+    if (change.tellBeside && !isThere(aux.linked(), change)) change.tellBeside(aux.linked());
     if (!isThere(aux.linked(), change)) return false;
     if (change.dropsDerivedData) dropDerivedCompanions(path);
     aux.publish();
@@ -88,6 +90,7 @@ void changeCopy(const std::string& path, const FileChange& change) {
         if (change.make(*dataset) != CE_None) refuse(path);
         closeChecked(std::move(dataset), errors);
         restoreAuxElements(copy, foreign);
+        if (change.correct) change.correct(copy);
         if (!isThere(copy, change)) refuse(path);
     });
 }

@@ -10,9 +10,11 @@ namespace vexa {
 
 struct FileChange {
     std::function<CPLErr(GDALDataset&)> make;
-    std::function<bool(GDALDataset&)> isThere;             // asked of the raster as it is read afterwards
-    bool dropsDerivedData = false;                         // statistics, histograms and pyramids are no longer true
-    std::function<void(const std::string& path)> prepare;  // the companion, before GDAL reads it
+    std::function<bool(GDALDataset&)> isThere;                // asked of the raster as it is read afterwards
+    bool dropsDerivedData = false;                            // statistics, histograms and pyramids are no longer true
+    std::function<void(const std::string& path)> prepare;     // the companion, before GDAL reads it
+    std::function<void(const std::string& path)> tellBeside;  // the companion, where the driver puts nothing there
+    std::function<void(const std::string& path)> correct;     // the raster's own files, where the driver gets it wrong
 };
 // Raises E_NOTIMPL when the format can't keep it.
 void changeFile(const std::string& path, const FileChange& change);

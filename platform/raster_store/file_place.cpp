@@ -78,6 +78,15 @@ FilePlace FilePlace::in(const RasterFormat& format, double columns, double rows)
     return place;
 }
 
+FilePlace FilePlace::inHeader(const RasterFormat& format) const {
+    FilePlace place = *this;
+    const bool isTaken = reference.isGeographic()
+                             ? reference.degreesPerUnit() == 1
+                             : reference.unitFactor() == 1 && gdalReferenceOf(reference).GetUTMZone() != 0;
+    if (format.driver == "NITF" && transform && !isTaken) place.transform.reset(), place.reference = {};
+    return place;
+}
+
 void FilePlace::tell(GDALDataset& dataset) const {
     const OGRSpatialReference map = gdalReferenceOf(reference);
     const OGRSpatialReference* const known = reference.isKnown() ? &map : nullptr;

@@ -28,6 +28,8 @@ struct FilePlace {
     FilePlace ofPart(const CellWindow& part) const;  // of the cells that it is the place of
     // The same place in words that this format can hold, where there are some.
     FilePlace in(const RasterFormat& format, double columns, double rows) const;  // of so many cells
+    // What its driver takes of that; the rest comes into the companion of the finished file.
+    FilePlace inHeader(const RasterFormat& format) const;
     // All that was said before goes. Formats answer nothing of use: what came of it is seen in the file.
     void tell(GDALDataset& dataset) const;
     void tellIn(RasterSource& file) const;  // but for the reference; raises E_NOTIMPL when its format can't keep it

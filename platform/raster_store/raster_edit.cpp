@@ -6,7 +6,7 @@
 #include "platform/raster_store/dataset_files.h"
 #include "platform/raster_store/file_change.h"
 #include "platform/raster_store/file_place.h"
-#include "platform/raster_store/header_nodata.h"
+#include "platform/raster_store/plain_header.h"
 #include "platform/raster_store/path_tests.h"
 #include "platform/raster_store/pyramid_build.h"
 #include "platform/raster_store/raster_describe.h"
@@ -293,7 +293,12 @@ void RasterSource::setReference(const SpatialReference& reference) {
                 [&](GDALDataset& dataset) {
                     const SpatialReference found = referenceOf(dataset.GetSpatialRef());
                     return reference.isKnown() ? found.sameAs(reference) : !found.isKnown();
-                }});
+                },
+            .tellBeside =
+                [&](const std::string& path) {
+                    if (reference.isKnown()) setAuxReference(path, reference.text());
+                },
+            .correct = [&](const std::string& path) { correctFeet(path, reference.unitFactor()); }});
 }
 
 void RasterSource::setTransform(const std::array<double, 6>& transform) {

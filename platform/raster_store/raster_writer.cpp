@@ -143,10 +143,10 @@ bool canHaveMask(const RasterFormat& format) {
 }
 
 // What the format refuses here is seen when the raster is finished.
-void describeDraft(GDALDataset& dataset, const NewRaster& shape, std::optional<double> noData,
-                   std::span<const int32_t> roles) {
+void describeDraft(GDALDataset& dataset, const RasterFormat& format, const NewRaster& shape,
+                   std::optional<double> noData, std::span<const int32_t> roles) {
     const GdalErrors later(dataset.GetDescription());
-    FilePlace{shape.reference, shape.transform, shape.groundPoints, shape.coefficients}.tell(dataset);
+    FilePlace{shape.reference, shape.transform, shape.groundPoints, shape.coefficients}.inHeader(format).tell(dataset);
     GDALColorTable colors = gdalColorsOf(shape.colors);
     for (int i = 1; i <= shape.bands; ++i) {
         GDALRasterBand& band = *dataset.GetRasterBand(i);
@@ -212,7 +212,7 @@ void RasterWriter::State::begin() {
     if (!dataset) errors.raise("can't be written");
     if (made.driver == "BMP") dataset->GetRasterBand(1)->Fill(0);  // nobody can read a file that got no pixels
     makeRoomFor(*dataset);
-    describeDraft(*dataset, shape, noData, roles);
+    describeDraft(*dataset, format, shape, noData, roles);
     if (format.driver == "netCDF" && shape.bands > 1) describeDimension(*dataset);
     // On a full disk a TIFF without its header would go on to take pixels, and damage memory.
     if (made.driver == "GTiff") dataset->FlushCache(false);

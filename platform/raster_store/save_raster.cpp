@@ -220,8 +220,7 @@ std::shared_ptr<RasterSource> translate(const RasterSource& source, const std::s
         fail(failure.code(), path + " can't be written from " + source.path() + ": " + failure.text());
     }
     const FilePlace place = placeOf(source, format, part, options);
-    FilePlace told = place;
-    if (format.driver == "NITF" && !place.reference.isKnown()) told.transform.reset();  // it comes into the companion
+    const FilePlace told = place.inHeader(format);
     const CPLStringList creation = creationOptions(
         format, type, {part.columns, part.rows, info->bands.size(), !info->bands.back().isAlpha}, options.options);
     const bool areOfOthers = changesPixels(format, creation) || isAuxOutdated(source.path());  // the statistics

@@ -1,4 +1,4 @@
-#include "platform/raster_store/header_nodata.h"
+#include "platform/raster_store/plain_header.h"
 
 #include "platform/com/numbers.h"
 #include "platform/core/file.h"
@@ -34,6 +34,17 @@ bool correctNoData(const std::string& raster, double value) {
         return true;
     }
     return false;
+}
+
+bool correctFeet(const std::string& raster, double metres) {
+    constexpr std::string_view feet = "units=Feet}", surveyFeet = "units=US Survey Feet}";
+    const std::string path = withExtension(raster, "hdr");
+    std::string text;
+    if (path == raster || std::abs(metres - 1200.0 / 3937) > 1e-9 || !readFileIfThere(path, text)) return false;
+    const size_t line = text.find("\nmap info ="), unit = text.find(feet, line);
+    if (!text.starts_with("ENVI") || unit == std::string::npos || unit > text.find('\n', line + 1)) return false;
+    replaceFile(path, text.replace(unit, feet.size(), surveyFeet));
+    return true;
 }
 
 }  // namespace vexa
