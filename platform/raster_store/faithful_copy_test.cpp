@@ -194,22 +194,36 @@ TEST_F(FaithfulCopyTest, keepsTheHolesOfEachBand) {
     }
 }
 
-TEST_F(FaithfulCopyTest, keepsHolesOfRealNumbersInHeaders) {
-    const auto source = RasterSource::open(make("a.tif", GDT_Float64, 1, {}, [](GDALDataset& dataset) {
+TEST_F(FaithfulCopyTest, keepsHolesInHeaders) {
+    const auto masked = [](GDALDataset& dataset) {
         dataset.CreateMaskBand(GMF_PER_DATASET);
         std::vector<uint8_t> mask(width * height, 255);
         mask[7] = 0;
         EXPECT_EQ(dataset.GetRasterBand(1)->GetMaskBand()->RasterIO(GF_Write, 0, 0, width, height, mask.data(), width,
                                                                     height, GDT_Byte, 0, 0, nullptr),
                   CE_None);
-    }));
-    for (const char* format : {"ERS", "ENVI", "IMG", "netCDF"}) {
-        const std::string name = path("copy." + formatNamed(format).extension);
-        EXPECT_EQ(valuesOf(*saveRaster(*source, name, formatNamed(format)), 1), valuesOf(*source, 1)) << format;
-        removeRasterFiles(name);
+    };
+    for (const auto& [type, options] : {std::pair(GDT_Float64, std::vector<const char*>()),
+                                        {GDT_Float32, {}},
+                                        {GDT_Byte, {"PIXELTYPE=SIGNEDBYTE"}}}) {
+        const auto source = RasterSource::open(make("a.tif", type, 1, options, masked));
+        for (const char* format : {"ERS", "ENVI", "IMG", "netCDF"}) {
+            SCOPED_TRACE(std::string(format) + " " + GDALGetDataTypeName(type));
+            const std::string name = path("copy." + formatNamed(format).extension);
+            EXPECT_EQ(valuesOf(*saveRaster(*source, name, formatNamed(format)), 1), valuesOf(*source, 1));
+            {
+                const DatasetHandle there(GDALDataset::Open(name.c_str()));
+                std::vector<uint8_t> mask(width * height);
+                EXPECT_EQ(there->GetRasterBand(1)->GetMaskBand()->RasterIO(GF_Read, 0, 0, width, height, mask.data(),
+                                                                           width, height, GDT_Byte, 0, 0, nullptr),
+                          CE_None);
+                EXPECT_TRUE(mask[7] == 0 && std::ranges::count(mask, 0) == 1) << "GDAL sees others";
+            }
+            removeRasterFiles(name);
+        }
     }
     // Its pixels would lie in a.tif.
-    EXPECT_THROW(saveRaster(*source, path("a.tif.ers"), formatNamed("ERS")), Failure);
+    EXPECT_THROW(saveRaster(*RasterSource::open(path("a.tif")), path("a.tif.ers"), formatNamed("ERS")), Failure);
     EXPECT_EQ(RasterSource::open(path("a.tif"))->info()->driver, "GTiff");
 }
 

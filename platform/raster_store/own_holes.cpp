@@ -71,7 +71,8 @@ void OwnHoles::take(int32_t column, int32_t row, std::span<const Plane> planes) 
 
 FreeValue::FreeValue(rstPixelType type) : type_(type) {
     const ValueRange range = rangeOf(type);
-    const bool fromTop = isInteger(type) && range.least == 0;
+    // Most programs find no value below 0 among signed bytes.
+    const bool fromTop = isInteger(type) && (range.least == 0 || type == PT_S8);
     end_ = fromTop ? range.greatest : range.least;
     if (type == PT_F64) end_ = -1e308;  // headers round the last digits of the least number, which makes it infinite
     step_ = fromTop ? -1 : 1;

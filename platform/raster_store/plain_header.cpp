@@ -12,7 +12,7 @@ namespace {
 struct Header {
     const char *extension, *name;  // of the value
 };
-constexpr Header headers[] = {{"hdr", "NODATA "}, {"rdc", "flag value  :"}};
+constexpr Header headers[] = {{"hdr", "NODATA "}, {"rdc", "flag value  :"}, {"ers", "NullCellValue\t="}};
 
 }  // namespace
 
@@ -20,10 +20,11 @@ bool correctNoData(const std::string& raster, double value) {
     for (const auto& [extension, name] : headers) {
         const std::string path = withExtension(raster, extension);
         std::string text;
-        if (path == raster || !readFileIfThere(path, text)) continue;
-        const size_t line = text.starts_with(name) ? 0 : text.find("\n" + std::string(name));
-        if (line == std::string::npos) continue;
-        const size_t start = text.find_first_not_of(" \t\n", line) + std::string_view(name).size(),
+        const bool isHeaderItself = hasExtension(raster, ".ers");
+        if ((path == raster) != isHeaderItself || !readFileIfThere(path, text)) continue;
+        const size_t word = text.find(name);
+        if (word == std::string::npos || (word > 0 && text[word - 1] != '\n' && text[word - 1] != '\t')) continue;
+        const size_t start = word + std::string_view(name).size(),
                      end = std::min(text.find_first_of("\r\n", start), text.size());
         double told = 0;
         if (!readNumber(text.substr(start, end - start), told) || told == value ||

@@ -40,6 +40,8 @@ std::string identityOf(const std::string& path) {
 std::mutex& livingMutex = *new std::mutex;
 auto& living = *new std::map<std::string, std::weak_ptr<RasterSource>>;
 
+std::atomic<uint64_t> movesOfAll = 0;
+
 bool haveSameCells(const RasterInfo& a, const RasterInfo& b) {
     return a.columns == b.columns && a.rows == b.rows &&
            std::ranges::equal(a.bands, b.bands, {}, &BandInfo::type, &BandInfo::type);
@@ -116,8 +118,10 @@ struct RasterSource::State {
         // Those of the files below serve whoever reads it coarser.
         if (const auto pixels = computedPixels()) shown->levels = pixels->shape()->levels;
         const std::lock_guard lock(infoMutex);
+        const bool hasMoved = shape && !(shape->grid == shown->grid && shape->reference == shown->reference);
         info = std::move(described);
         shape = std::move(shown);
+        if (hasMoved) ++movesOfAll;
     }
 
     std::shared_ptr<const PixelSource> computedPixels() const {
@@ -441,6 +445,8 @@ void RasterSource::checkIsWhole() const {
             fail(E_FAIL, path() + " ends before its last pixels: it was cut, or isn't finished.");
     });
 }
+
+uint64_t RasterSource::moves() { return movesOfAll; }
 
 void RasterSource::refresh() {
     const std::lock_guard lock(state_->writerMutex);

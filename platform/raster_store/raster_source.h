@@ -86,6 +86,8 @@ public:
 
     // The file was changed behind this object's back: looks at it again.
     void refresh();
+    // How often any raster of the process got other cells or another reference while somebody had it open.
+    static uint64_t moves();
     uint64_t revision() const override;  // none that another source has
     bool isSerial() const override;      // what is computed may be
     bool isCostly() const override;

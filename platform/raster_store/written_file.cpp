@@ -193,9 +193,14 @@ void checkWritten(const std::string& target, const std::string& written, const W
         if (wanted.noData[0] && correctNoData(written, *wanted.noData[0])) source->refresh();
         complete(*source, wanted);
         info = source->info();
+        const auto isForgotten = [&](size_t i) {
+            const BandInfo& band = info->bands[i];
+            const double value = band.noData.value_or(0);  // this driver packs others as valid pixels
+            return !band.isAlpha && (band.validity == BandInfo::Validity::all ||
+                                     (info->driver == "GRIB" && value != 0 && value != rangeOf(wanted.type).greatest));
+        };
         for (size_t i = 0; i < info->bands.size(); ++i)
-            if (info->bands[i].validity == BandInfo::Validity::all && !info->bands[i].isAlpha && hasHoles(i))
-                fail(E_FAIL, lost + "which pixels hold no data.");
+            if (isForgotten(i) && hasHoles(i)) fail(E_FAIL, lost + "which pixels hold no data.");
         if (!wanted.classNames.empty() && source->classNames(1) != wanted.classNames)
             keepClassNames(*source, wanted.classNames);
         if (info->driver != "netCDF") writeDescriptions(wanted.descriptions, written);  // it has words of its own
