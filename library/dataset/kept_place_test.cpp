@@ -323,6 +323,38 @@ TEST_F(KeptPlaceTest, ForEverybodyInWorldFiles) {
         }
 }
 
+// Who has it open goes on to see each pixel in one place: the one that it had, or the one that it got.
+TEST_F(KeptPlaceTest, ForThoseWhoHaveItOpen) {
+    const auto pixelsOf = [](const Ref<IRaster>& raster) {
+        const GridGeometry grid = gridOf(raster.get());
+        const Ref<IPixelBlock> block = read(raster, 0, 0, grid.columns, grid.rows);
+        const auto pixels = planeOf(block.get(), 0).as<uint8_t>();
+        std::vector<int> all;
+        for (int i = 0; i < pixels.width * pixels.height; ++i) {
+            const int x = i % pixels.width, y = i / pixels.width;
+            all.push_back(pixels.isValid(x, y) ? pixels.at(x, y) : -1);
+        }
+        return all;
+    };
+    for (const auto& [where, place] : places)
+        for (const auto& [first, second] : edits) {
+            if (isFitted(where) && first.first == bent.first) continue;
+            SCOPED_TRACE(std::string(where) + ", " + first.first + " and " + second.first);
+            image("a.tif", place);
+            const Ref<IRaster> raster = full(open("a.tif"));
+            const GridGeometry before = gridOf(raster.get());
+            const std::vector<int> seen = pixelsOf(full(open("a.tif")));
+            {
+                const Ref<IRaster> other = full(open("a.tif"));
+                first.second(other.get()), second.second(other.get());
+                ASSERT_EQ(proc->StoreGeoreference(other.get()), S_OK);
+            }
+            if (gridOf(raster.get()) == before) EXPECT_TRUE(pixelsOf(raster) == seen);
+            else EXPECT_EQ(difference(raster, path("a.tif")), "");
+            check(open("a.tif").query<IDataset>()->Delete());
+        }
+}
+
 // Some formats count the pixels that they copy, and GDAL would like to write that beside the source.
 TEST_F(KeptPlaceTest, CopiesLeaveTheirSourceAsItIs) {
     image("a.tif", six({left, 10, 0, top, 0, -10}));

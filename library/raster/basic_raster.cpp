@@ -3,6 +3,7 @@
 #include "platform/com/activation.h"
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_core/nodata.h"
+#include "platform/raster_store/raster_source.h"
 #include "raster/band_place.h"
 
 #include <cmath>
@@ -164,6 +165,16 @@ void BasicRaster::placeAnew(std::vector<Ref<IRasterBand>> bands, RasterSettings 
     bands_ = std::move(bands), settings_ = std::move(said), ways_ = std::move(ways), parts_ = std::move(parts);
     place_ = std::move(place), bandsType_ = type, isStale_ = !update_;
     invalidate();
+}
+
+void BasicRaster::followBands() {
+    const uint64_t moves = RasterSource::moves();
+    if (moves == movesSeen_) return;
+    const auto isThere = [&](const Ref<IRasterBand>& band, const BandPlace& place) {
+        return placeOf(band.get()) == place;
+    };
+    if (!std::ranges::equal(bands_, parts_.bands, isThere)) placeAnew(bands_, settings_, true);
+    movesSeen_ = moves;
 }
 
 HRESULT BasicRaster::put_Update(VARIANT_BOOL update) {

@@ -178,7 +178,10 @@ protected:
     virtual HRESULT evaluate() { return S_OK; }
     template<class Body> HRESULT evaluated(Body&& body) {
         const HRESULT ready = evaluate();
-        return ready < 0 ? ready : guarded(std::forward<Body>(body));
+        return ready < 0 ? ready : guarded([&] {
+            followBands();
+            return body();
+        });
     }
 
     GridGeometry grid() const { return place_.grid(); }
@@ -189,6 +192,7 @@ protected:
     // What callers say comes in here. Where no place follows from it, nothing changes.
     virtual HRESULT say(const std::function<void(RasterSettings&)>& edit);
     void placeAnew(std::vector<Ref<IRasterBand>> bands, RasterSettings said, bool bandsMoved = false);
+    void followBands();  // whose files may lie elsewhere by now
     void invalidate() { view_ = nullptr, isXformerOld_ = true; }
 
     const std::vector<BandWay>& ways() const { return ways_; }
@@ -234,6 +238,7 @@ private:
 
     std::vector<BandWay> ways_;  // of each band
     PlacedParts parts_;
+    uint64_t movesSeen_ = 0;  // of rasters, until this one was placed
     std::optional<Analysis> analysis_;
     bool isStale_ = false;  // bands or settings changed while the place had to stay
     rstPixelType bandsType_ = PT_U8;

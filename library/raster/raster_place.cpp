@@ -120,6 +120,7 @@ PlacedParts partsOf(const std::vector<Ref<IRasterBand>>& bands, const std::vecto
     } else if (isOneReference) {
         parts.own = parts.fittedIn(first.side);
     }
+    parts.bands = std::move(places);
     return parts;
 }
 

@@ -23,6 +23,7 @@ struct PlacedParts {
     std::optional<RasterPlace> own;  // all together as they lie, where they share a reference
     std::function<std::vector<Box2>(const SpatialReference&)> extentsIn;       // one that is empty can't be shown there
     std::function<std::pair<double, double>(const SpatialReference&)> cellIn;  // of the first
+    std::vector<BandPlace> bands = {};                                         // of which all this was told
 
     bool isEmpty() const { return !extentsIn; }
     Box2 extentIn(const SpatialReference& reference) const;  // of all together
