@@ -17,6 +17,7 @@
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_store/raster_input.h"
 #include "platform/raster_store/raster_writer.h"
+#include "platform/raster_core/nodata.h"
 #include "platform/raster_store/slices.h"
 #include "platform/raster_store/test_folder.h"
 #include "platform/raster_store/test_variables.h"
@@ -399,6 +400,30 @@ TEST_F(RasterCommands, AFullDiskIsTheCommandsFailure) {
     ::setrlimit(RLIMIT_FSIZE, &before);
     std::signal(SIGXFSZ, SIG_DFL);
     EXPECT_TRUE(failed(answer)) << answer;
+}
+
+TEST_F(RasterCommands, HolesOfOneBandNeverBecomeValues) {
+    const auto make = [&](const char* name, std::optional<double> noData) {
+        RasterWriter writer(path(name), formatNamed("TIFF"),
+                            {.columns = 20,
+                             .rows = 10,
+                             .bands = 2,
+                             .transform = {{500000, 10, 0, 5500000, 0, -10}},
+                             .reference = SpatialReference::fromCode(32633),
+                             .noData = noData});
+        const Ref<IPixelBlock> block = newPixelBlock({2, 20, 10, PT_U8});
+        for (const Plane& plane : planesOf(block.get())) fillPlane(plane, 7), plane.valid.setAll();
+        if (noData) planeOf(block.get(), 1).valid.clear(5);
+        writer.write(0, 0, planesOf(block.get()));
+        writer.finish();
+        return path(name);
+    };
+    const std::string source = make("source.tif", 255), target = make("target.tif", {});
+    EXPECT_TRUE(failed(run("GenerateRaster", {{"Raster", source},
+                                              {"OutputURI", target},
+                                              {"Extent", envelope({500000, 5499900, 500200, 5500000})},
+                                              {"Width", 20},
+                                              {"Height", 10}})));
 }
 
 TEST_F(RasterCommands, MosaicMergesWithWhatIsThere) {

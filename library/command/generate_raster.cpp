@@ -13,6 +13,7 @@
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_core/scoped_settings.h"
 #include "platform/raster_store/value_scale.h"
+#include "raster/raster_band.h"
 
 #include <algorithm>
 
@@ -109,7 +110,7 @@ void writeInto(const OutputTile& output, const Ref<IRaster>& raster, const Count
             output.keepValid(planes);
             counts.add(block.get());
             if (isNeeded)
-                output.file->write(1, static_cast<int32_t>(part.column), static_cast<int32_t>(part.row), planes);
+                writeInside(*output.file, 1, static_cast<double>(part.column), static_cast<double>(part.row), planes);
             status.FireSteps(part.columns * part.rows);
         }
     }

@@ -10,6 +10,7 @@
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_core/convert.h"
 #include "platform/raster_store/value_scale.h"
+#include "raster/raster_band.h"
 
 #include <algorithm>
 #include <optional>
@@ -104,7 +105,8 @@ HRESULT mosaic(const Args& args, Variant& result) {
     }
     output->keepValid(fresh);
     const uint64_t losses = output->file->losses();
-    output->file->write(1, static_cast<int32_t>(output->cells.column), static_cast<int32_t>(output->cells.row), fresh);
+    writeInside(*output->file, 1, static_cast<double>(output->cells.column), static_cast<double>(output->cells.row),
+                fresh);
     output->file->flush(losses);
     return S_OK;
 }
