@@ -136,13 +136,22 @@ void changePixels(const std::shared_ptr<RasterSource>& file, Resampling pyramids
             if (failure.code() == STG_E_MEDIUMFULL) throw;
             target.reset();
             removeRasterFiles(copy);
-            ScratchFileHelper scratch;
-            const RasterFormat format =
-                formatNamed(failure.code() == E_NOTIMPL ? "CRF" : "TIFF");  // a mask for each band
-            const auto plain = saveRaster(*file, joinPath(scratch.makeFolder(), "edited." + format.extension), format);
-            write(*plain);
-            plain->flush();
-            target = saveRaster(*plain, copy, formatNamed(file->info()->format));
+            const auto byWayOf = [&](const char* name) {
+                ScratchFileHelper scratch;
+                const RasterFormat format = formatNamed(name);
+                const auto plain =
+                    saveRaster(*file, joinPath(scratch.makeFolder(), "edited." + format.extension), format);
+                write(*plain);
+                plain->flush();
+                return saveRaster(*plain, copy, formatNamed(file->info()->format));
+            };
+            constexpr const char* withAMaskForEachBand = "CRF";
+            if (failure.code() != E_NOTIMPL) try {
+                    target = byWayOf("TIFF");
+                } catch (const Failure& other) {
+                    if (other.code() != E_NOTIMPL) throw;
+                }
+            if (!target) target = byWayOf(withAMaskForEachBand);
         }
         const bool hasOwn = !target->info()->bands[0].pyramids.empty();  // its format can't do without
         if (levels > 0 && !hasOwn) target->buildPyramids(pyramids, static_cast<int32_t>(levels));

@@ -60,8 +60,8 @@ constexpr std::string_view copyOnly[] = {"NITF", "MRF", "netCDF"};
 constexpr std::string_view closedForGood[] = {"BAG", "HDF4Image", "ILWIS", "ISIS3", "MRF", "Zarr"};
 constexpr std::string_view changeOnly[] = {"DTED", "GSAG", "SIGDEM", "SRTMHGT"};
 // Whose headers name the value of the pixels without data. The others are pictures, or have masks of their own.
-constexpr std::string_view withNoData[] = {"AAIGrid", "EHdr",   "ENVI",    "ERS", "GRIB", "GSAG",  "HFA",
-                                           "MRF",     "PCIDSK", "RRASTER", "RST", "SAGA", "netCDF"};
+constexpr std::string_view withNoData[] = {"AAIGrid", "EHdr", "ENVI",   "ERS",     "GPKG", "GRIB", "GSAG",  "HDF4Image",
+                                           "HFA",     "MRF",  "PCIDSK", "RRASTER", "RST",  "SAGA", "netCDF"};
 // These round whatever is larger than a byte, or cut it off.
 constexpr std::string_view bytesOnly[] = {"GRIB", "JPEG"};
 
