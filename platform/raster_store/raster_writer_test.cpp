@@ -154,7 +154,7 @@ TEST_F(RasterWriterTest, formatsKeepAllOrRefuse) {
         // of 30 pairs of a pixel type and one band with a mask or three with a NoData value
         {"TIFF", 30}, {"COG", 30}, {"IMAGINE Image", 30}, {"CRF", 30}, {"ENVI", 30}, {"BSQ", 30},
         {"BIP", 30},  {"BIL", 20}, {"MRF", 22},           {"JP2", 14}, {"PNG", 7},   {"BMP", 4},
-        {"WEBP", 4},  {"ASC", 9},  {"RST", 12},           {"HDF", 11}, {"NITF", 20}, {"netCDF", 22}};
+        {"WEBP", 4},  {"ASC", 9},  {"RST", 12},           {"HDF", 22}, {"NITF", 20}, {"netCDF", 22}};
     for (const auto& [name, expected] : kept) {
         const RasterFormat format = formatNamed(name);
         int count = 0;
