@@ -1,5 +1,6 @@
 // Names of raster datasets: a text within a workspace name, which opens the dataset there. They also tell, without
 // opening it, of its files and its description.
+#include <vexa/metadata.h>
 #include <vexa/mosaic.h>
 
 #include "dataset/basic_raster_name.h"
@@ -8,6 +9,7 @@
 #include "platform/core/path.h"
 #include "platform/raster_store/dataset_files.h"
 #include "platform/raster_store/path_tests.h"
+#include "raster/synchronize_description.h"
 
 #include <sys/stat.h>
 #include <unistd.h>
@@ -122,7 +124,7 @@ public:
         if (!metadata) return E_POINTER;
         *metadata = nullptr;
         return guarded([&] {
-            if (isSpecial()) return forward(opened(), &IMetadata::get_Metadata, metadata);
+            if (isSpecial()) return give(metadata, described(opened()));
             const auto keeper = openWorkspace().template query<IWorkspaceMetadataImpl>();
             return keeper ? keeper->GetMetadata(DatasetRaster, Bstr(state.name), metadata) : S_OK;
         });
@@ -205,6 +207,21 @@ private:
     bool isContainer() const { return state.kind == RasterProduct || state.kind == MultidimensionalRaster; }
     bool isSpecial() const {
         return isContainer() || state.kind == RasterProductPart || state.kind == MultidimensionalVariable;
+    }
+
+    // What people wrote, completed by what the data tells.
+    static Ref<IPropertySet> described(const Ref<IUnknown>& dataset) {
+        Ref<IPropertySet> metadata;
+        vexa::check(forward(dataset, &IMetadata::get_Metadata, metadata.out()));
+        const auto raster = dataset.query<IRasterDataset>();
+        const auto all = dataset.query<IRasterBandCollection>();
+        int32_t count = 0;
+        if (!metadata || !raster || !all) return metadata;
+        vexa::check(all->get_Count(&count));
+        std::vector<Ref<IRasterBand>> bands(static_cast<size_t>(count));
+        for (int32_t i = 0; i < count; ++i) vexa::check(all->Item(i, bands[static_cast<size_t>(i)].out()));
+        if (count > 0) vexa::check(describe(raster.get(), bands, SyncMissing, 0, metadata.get()));
+        return metadata;
     }
 
     Ref<IUnknown> openWorkspace() const {

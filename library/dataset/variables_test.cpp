@@ -119,6 +119,12 @@ TEST_F(Variables, areListed) {
     check(variable->get_Category(category.out()));
     EXPECT_EQ(name.str(), "sea.nc\\salt");
     EXPECT_EQ(category.str(), "Multidimensional Raster Dataset");
+    Ref<IPropertySet> about;
+    Variant columnsTold;
+    check(variable.query<IMetadata>()->get_Metadata(about.out()));
+    ASSERT_EQ(about->GetProperty(Bstr("spdoinfo/rastinfo/colcount"), columnsTold.out()), S_OK);
+    EXPECT_EQ(columnsTold.text(), std::to_string(columns));
+    EXPECT_FALSE(std::filesystem::exists(path("sea.nc.aux.xml"))) << "who asks changes nothing";
     ASSERT_EQ(variable.query<IName>()->Open(opened.out()), S_OK);
     check(opened.query<IRasterBandCollection>()->get_Count(&count));
     EXPECT_EQ(count, static_cast<int32_t>(times));

@@ -119,15 +119,21 @@ HRESULT synchronizeDescription(IRasterDataset* raster, std::span<const Ref<IRast
     const auto description = queryAs<IMetadata>(raster);
     Ref<IPropertySet> metadata;
     check(description->get_Metadata(metadata.out()));
-    if (!queryAs<IMetadataElements>(metadata.get())) return E_NOINTERFACE;
+    const HRESULT made = describe(raster, bands, action, value, metadata.get());
+    return made == S_OK ? description->put_Metadata(metadata.get()) : made;
+}
+
+HRESULT describe(IRasterDataset* raster, std::span<const Ref<IRasterBand>> bands, int32_t action, int32_t value,
+                 IPropertySet* metadata) {
+    if (!queryAs<IMetadataElements>(metadata)) return E_NOINTERFACE;
     if (bands.empty()) fail(E_UNEXPECTED, "The raster has no band.");
 
     const auto synchronizer = create<IMetadataSynchronizer>(classes::MetadataSynchronizer);
     MetadataSyncPlan plan;
-    check(synchronizer->Plan(metadata.get(), action, value, &plan));
+    check(synchronizer->Plan(metadata, action, value, &plan));
     if (!plan.isNeeded) return S_FALSE;
-    const Description to(metadata, action, plan.option);
-    check(synchronizer->Begin(metadata.get()));
+    const Description to(Ref<IPropertySet>(metadata), action, plan.option);
+    check(synchronizer->Begin(metadata));
 
     const bool isBand = queryAs<IRasterBand>(raster) != nullptr;
     const std::string format = textOf(raster, &IRasterDataset::get_Format),
@@ -139,17 +145,16 @@ HRESULT synchronizeDescription(IRasterDataset* raster, std::span<const Ref<IRast
     Ref<INativeType> native;
     check(queryAs<INativeTypeInfo>(raster)->get_NativeType(native.out()));
     if (native) to.tell("NativeForm", textOf(native.get(), &INativeType::get_Name));
-    check(synchronizer->WritePlace(queryAs<IGeoDataset>(raster).get(), metadata.get()));
+    check(synchronizer->WritePlace(queryAs<IGeoDataset>(raster).get(), metadata));
     to.tell("GeometryType", "Raster");
     to.writeCells("rasttype", isGrid ? "Grid Cell" : "Pixel");
     to.tell("RasterDataset", Variant(Ref<IUnknown>(raster)));
     to.tell("RasterBand", Variant(Ref<IUnknown>(bands[0])));
     writeGrid(to, raster, bands);
     writeBands(to, *synchronizer, bands, isGrid);
-    check(synchronizer->WriteFormat(Bstr(path), Bstr(format), metadata.get()));
+    check(synchronizer->WriteFormat(Bstr(path), Bstr(format), metadata));
     to.writeCells("rastifor", isBand ? format : formatTitle(format));
-    check(synchronizer->Finish(metadata.get()));
-    return description->put_Metadata(metadata.get());
+    return check(synchronizer->Finish(metadata));
 }
 
 }  // namespace vexa

@@ -13,4 +13,8 @@ namespace vexa {
 HRESULT synchronizeDescription(IRasterDataset* raster, std::span<const Ref<IRasterBand>> bands, int32_t action,
                                int32_t value);
 
+// The same for a description that is kept nowhere yet.
+HRESULT describe(IRasterDataset* raster, std::span<const Ref<IRasterBand>> bands, int32_t action, int32_t value,
+                 IPropertySet* metadata);
+
 }  // namespace vexa
