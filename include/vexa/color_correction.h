@@ -2,9 +2,9 @@
 // dataset, and the mosaic shows it while the dataset's ApplyColorCorrection is on, also where somebody has it open.
 //
 //     const auto correction = create<IRasterColorCorrection>(classes::RasterColorCorrection);
-//     correction->put_BalanceMethod(BalanceLocally);
-//     correction->put_ThreadCount(8);
-//     check(correction->PrepareMosaicDataset(nullptr, nullptr, mosaic));  // works out and stores what is missing
+//     check(correction->put_BalanceMethod(BalanceLocally));
+//     check(correction->put_ThreadCount(8));
+//     check(correction->PrepareMosaicDataset(nullptr, nullptr, city.get()));  // works out and stores what is missing
 //
 // The table is as before when that fails or is cancelled; S_FALSE says that nothing could be corrected, and get_Message
 // why. Operations whose turn hasn't come answer E_NOTIMPL.

@@ -2,10 +2,18 @@
 // workers, and the results come back one by one:
 //
 //     const auto executor = create<ICommandExecutor>(classes::CommandExecutor);
-//     executor->put_InstanceCount(8);
+//     check(executor->put_InstanceCount(8));
 //     Ref<IRasterCommandResults> results;
-//     check(executor->Execute(commands, trackCancel, results.out()));
-//     for (Ref<IUnknown> result; check(results->Next(result.out())) == S_OK;) ...
+//     check(executor->Execute(commands.get(), cancel.get(), results.out()));
+//     for (Ref<IUnknown> next; check(results->Next(next.out())) == S_OK;) try {
+//             int32_t status = 0;
+//             check(next.query<IRasterCommandResult>()->get_Status(&status));
+//             check(status);  // of a failed command: Next has left its reason for whoever asks first
+//         } catch (const Error& problem) {
+//             std::fprintf(stderr, "%s\n", problem.what());
+//         }
+//
+// `commands` is an object of the host's own, or one of command_generators.h.
 //
 // What generators and callers can rely on:
 //   - `Next` of the generator is only called on the caller's thread, within Execute, Wait, TakeResults and the results'
@@ -36,7 +44,8 @@
 //   - Mosaic: the same, merged with what OutputURI holds, by MosaicOperator (a rstMosaicOperatorType). With AsPixelBlock
 //     the merged tile is answered, in the cells that were asked for, and nothing is written.
 //   - SplitRaster: Raster Extent Width Height OutputWorkspace Format BaseName Extension [Counter TileName ClippingGeometry
-//     NoData SpatialReference BuildPyramids CalcualteStats]: a tile as a dataset of its own.
+//     NoData SpatialReference BuildPyramids CalcualteStats]: a tile as a dataset of its own. The ClippingGeometry may be the
+//     path of polygons.
 //   - TransferFiles: made by TransferFilesCommands (transfer.h).
 //   - Those on whole mosaic datasets: mosaic_commands.h. BellmanCommand: operation.h.
 #pragma once

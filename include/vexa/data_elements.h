@@ -1,8 +1,11 @@
 // Descriptions that stand for data: tools, catalogs and dialogs get them in place of datasets and services, store them and
 // ask them for properties by name. Each kind has a type, which tells the kind's name and makes elements from texts.
 //
-//     const auto workspace = ...;                                      // a folder of rasters
-//     check(workspace.query<IWorkspaceDataElements2>()->get_DatasetElement(name, nullptr, element.out()));
+//     Ref<IName> name;  // of a dataset in a folder
+//     Ref<IDataElement> element;
+//     VARIANT count;
+//     check(dataset.query<IDataset>()->get_FullName(name.out()));
+//     check(folder.query<IWorkspaceDataElements2>()->get_DatasetElement(name.get(), nullptr, element.out()));
 //     check(element.query<IGPDescribe>()->Describe(Bstr("BandCount"), &count));
 #pragma once
 

@@ -1,12 +1,16 @@
 // Function rasters: datasets whose pixels are computed while they are read, by a chain of functions over other rasters.
 //
-//     arguments->putref_Raster(dataset);              // of ClipFunctionArguments
-//     arguments->putref_ClippingGeometry(field);
-//     functionDataset->Init(clipFunction, arguments);
-//     functionDataset.query<IRasterDataset2>()->CreateFullRaster(&raster);
+//     const auto arguments = create<IClipFunctionArguments>(classes::ClipFunctionArguments);
+//     check(arguments->putref_Raster(dataset.get()));
+//     check(arguments->putref_ClippingGeometry(field.get()));
+//     const auto clipped = create<IFunctionRasterDataset>(classes::FunctionRasterDataset);
+//     check(clipped->Init(create<IRasterFunction>(classes::ClipFunction).get(), arguments.get()));
+//     Ref<IRaster> raster;
+//     check(clipped.query<IRasterDataset2>()->CreateFullRaster(raster.out()));
 //
 // Wherever a function takes a raster, it takes a dataset, a raster, the name of either, a path, or a template; several come
-// in an IArray. A dataset made this way is read, saved and copied like any other, and may be an argument in turn.
+// in an IArray. In place of an area to clip by it takes the path of polygons: "fields.shp", "places.gpkg/Fields". A dataset
+// made this way is read, saved and copied like any other, and may be an argument in turn.
 //
 // A chain that was stored, in a ".qfr" file, opens as every raster does: OpenFromFile of the class FunctionRasterDataset, or
 // a workspace's OpenRasterDataset(Bstr("sum.qfr")). Its text is a JSON of a FunctionTemplate.

@@ -59,9 +59,19 @@ struct IGenerateRasterHelper : IUnknown {
 
 // What a table function (table_function.h) finds, as rows. Class GenerateTableHelper.
 //
-//     check(place->put_NameString(Bstr("found.gpkg/Spots")));            // of class TableName; the package is there
-//     check(helper->CreateOutputTable(place, raster, nullptr, &table));  // the raster is a function raster dataset
-//     check(helper->Generate(raster, nullptr, table, cancel));
+//     BrightSpots finder;  // as table_function.h shows it
+//     finder.fields = fields;
+//     const auto search = create<IFunctionRasterDataset>(classes::FunctionRasterDataset);
+//     check(search->Init(&finder, dataset.get()));
+//     const auto place = create<IName>(classes::TableName);
+//     check(place->put_NameString(Bstr("found.gpkg/Spots")));  // the package is there
+//     const auto helper = create<IGenerateTableHelper>(classes::GenerateTableHelper);
+//     Ref<ITable> table;
+//     check(helper->CreateOutputTable(place.get(), search.get(), nullptr, table.out()));
+//     check(helper->Generate(search.get(), nullptr, table.get(), cancel.get()));
+//
+// A new table gets the fields that the function tells (get_OutputFields), and "ImageID", "Name" and "UriHash" of the image that
+// a row was found in; once there are properties, only those of the three that these ask for.
 //
 // A row has what the function tells, and from the image it was found in what IRasterIterator says of that. Properties:
 //   - "Classify", true: the function says what it sees, in each tile, or in each of the "Features" (a table, from which

@@ -1,11 +1,25 @@
 // Images of a mosaic dataset are tied to each other and to the ground: features, tie points that several images see,
 // adjustments of the whole block, and what comes out of them. Class ImageRegistration.
 //
-//     const auto registration = create<IImageRegistration3>(classes::ImageRegistration);
-//     registration->put_ThreadCount(8);
-//     Ref<ITable> points;
-//     check(registration->CreateTiePointTable(workspace, text(u"City_TiePoints"), reference, nullptr, points.out()));
-//     check(registration->ComputeAllTiePoints(catalog, nullptr, nullptr, nullptr, nullptr, points, cancel));
+//     const auto registration = create<IImageOperation>(classes::ImageRegistration);
+//     check(registration->put_ThreadCount(8));
+//     Ref<IFeatureClass> catalog;
+//     Ref<IWorkspace> file;  // the tables may lie elsewhere, too
+//     Ref<ITable> points, solution, solved;
+//     check(city->get_Catalog(catalog.out()));
+//     check(catalog.query<IDataset>()->get_Workspace(file.out()));
+//     check(registration->CreateTiePointTable(file.get(), Bstr("Points"), reference.get(), nullptr, points.out()));
+//     check(registration->CreateSolutionTable(file.get(), Bstr("Solution"), reference.get(), nullptr, solution.out()));
+//     check(registration->CreateSolutionPointTable(file.get(), Bstr("Solved"), reference.get(), nullptr, solved.out()));
+//     check(registration->ComputeAllTiePoints(city.get(), nullptr, nullptr, nullptr, nullptr, points.get(), cancel.get()));
+//     check(registration->ComputeBlockAdjustment(city.get(), nullptr, points.get(), nullptr, nullptr, Bstr("Frame"),
+//                                                Bstr("CalibrateF=1;CalibrateK=1"), solution.get(), solved.get(), nullptr,
+//                                                nullptr, cancel.get()));
+//     check(registration->ApplyAdjustment(city.get(), nullptr, ApplySolution, solution.get(), nullptr, nullptr, -9999,
+//                                         nullptr, nullptr, cancel.get()));
+//
+// What an operation finds comes to the rows that its tables have: who runs one again removes the earlier rows, once the new ones
+// are there.
 //
 // How tie points are found is told by parameters:
 //   SampleBlockCount, SampleBlockSize    parts of an image that are compared, and their pixels; 1: it is compared as a whole
@@ -44,6 +58,16 @@ struct IRaster;
 struct ISpatialReference;
 struct ITable;
 struct IWorkspace;
+
+// What ApplyAdjustment does with images.
+enum ApplyAdjustmentMode : int32_t {
+    CorrectPixels = -1,  // the solution's transforms come before the sensor's model, and count in the image's pixels,
+    CorrectPlaces = 0,   // or behind all others, on the map,
+    ReplaceXform = 1,    // or in place of the image's own
+    UndoAdjustment = 2,  // images lie as before the first adjustment; there needs to be no solution
+    ApplySolution = 3,   // the usual one: whichever of the first two fits the transform
+    ShowAgain = 4,       // images that were set aside (Category 5) are shown; none is moved
+};
 
 enum ImageMatchMethod : int32_t { LeastSquaresMatching = 1, TemplateMatching = 2 };
 
@@ -113,6 +137,16 @@ struct IImageRegistration2 : IImageRegistration {
 struct IImageRegistration3 : IImageRegistration2 {
     using Base = IImageRegistration2;
     static constexpr Guid iid{"A5CFB5D2-E658-41DF-85D9-D1D9D8406D8C"};
+    // `controlPoints` is the table of tie points, where control and check points have rows, too. `solution` gets a row for each
+    // image, `solutionPoints` one for each point and each time that an image sees it; `messages` tells how exact it is. The type
+    // is an engine's name (BlockAdjustmentEngines.dat): "Frame", "RPC", or "POLYORD1" for images that lie in a map, with the
+    // order of their polynomials. Options, "name=value;name=value":
+    //   CalibrateF, CalibratePP, CalibrateK   1: photos tell the focal length, the principal point, the lens' distortion
+    //   CameraCalibration   1: all three
+    //   maxResidual         pixels (5); measurements that miss by five times as much count for nothing
+    //   bpf                 true: engines get the measurements as numbers in a file of their own
+    //   _bai, _bao          paths for copies of what the engine got and answered
+    // Others reach the engine as they are.
     virtual HRESULT ComputeBlockAdjustment(IUnknown* catalog, IQueryFilter* filter, ITable* controlPoints,
                                            IQueryFilter* controlPointFilter, BSTR adjustmentType, BSTR options,
                                            ITable* solution, ITable* solutionPoints, IPropertySet* messages,

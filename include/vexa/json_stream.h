@@ -1,13 +1,26 @@
 // JSON texts that are too large to be held whole, written and read element by element.
 //
-//     writer->SetStream(file);                        reader->SetStream(file);
-//     writer->StartObject(nullptr);                   reader->Advance();                           // into the object
-//     writer->StartArray(Bstr("images"));             while (reader->NextMember(name.out()) == S_OK)
-//     writer->WriteObject(nullptr, image);  ...           if (name.str() != "images") reader->ReadValue(&value);
-//     writer->EndArray();                                 else {
-//     writer->EndObject();                                    for (reader->Advance(); !atEnd(reader);) reader->ReadValue(&value);
-//                                                             reader->Advance();                   // out of the array
-//                                                         }
+//     const auto writer = create<IJSONWriter>(classes::JSONWriter);
+//     check(writer->SetStream(text.get()));
+//     check(writer->StartObject(nullptr)), check(writer->StartArray(Bstr("images")));
+//     for (const auto& image : images) check(writer->WriteObject(nullptr, image.get()));
+//     check(writer->EndArray()), check(writer->EndObject());
+//
+// And back:
+//
+//     const auto reader = create<IJSONReader>(classes::JSONReader);
+//     check(text->Seek(0, 0, nullptr));  // to the start
+//     check(reader->SetStream(text.get()));
+//     check(reader->Advance());  // into the object
+//     VARIANT value{};
+//     for (Bstr name; check(reader->NextMember(name.out())) == S_OK;) {
+//         if (name.str() == "images") {
+//             VARIANT_BOOL isEnd = VARIANT_FALSE;
+//             for (check(reader->Advance()); check(reader->get_IsArrayEnd(&isEnd)), !isEnd; VariantClear(&value))
+//                 check(reader->ReadValue(&value));
+//             check(reader->Advance());  // out of the array
+//         } else check(reader->ReadValue(&value)), VariantClear(&value);
+//     }
 #pragma once
 
 #include <vexa/text_forms.h>

@@ -1,8 +1,9 @@
 // Mosaic datasets: catalogs of images, each stored in one GeoPackage that other programs read, too.
 //
 //     const auto city = create<IMosaicDataset>(classes::MosaicDataset);
-//     check(city.query<IMosaicDatasetEdit>()->Create(Bstr("City.qmd"), reference));
-//     check(city.query<IMosaicDatasetEdit>()->AddItems(images, cancel, refused.out(), reasons.out()));
+//     Ref<IStringArray> refused, reasons;
+//     check(city.query<IMosaicDatasetEdit>()->Create(Bstr("City.qmd"), reference.get()));
+//     check(city.query<IMosaicDatasetEdit>()->AddItems(paths.get(), cancel.get(), refused.out(), reasons.out()));
 //
 // The catalog is a feature class like others, with a row for each image: Shape is its footprint, LowPS and HighPS are its
 // finest and its coarsest cell size. Images are read by where they lie, at any cell size; one whose MaxPS is 0 doesn't show.

@@ -1,6 +1,8 @@
 // Rasters that come in slices, one for each place along dimensions such as time or depth. A raster tells what slices it has
 // (IMultidimensionalInfo) and shows those that it is asked for (IMultidimensionalDefinition); all of them lie in one grid.
 //
+//     const auto raster = create<IRasterBandCollection>(classes::GenericRaster);  // those that datasets make can't choose
+//     check(raster->AppendBands(ocean.query<IRasterBandCollection>().get()));     // of the dataset "ocean.nc/temp"
 //     const auto month = create<IDimensionFilter>(classes::DimensionFilter);
 //     check(month->put_DimensionName(Bstr("StdTime")));
 //     check(month->putref_Values(from.get(), to.get()));    // lists of as many numbers

@@ -2,11 +2,15 @@
 // the host gives them, in bounded memory, and their result doesn't depend on how the raster was cut:
 //
 //     const auto fill = create<IBellmanOperation>(classes::FillOperation);
-//     fill->Bind(arguments);                        // "Surface": a raster or a path; "Fill": the path of the result;
-//                                                   // those of all operations are listed below
+//     const auto arguments = create<IPropertySet>(classes::PropertySet);  // those of all operations are listed below
+//     VARIANT result{.vt = VT_BSTR}, surface{.vt = VT_UNKNOWN};           // or a path, too
+//     const Bstr path("filled.tif");
+//     result.text = path, surface.unknown = dataset.get();
+//     check(arguments->SetProperty(Bstr("Surface"), surface)), check(arguments->SetProperty(Bstr("Fill"), result));
+//     check(fill->Bind(arguments.get()));
 //     const auto engine = create<IBellman>(classes::Bellman);
-//     engine->put_WorkerCount(8);
-//     engine->Execute(fill.get(), nullptr, trackCancel);
+//     check(engine->put_WorkerCount(8));
+//     check(engine->Execute(fill.get(), nullptr, cancel.get()));
 //
 // Results are seen when Execute has answered S_OK; an operation that fails or is stopped leaves nothing.
 #pragma once

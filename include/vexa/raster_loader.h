@@ -1,8 +1,9 @@
 // Rasters loaded into datasets that exist already.
 //
 //     const auto loader = create<IRasterLoader>(classes::RasterLoader);
-//     check(loader->put_ColormapMode(3));                        // the codes of other colours are brought into the target's
-//     check(loader->put_Background(Variant(0)));                 // the black edges of a scan don't cover anything
+//     check(loader->put_ColormapMode(MatchColormaps));  // the codes of other colours are brought into the target's
+//     VARIANT black{.vt = VT_I4};
+//     check(loader->put_Background(black));  // the black edges of a scan don't cover anything
 //     check(loader->Load(dataset.get(), raster.get()));
 //
 // A load is whole or didn't happen: whatever fails, the dataset is as it was.

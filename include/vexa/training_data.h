@@ -1,9 +1,18 @@
 // Image chips with labels, for the training of detectors and classifiers.
 //
-//     const auto parameters = create<IPropertySet>(classes::PropertySet);       // "OutputFolder" and others, see below
+//     const auto parameters = create<IPropertySet>(classes::PropertySet);
+//     for (const auto& [name, value] : {std::pair("OutputFolder", "chips"), {"MetaDataFormat", "KITTI_rectangles"},
+//                                       {"TileSizeX", "256"}, {"TileSizeY", "256"}, {"StrideX", "128"}, {"StrideY", "128"}}) {
+//         const Bstr text(value);
+//         VARIANT told{.vt = VT_BSTR};
+//         told.text = text;
+//         check(parameters->SetProperty(Bstr(name), told));
+//     }
 //     const auto whole = create<IExportTrainingData>(classes::ExportTrainingData);
 //     check(whole->put_NumWorkers(8));
-//     check(whole->Export(raster, nullptr, nullptr, features, nullptr, parameters, trackCancel, result.out()));
+//     Ref<IPropertySet> result;
+//     check(whole->Export(dataset.get(), nullptr, nullptr, features.get(), nullptr, parameters.get(), cancel.get(),
+//                         result.out()));
 //
 // The folder gets images/000000000000.tif and so on, labels/ and "map.txt", which lists each image with its labels. Each file
 // tells where it lies, but MRF files of turned chips. Further ones may come into a folder that has some, if they have the same

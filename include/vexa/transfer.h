@@ -3,7 +3,7 @@
 //
 //     const auto transfer = create<ITransferFiles>(classes::TransferFiles);
 //     check(transfer->put_NumThreads(8));
-//     check(transfer->Transfer(inputs, Bstr("s3://bucket/images"), Bstr("*.tif;*.tfw"), trackCancel));
+//     check(transfer->Transfer(paths.get(), Bstr("s3://bucket/images"), Bstr("*.tif;*.tfw"), cancel.get()));
 //
 // Paths may also be the names that a site has for places in its stores ("/cloudStores/images/a.tif"; see stores.h).
 // A file is there whole or not at all. Those that can't be copied stop none of the others; the transfer then answers

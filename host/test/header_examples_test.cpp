@@ -1,0 +1,106 @@
+// The examples of the headers, with what they presume: names that hosts can have got elsewhere.
+#include <vexa/color_correction.h>
+#include <vexa/command_generators.h>
+#include <vexa/data_elements.h>
+#include <vexa/double_rect.h>
+#include <vexa/function_raster.h>
+#include <vexa/generation.h>
+#include <vexa/host.h>
+#include <vexa/image_registration.h>
+#include <vexa/json_stream.h>
+#include <vexa/mosaic.h>
+#include <vexa/operation.h>
+#include <vexa/pixel.h>
+#include <vexa/raster_edit.h>
+#include <vexa/raster_loader.h>
+#include <vexa/spatial_reference.h>
+#include <vexa/table_function.h>
+#include <vexa/training_data.h>
+#include <vexa/transfer.h>
+
+#include <vector>
+
+namespace {
+
+using namespace vexa;
+
+Ref<ITrackCancel> cancel;
+Ref<IWorkspace> folder;
+Ref<IRasterDataset> dataset, ocean;
+Ref<IRaster> raster;
+Ref<IRasterBand> band;
+Ref<IPnt> topLeft;
+Ref<IPixelBlock> block;
+std::vector<Ref<IRaster>> rasters;
+Ref<IMosaicDataset> city;
+Ref<ISpatialReference> reference;
+Ref<IStringArray> paths;
+Ref<IGeometry> field;
+Ref<IFeatureClass> features;
+Ref<IFields> fields;
+Ref<ITable> table;
+Ref<IRasterCommands> commands;
+Ref<IDoubleArray> from, to;
+Ref<IStream> text;
+std::vector<Ref<IJSONObject>> images;
+
+#include "header_examples.inc"
+
+}  // namespace
+
+// Those that need no more than this folder, where a.tif and b.tif lie on a map and Photos.qmd has photos, do what they say.
+int main(int, char** words) try {
+    check(LoadServer(words[1]));
+    {
+        const auto open = [](const char* name) {
+            Ref<IRasterDataset> opened;
+            check(folder.query<IRasterWorkspace>()->OpenRasterDataset(Bstr(name), opened.out()), name);
+            return opened;
+        };
+        check(create<IWorkspaceFactory>(classes::RasterWorkspaceFactory)->OpenFromFile(Bstr("."), 0, folder.out()));
+        cancel = create<ITrackCancel>(classes::TrackCancel);
+        paths = create<IStringArray>(classes::StringArray);
+        for (const char* name : {"a.tif", "b.tif"}) {
+            dataset = open(name);
+            check(dataset->CreateDefaultRaster(raster.out()));
+            rasters.push_back(raster);
+            check(paths->Add(Bstr(name)));
+        }
+        check(dataset.query<IGeoDataset>()->get_SpatialReference(reference.out()));
+        mosaic_h();
+        city = create<IMosaicDataset>(classes::MosaicDataset);
+        check(city->Open(Bstr("City.qmd")));
+        color_correction_h();
+        Ref<IFeatureClass> catalog;
+        check(city->get_Catalog(catalog.out()));
+        table = catalog.query<ITable>();
+        features = catalog;
+        mosaic_raster_h();
+        check(city->get_Boundary(field.out()));
+        function_raster_h();
+        data_elements_h();
+        operation_h();
+        training_data_h();
+        raster_loader_h();
+        check(dataset.query<IRasterBandCollection>()->Item(0, band.out()));
+        topLeft = create<IPnt>(classes::Pnt);
+        check(topLeft->SetCoords(8, 8));
+        check(band.query<IRawPixels>()->CreatePixelBlock(topLeft.get(), block.out()));
+        raster_edit_h();
+        const auto perFile = create<IFileCommands>(classes::FileCommands);  // that fail: they want another argument
+        check(perFile->Init(Bstr("DeletePyramids"), Bstr("."), Bstr("*.tif"),
+                            create<IPropertySet>(classes::PropertySet).get()));
+        commands = perFile;
+        commands_h();
+        text = create<IStream>(classes::BlobStream);
+        images = {create<IJSONObject>(classes::JSONObject)};
+        json_stream_h();
+        city = create<IMosaicDataset>(classes::MosaicDataset);
+        check(city->Open(Bstr("Photos.qmd")));
+        image_registration_h();
+    }
+    return 0;
+} catch (const std::exception& problem) {
+    std::fprintf(stderr, "%s\n", problem.what());
+    return 1;
+}
