@@ -6,6 +6,7 @@
 #include "platform/core/settings.h"
 #include "platform/geometry/projection.h"
 #include "platform/raster_core/owned_plane.h"
+#include "platform/raster_store/value_scale.h"
 
 #include <numbers>
 
@@ -119,7 +120,8 @@ ElevationSource FetchElevationSource(const SourceBands& dem, const Box2& area, d
     };
     Found all;
     TerrainPosts posts(grid, code == 3857);
-    const ViewedBands heightsOfDem(dem, {grid, shape->reference, nullptr, ResampleBilinear});
+    const ViewedBands heightsOfDem({trueValues(dem.source), dem.first, dem.count},
+                                   {grid, shape->reference, nullptr, ResampleBilinear});
     inOrder(
         static_cast<size_t>((grid.rows + rowsAtOnce - 1) / rowsAtOnce), std::thread::hardware_concurrency(),
         [&](size_t part) {

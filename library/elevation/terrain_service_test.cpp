@@ -3,6 +3,7 @@
 #include "elevation/terrain_service.h"
 #include "platform/geometry/projection.h"
 #include "platform/raster_core/memory_source.h"
+#include "platform/raster_store/computed_raster.h"
 
 #include <gtest/gtest.h>
 
@@ -63,6 +64,32 @@ TEST(ElevationSource, heightsAreAboveTheEllipsoid) {
         }
         EXPECT_NEAR(ground.GetElevationRange().first, 400 - 0.25 * whole.width() / at.grid.cellWidth * 0.8, 2);
     }
+}
+
+// Heights as a file keeps them that tells a scale.
+class InDecimetres final : public PixelSource, public ColoredSource {
+public:
+    explicit InDecimetres(std::shared_ptr<const PixelSource> stored) : stored_(std::move(stored)) {}
+    std::shared_ptr<const SourceShape> shape() const override { return stored_->shape(); }
+    Colors colors(int32_t) const override { return {}; }
+    std::vector<Description> descriptions() const override { return {{}, {.scale = 0.1, .offset = 50}}; }
+
+private:
+    void readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
+                    Resampling resampling) const override {
+        stored_->read(first, area, planes, resampling);
+    }
+    const std::shared_ptr<const PixelSource> stored_;
+};
+
+TEST(ElevationSource, heightsAreThoseThatNumbersStandFor) {
+    const GridGeometry grid{10, 46, second, second, 600, 600};
+    const auto stored = slope(grid, 4326, SpatialReference::ellipsoidalHeights).source;
+    const Coord middle = grid.extent().centre();
+    const Box2 area = Box2{middle.x, middle.y, middle.x, middle.y}.grown(10 * second, 10 * second);
+    double cellSize = second;
+    const TerrainHelper ground(FetchElevationSource({std::make_shared<InDecimetres>(stored), 1, 1}, area, cellSize));
+    EXPECT_NEAR(ground.GetHeight(middle), 90, 0.1);
 }
 
 TEST(ElevationSource, goesOnOverTheDateLine) {

@@ -5,6 +5,7 @@
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_core/pixel_source_object.h"
 #include "platform/raster_core/raster_grid.h"
+#include "platform/raster_store/value_scale.h"
 
 #include <numbers>
 
@@ -124,8 +125,10 @@ std::shared_ptr<const Ground> Ground::read(IRaster* dem, const Box2& wanted, Cel
     check(raster->put_ResampleMethod(sparse ? ResampleNearest : ResampleBilinear));
 
     ground->plane_ = std::make_unique<const OwnedPlane>(grid.columns, grid.rows, PT_F32);
-    pixelsOf(raster.get())
-        .read({0, 0, static_cast<double>(grid.columns), static_cast<double>(grid.rows)}, {&ground->plane_->plane(), 1});
+    SourceBands heights = pixelsOf(raster.get());
+    if (scale.factor == 1) heights.source = trueValues(heights.source);
+    heights.read({0, 0, static_cast<double>(grid.columns), static_cast<double>(grid.rows)},
+                 {&ground->plane_->plane(), 1});
     const PlaneView<float> view = ground->plane_->plane().as<float>();
     ground->heights_ = view.pixels;
 

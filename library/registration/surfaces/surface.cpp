@@ -228,10 +228,8 @@ public:
                       inner.columns + 2 * left_,
                       inner.rows + 2 * above_};
         shape_ = std::make_shared<const SourceShape>(shape);
-        const ValueScale scale = scaleOf(openedInput(Variant(Ref(fill))));
         ground_ = Ground::read(rasterBehind(Variant(Ref(fill))).get(), shape.grid.extent(),
-                               {inner.cellWidth, inner.cellHeight}, newReference(shape.reference).get(),
-                               {scale.factor, scale.offset});
+                               {inner.cellWidth, inner.cellHeight}, newReference(shape.reference).get(), {});
         const int32_t columns = std::min(inner.columns, 512), rows = std::min(inner.rows, 512);
         const OwnedPlane sample(columns, rows, PT_F32);
         surface_->read(1, {0, 0, double(inner.columns), double(inner.rows)}, sample.plane());

@@ -199,12 +199,16 @@ TEST_F(SurfaceTest, AFillThatLiesTooLowJoinsWithoutAStep) {
     for (int32_t y = 0; y < 300; ++y)
         for (int32_t x = 0; x < 300; ++x) {
             const Coord place = grid.centreOf(x, y);
-            low.plane().as<float>().at(x, y) = static_cast<float>(planeAt(place.x, place.y) - 11);
+            low.plane().as<float>().at(x, y) = static_cast<float>((planeAt(place.x, place.y) - 61) * 10);
         }
     {
-        RasterWriter writer(
-            path("fill.tif"), formatNamed("TIFF"),
-            {.columns = 300, .rows = 300, .type = PT_F32, .transform = transformOf(grid), .reference = map()});
+        RasterWriter writer(path("fill.tif"), formatNamed("TIFF"),
+                            {.columns = 300,
+                             .rows = 300,
+                             .type = PT_F32,
+                             .transform = transformOf(grid),
+                             .reference = map(),
+                             .descriptions = {{}, {.scale = 0.1, .offset = 50}}});
         writer.write(0, 0, {&low.plane(), 1});
         writer.finish();
     }
