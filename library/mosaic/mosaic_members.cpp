@@ -6,6 +6,8 @@
 #include "platform/com/activation.h"
 #include "platform/raster_store/value_scale.h"
 
+#include <algorithm>
+
 namespace vexa {
 namespace {
 
@@ -31,6 +33,7 @@ MosaicMember MosaicMembers::taken(IRaster* raster) const {
     }
     member.pixels = pixelsOf(member.raster.get());
     member.colorRoles = colorRolesOf(member.raster.get());
+    member.descriptions = descriptionsOf(*member.pixels.source);
     if (member.pixels.count < 1 || (!all.empty() && member.pixels.count != bandCount()))
         fail(E_INVALIDARG, "The members of a mosaic have the same number of bands.");
     return member;
@@ -66,7 +69,14 @@ Ref<IRaster> MosaicMembers::raster(const MosaicMember& member) const {
 std::vector<SourceBands> MosaicMembers::images() const {
     std::vector<SourceBands> images;
     for (const MosaicMember& member : all) images.push_back(member.pixels);
-    if (!catalog.isGiven()) bringToOneScale(images);  // which has done so
+    // The same ground has the same value in all of them.
+    const auto hasSameScales = [&](const MosaicMember& member) {
+        return std::ranges::equal(member.descriptions, all[0].descriptions, [](const auto& a, const auto& b) {
+            return a.scale == b.scale && a.offset == b.offset;
+        });
+    };
+    if (!catalog.isGiven() && !std::ranges::all_of(all, hasSameScales))
+        for (SourceBands& image : images) image.source = trueValues(image.source);
     return images;
 }
 

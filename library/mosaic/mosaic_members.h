@@ -3,6 +3,7 @@
 #pragma once
 
 #include "mosaic/catalog_images.h"
+#include "platform/raster_store/descriptions.h"
 
 #include <optional>
 
@@ -11,10 +12,11 @@ namespace vexa {
 struct MosaicMember {
     Ref<IRaster> raster;  // null while nobody has asked the catalog for it
     SourceBands pixels;
-    bool isHeld = false;                      // somebody else has it, and may change it
-    std::optional<Ref<IGeometry>> footprint;  // null: it was told to have none
-    int64_t id = 0;                           // in the catalog
-    std::vector<int32_t> colorRoles;          // of its bands, as BandInfo has them
+    bool isHeld = false;                         // somebody else has it, and may change it
+    std::optional<Ref<IGeometry>> footprint;     // null: it was told to have none
+    int64_t id = 0;                              // in the catalog
+    std::vector<int32_t> colorRoles;             // of its bands, as BandInfo has them
+    std::vector<Description> descriptions = {};  // a catalog tells those of its images itself
 };
 
 struct MosaicMembers {

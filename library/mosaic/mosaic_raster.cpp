@@ -489,8 +489,7 @@ private:
     void make() {
         std::vector<SourceBands> images = members_.images();
         CommonDescriptions told;  // of a catalog it tells itself
-        for (const SourceBands& image : images)
-            if (!members_.catalog.isGiven()) told.add(descriptionsOf(*image.source));
+        for (const MosaicMember& member : members_.all) told.add(member.descriptions);
         const SpatialReference first = images[0].source->shape()->reference;
         std::vector<Box2> extents;  // in the last reference that was asked for
         SpatialReference extentsReference;

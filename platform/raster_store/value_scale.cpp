@@ -9,7 +9,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <functional>
 
 namespace vexa {
 namespace {
@@ -143,13 +142,6 @@ SourceBands storedAs(const SourceBands& pixels, const PixelSource& other) {
                   : ValueScale{own.factor / there[i].factor, (own.offset - there[i].offset) / there[i].factor};
     }
     return {scaled(pixels.source, scales, there), pixels.first, pixels.count};
-}
-
-void bringToOneScale(std::span<SourceBands> rasters) {
-    std::vector<std::vector<ValueScale>> scales;
-    for (const SourceBands& raster : rasters) scales.push_back(scalesOf(*raster.source));
-    if (std::ranges::adjacent_find(scales, std::not_equal_to()) == scales.end()) return;
-    for (size_t i = 0; i < rasters.size(); ++i) rasters[i].source = trueValues(rasters[i].source, scales[i]);
 }
 
 }  // namespace vexa

@@ -31,7 +31,5 @@ std::shared_ptr<const PixelSource> trueValues(const std::shared_ptr<const PixelS
 std::shared_ptr<const PixelSource> trueValues(const std::shared_ptr<const PixelSource>& stored);  // as its bands tell
 // In the numbers in which another raster, whose pixels they become, stores the same values.
 SourceBands storedAs(const SourceBands& pixels, const PixelSource& other);
-// Rasters that are shown as one keep their numbers when these mean the same in all.
-void bringToOneScale(std::span<SourceBands> rasters);
 
 }  // namespace vexa
