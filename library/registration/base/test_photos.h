@@ -142,13 +142,14 @@ inline Ref<IMosaicDataset> writeTestCatalog(const std::string& folder, int count
 }
 
 // A picture that lies in the map.
-inline Ref<IRasterDataset> writeTestMap(const std::string& path, const GridGeometry& grid, const Plane& plane) {
+inline Ref<IRasterDataset> writeTestMap(const std::string& path, const GridGeometry& grid, const Plane& plane,
+                                        const SpatialReference& map = testMap()) {
     RasterWriter writer(path, formatNamed("TIFF"),
                         {.columns = grid.columns,
                          .rows = grid.rows,
                          .type = plane.type,
                          .transform = transformOf(grid),
-                         .reference = testMap(),
+                         .reference = map,
                          .hasHoles = false},
                         true);
     writer.write(0, 0, {&plane, 1});

@@ -49,6 +49,28 @@ void surveyFrame(const SensorView& view, double unit, PlannedImage& image) {
     image.centre = Vector3{pose->centre[0] * unit, pose->centre[1] * unit, pose->centre[2]};
 }
 
+// Catalogs in degrees cut footprints at 180, or have them a turn of the earth apart. Those that all lie around there are planned as
+// neighbours.
+void joinOverDateLine(std::vector<PlannedImage>& images, const SpatialReference& map) {
+    if (images.empty() || !map.isGeographic()) return;
+    const double near = images[0].footprint.points[0].x;
+    std::vector<Shape> joined;
+    Box2 all;
+    bool isMoved = false;
+    for (const PlannedImage& image : images) {
+        Shape& shape = joined.emplace_back(image.footprint);
+        for (size_t i = 0; i < shape.partCount(); ++i) {
+            const auto from = static_cast<size_t>(shape.parts[i]);
+            const double by = turnsTo(near, shape.points[from].x, map);
+            isMoved = isMoved || by != 0;
+            for (size_t k = from; k < from + shape.part(i).size(); ++k) shape.points[k].x += by;
+        }
+        all.add(extentOf(shape));
+    }
+    if (!isMoved || all.width() * map.degreesPerUnit() > 180) return;
+    for (size_t i = 0; i < images.size(); ++i) images[i].footprint = madeSimple(joined[i]);
+}
+
 }  // namespace
 
 CatalogSurvey CatalogSurvey::of(const CatalogImages& catalog, ITrackCancel* cancel) {
@@ -81,6 +103,7 @@ CatalogSurvey CatalogSurvey::of(const CatalogImages& catalog, ITrackCancel* canc
         if (const Value date = row.value("AcquisitionDate"); !isNull(date)) image.date = numberOf(date);
         survey.images.push_back(std::move(image));
     }
+    joinOverDateLine(survey.images, catalog.reference());
     return survey;
 }
 

@@ -7,6 +7,7 @@
 #include "registration/base/catalog_images.h"
 #include "registration/base/registration_tables.h"
 #include "registration/base/test_photos.h"
+#include "registration/tie_points/catalog_survey.h"
 #include "registration/tie_points/harris_correlator.h"
 #include "registration/tie_points/matched_image.h"
 #include "registration/tie_points/operations.h"
@@ -210,6 +211,27 @@ TEST_F(TiePointRun, ComparesCornersToo) {
         EXPECT_GT(close, seen * 95 / 100);
     }
     EXPECT_EQ(texts[0], texts[1]);
+}
+
+// Maps in degrees cut them there in two.
+TEST_F(TiePointRun, ImagesOverTheDateLineAreNeighbours) {
+    const OwnedPlane picture(50, 50, PT_U8);
+    std::vector<std::string> paths;
+    for (const double left : {727300, 728400, 729000}) {  // the first reaches over it
+        paths.push_back(path("map" + std::to_string(paths.size()) + ".tif"));
+        writeTestMap(paths.back(),
+                     {.left = left, .top = 5200000, .cellWidth = 40, .cellHeight = 40, .columns = 50, .rows = 50},
+                     picture.plane(), SpatialReference::fromCode(32660));
+    }
+    const auto city = catalogOfPhotos(path("City.qmd"), paths, SpatialReference::fromCode(4326));
+    const CatalogSurvey survey = CatalogSurvey::of(CatalogImages(city.get()), nullptr);
+    ASSERT_EQ(survey.images.size(), 3u);
+    Box2 all;
+    for (const PlannedImage& image : survey.images) {
+        EXPECT_LT(extentOf(image.footprint).width(), 0.03);
+        all.add(extentOf(image.footprint));
+    }
+    EXPECT_LT(all.width(), 0.06);
 }
 
 // In parts of the map that several images show, at most so many points in each.
