@@ -161,7 +161,7 @@ void ViewedBands::warp(int32_t first, const GridGeometry& grid, const CellWindow
         for (Coord& place : places) place = {place.x / steps.step.x, place.y / steps.step.y};
     const int64_t columns = std::llround(shape_->grid.columns / steps.step.x),
                   rows = std::llround(shape_->grid.rows / steps.step.y);
-    const bool goesRound = std::abs(way_.turn() - shape_->grid.columns) < 0.5;
+    const bool goesRound = way_.turn() > 0 && shape_->grid.columns > way_.turn() - 0.5;  // and may go on from there
     const CellWindow touched = around(places);
     // What lies on both sides of the place where the bands begin and end is read from each side by itself.
     if (!goesRound || touched.columns <= columns / 2)

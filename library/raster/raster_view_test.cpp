@@ -340,4 +340,26 @@ TEST(RasterView, leavesNoGapAtTheDateLine) {
     }
 }
 
+// Images on both sides of it make a mosaic with a little more than all longitudes, and most of them empty.
+TEST(RasterView, readsLittleAcrossTheDateLine) {
+    struct Wide final : PixelSource {
+        std::shared_ptr<const SourceShape> shape() const override {
+            return std::make_shared<SourceShape>(
+                SourceShape{{-180.0005, 1, 1e-4, 1e-4, 3600010, 20}, SpatialReference::fromCode(4326), {{PT_U8}}, {}});
+        }
+        void readInside(int32_t, const CellArea& area, std::span<const Plane> planes, Resampling) const override {
+            widest = std::max(widest, area.columns);
+            for (const Plane& plane : planes) plane.valid.fill(0, plane.size(), true);
+        }
+        mutable double widest = 0;
+    };
+    const auto source = std::make_shared<Wide>();
+    const RasterView view({{179.995, 0.9995, 0.9e-4, 0.9e-4, 100, 10}, source->shape()->reference, nullptr},
+                          onlyBandOf(source), PT_U8);
+    const OwnedPlane pixels(100, 10, PT_U8);
+    view.readFrom(1, 0, 0, {&pixels.plane(), 1});
+    EXPECT_GT(source->widest, 0);
+    EXPECT_LT(source->widest, 200);
+}
+
 }  // namespace vexa
