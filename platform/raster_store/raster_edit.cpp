@@ -245,6 +245,23 @@ void RasterSource::setTable(int32_t band, const AttributeTable& table) {
                 }});
 }
 
+namespace {
+
+// ENVI files have colours of classes alone, as many as these have names. Those without one are called by their value.
+void nameClasses(GDALRasterBand& band, const Colors& colors) {
+    const auto rest =
+        std::find_if(colors.rbegin(), colors.rend(), [&](const auto& one) { return one != colors.back(); });
+    const auto count = std::min<size_t>(colors.size(), static_cast<size_t>(colors.rend() - rest) + 1);
+    std::vector<std::string> names = classNamesOf(band);
+    if (names.size() >= count) return;
+    while (names.size() < count) names.push_back(std::to_string(names.size()));
+    CPLStringList list;
+    for (const std::string& name : names) list.AddString(name.c_str());
+    band.SetCategoryNames(list.List());
+}
+
+}  // namespace
+
 void RasterSource::setColors(int32_t band, const Colors& colors) {
     Colors written = colors;
     if (info()->driver == "HFA" && colors.size() > 1) {
@@ -258,7 +275,9 @@ void RasterSource::setColors(int32_t band, const Colors& colors) {
     GDALColorTable table = gdalColorsOf(written);
     change({.make =
                 [&](GDALDataset& dataset) {
-                    return bandOf(dataset, band).SetColorTable(colors.empty() ? nullptr : &table);
+                    GDALRasterBand& target = bandOf(dataset, band);
+                    if (!colors.empty() && EQUAL(dataset.GetDriverName(), "ENVI")) nameClasses(target, colors);
+                    return target.SetColorTable(colors.empty() ? nullptr : &table);
                 },
             .isThere =
                 [&](GDALDataset& dataset) {

@@ -248,6 +248,7 @@ TEST_F(RasterWriterTest, savesWhatItReads) {
     source->setStatistics(1, {0, 99, 50, 20});
     for (const auto& [file, format, type] : {std::tuple("a.img", "IMAGINE Image", PT_U8),
                                              {"a.png", "PNG", PT_U8},
+                                             {"a.dat", "ENVI", PT_U8},
                                              {"a.crf", "CRF", PT_U8},
                                              {"b.tif", "TIFF", PT_F32},
                                              {"a.jp2", "JP2", PT_U16}}) {
