@@ -13,6 +13,7 @@
 #include "platform/raster_store/raster_input.h"
 #include "platform/raster_store/raster_writer.h"
 #include "platform/raster_store/save_raster.h"
+#include "platform/raster_store/written_file.h"
 #include "platform/tables/objects.h"
 #include "raster/band_place.h"
 #include "raster/basic_raster.h"
@@ -76,8 +77,11 @@ void buildPyramids(RasterSource& source, IRasterStorageDef* storage) {
                              levels);
 }
 
-// These have no place for a palette.
-bool isPictureOnly(const RasterFormat& format) { return format.driver == "JPEG" || format.driver == "WEBP"; }
+// There is no place for a palette, or the codes would come back as others.
+bool isForPictures(const RasterFormat& format, IRasterStorageDef* storage) {
+    return format.driver == "JPEG" || format.driver == "WEBP" ||
+           changesPixels(format, creationOptions(format, PT_U8, {1, 1, 1}, optionsOf(storage, format)));
+}
 
 // Rasters of the globe are saved in its grid.
 GridGeometry savedGrid(const GridGeometry& own, const SpatialReference& reference) {
@@ -158,7 +162,8 @@ HRESULT BasicRaster::SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, BST
         }
 
         const Ref<IRaster> self(static_cast<IRaster*>(this));
-        const Colors codes = isPictureOnly(chosen) && bands_.size() == 1 && !filter_ ? colorsOf(self) : Colors();
+        const Colors codes =
+            isForPictures(chosen, storage) && bands_.size() == 1 && !filter_ ? colorsOf(self) : Colors();
         RasterStatusHelper status;
         bool sameCells = false;
         const auto [source, part] = plainSource();

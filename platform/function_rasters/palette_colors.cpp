@@ -6,6 +6,8 @@
 #include "platform/com/activation.h"
 #include "platform/raster_store/raster_input.h"
 
+#include <gdal.h>
+
 namespace vexa {
 namespace {
 
@@ -13,6 +15,7 @@ class RgbOfPalette final : public DerivedSource {
 public:
     RgbOfPalette(SourceShape shape, const Pixels& source, Colors colors)
         : DerivedSource(std::move(shape), {source}), colors_(std::move(colors)) {}
+    int32_t colorRole(int32_t band) const override { return GCI_RedBand + band - 1; }
 
 private:
     // Values without a colour have no pixel.

@@ -145,6 +145,24 @@ TEST_F(KeptMeaning, PicturesStayPictures) {
     }
 }
 
+// Codes that are packed with a loss would stand for any colours.
+TEST_F(KeptMeaning, PalettesBecomeColors) {
+    const std::string codes = image("codes.tif", 0, 1, {.colors = {{0, 0, 0}, {10, 100, 200}}});
+    const auto packed = create<IRasterStorageDef>(classes::RasterStorageDef);
+    check(packed->put_CompressionType(Bstr("JPEG")));
+    Ref<IWorkspace> folder;
+    Ref<IRasterDataset> made;
+    check(create<IWorkspaceFactory>(classes::RasterWorkspaceFactory)->OpenFromFile(Bstr(path("")), 0, folder.out()));
+    check(full(codes).query<ISaveAs2>()->SaveAsRasterDataset(Bstr("colors.tif"), folder.get(), Bstr("TIFF"),
+                                                             packed.get(), made.out()));
+    const auto picture = RasterSource::open(path("colors.tif"));
+    ASSERT_EQ(picture->info()->bands.size(), 3u);
+    EXPECT_EQ(picture->info()->bands[2].colorRole, 5);
+    const OwnedPlane pixel(1, 1, PT_F64);
+    picture->read(3, {5, 5, 1, 1}, pixel.plane());
+    EXPECT_NEAR(*static_cast<const double*>(pixel.plane().pixels), 200, 8);
+}
+
 TEST_F(KeptMeaning, DifferentScalesShowOneGround) {
     const auto scaled = [](double scale) { return NewRaster{.descriptions = {{}, {.scale = scale}}}; };
     const std::string all =
