@@ -165,6 +165,22 @@ TEST_F(FaithfulCopyTest, namesTheMapSoThatOthersFindThePlace) {
         EXPECT_GE(kept[format], 5) << format;
 }
 
+// Grids of plain text have theirs in a file beside them, which others of their name may read, too.
+TEST_F(FaithfulCopyTest, learnsItsMapLater) {
+    const auto source = RasterSource::open(make("a.tif", GDT_Byte, 1, {}));
+    const auto copy = saveRaster(*source, path("b.asc"), formatNamed("ASC"));
+    copy->setReference(SpatialReference::fromCode(25832));
+    EXPECT_EQ(copy->info()->reference.code(), 25832);
+    {
+        const DatasetHandle there(GDALDataset::Open(path("b.asc").c_str()));
+        ASSERT_TRUE(there->GetSpatialRef());
+        EXPECT_EQ(there->GetSpatialRef()->GetUTMZone(), 32);
+    }
+    saveRaster(*copy, path("b.bil"), formatNamed("BIL"));
+    EXPECT_THROW(copy->setReference(SpatialReference::fromCode(25833)), Failure);
+    EXPECT_EQ(RasterSource::open(path("b.bil"))->info()->reference.code(), 25832);
+}
+
 TEST_F(FaithfulCopyTest, keepsTheHolesOfEachBand) {
     const auto source = RasterSource::open(make("a.tif", GDT_Byte, 3, {}));
     source->setNoData(2, 17);

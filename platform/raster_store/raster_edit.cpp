@@ -1,6 +1,8 @@
 // What can be changed of a raster beside its pixels.
 #include "platform/com/numbers.h"
 #include "platform/core/file.h"
+#include "platform/core/scratch.h"
+#include "platform/core/path.h"
 #include "platform/raster_store/aux_file.h"
 #include "platform/raster_store/companion_draft.h"
 #include "platform/raster_store/dataset_files.h"
@@ -305,7 +307,22 @@ void RasterSource::setNoData(int32_t band, std::optional<double> value) {
     if (value && correctNoData(path(), *value)) refresh();
 }
 
+namespace {
+
+// GDAL only writes it together with the pixels.
+void tellInPrjFile(const std::string& raster, const SpatialReference& reference) {
+    const std::string file = withExtension(raster, "prj");
+    ScratchFileHelper scratch;
+    const std::string made = joinPath(scratch.makeFolder(), splitPath(file).name);
+    replaceFile(made, reference.prjText());
+    checkCompanions(raster, {{file, made}});
+    reference.isKnown() ? replaceFile(file, reference.prjText()) : removeFile(file);
+}
+
+}  // namespace
+
 void RasterSource::setReference(const SpatialReference& reference) {
+    if (info()->driver == "AAIGrid") return tellInPrjFile(path(), reference), refresh();
     const OGRSpatialReference text = gdalReferenceOf(reference);
     change({.make = [&](GDALDataset& dataset) { return dataset.SetSpatialRef(reference.isKnown() ? &text : nullptr); },
             .isThere =
