@@ -2,10 +2,12 @@
 
 #include "platform/core/file.h"
 #include "platform/core/progress.h"
+#include "platform/raster_store/bands_together.h"
 #include "platform/raster_store/gdal.h"
 #include "platform/raster_store/handle_pool.h"
 #include "platform/raster_store/window_read.h"
 
+#include <algorithm>
 #include <bit>
 #include <cmath>
 #include <cstdint>
@@ -74,16 +76,35 @@ CPLErr buildLevelsInside(GDALDataset& raster, const char* how, std::vector<int> 
     return answer;
 }
 
+namespace {
+
+// Those of these factors, which are there and empty, for all bands at once.
+CPLErr fillLevels(GDALDataset& dataset, const char* how, const std::vector<int>& factors, Progress& progress) {
+    const auto isWanted = [&](GDALRasterBand& level) {
+        return std::ranges::any_of(factors, [&](int factor) {
+            return level.GetXSize() == (dataset.GetRasterXSize() + factor - 1) / factor &&
+                   level.GetYSize() == (dataset.GetRasterYSize() + factor - 1) / factor;
+        });
+    };
+    std::vector<std::vector<GDALRasterBand*>> levels;
+    for (GDALRasterBand* band : dataset.GetBands()) {
+        std::vector<GDALRasterBand*>& own = levels.emplace_back();
+        for (int i = 0; i < band->GetOverviewCount(); ++i)
+            if (GDALRasterBand* const level = band->GetOverview(i); isWanted(*level)) own.push_back(level);
+    }
+    std::vector<GDALRasterBand**> lists;
+    for (std::vector<GDALRasterBand*>& own : levels) lists.push_back(own.data());
+    const BandsTogether source(dataset);
+    return GDALRegenerateOverviewsMultiBand(dataset.GetRasterCount(), source.bands().data(),
+                                            static_cast<int>(levels[0].size()), lists.data(), how, &Progress::tell,
+                                            &progress, nullptr);
+}
+
+}  // namespace
+
 void buildLevels(const std::string& path, const char* how, std::vector<int> factors) {
     const GdalErrors errors(path);
-    // GDAL goes band by band through each part. Its threads keep no blocks, and would unpack those that hold all bands for each of
-    // them, which pays on many cores alone.
-    const bool keepsBlocks = [&] {
-        const DatasetHandle raster = openRasterFile(path);
-        return holdsBandsTogether(*raster) && 2 * raster->GetRasterCount() > CPLGetNumCPUs();
-    }();
-    const PackingThreads threads(!keepsBlocks);
-    const auto openRaster = [&] { return openRasterFile(path, keepsBlocks ? FileUse::read : FileUse::readOnce); };
+    const PackingThreads threads;
     Progress progress;
     const auto checked = [&](CPLErr answer) {
         progress.check();
@@ -94,11 +115,17 @@ void buildLevels(const std::string& path, const char* how, std::vector<int> fact
         const bool together =
             holdsBandsTogether(*dataset) && dataset->GetMetadataItem("COMPRESSION", "IMAGE_STRUCTURE");
         const ThreadOption order("INTERLEAVE_OVERVIEW", together ? "PIXEL" : nullptr);
-        checked(dataset->BuildOverviews(how, static_cast<int>(factors.size()), factors.data(), 0, nullptr,
-                                        &Progress::tell, &progress));
+        const auto make = [&](const char* filled, GDALProgressFunc tell) {
+            checked(dataset->BuildOverviews(filled, static_cast<int>(factors.size()), factors.data(), 0, nullptr, tell,
+                                            &progress));
+        };
+        if (together && dataset->GetAccess() == GA_ReadOnly) {
+            make("NONE", nullptr);
+            checked(fillLevels(*dataset, how, factors, progress));
+        } else make(how, &Progress::tell);  // also fills the masks of levels
         closeChecked(std::move(dataset), errors);
     };
-    DatasetHandle raster = openRaster();
+    DatasetHandle raster = openRasterFile(path, FileUse::readOnce);
     if (raster->GetRasterBand(1)->GetMaskFlags() != GMF_PER_DATASET) return build(std::move(raster));
 
     // The first level gets a mask; where there is one, GDAL builds the further levels with theirs.
@@ -108,7 +135,7 @@ void buildLevels(const std::string& path, const char* how, std::vector<int> fact
     const std::string levels = path + ".ovr";
     if (!fileExists(levels) || !showAsWhole(levels)) {
         factors = all;
-        return build(openRaster());
+        return build(openRasterFile(path, FileUse::readOnce));
     }
     const auto openLevels = [&] {
         DatasetHandle dataset(GDALDataset::Open(levels.c_str(), GDAL_OF_RASTER | GDAL_OF_UPDATE));

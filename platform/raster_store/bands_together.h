@@ -1,0 +1,77 @@
+// The bands of a file whose blocks hold all of them, for those who read the same window of one band after the other: it is
+// unpacked once for all, on all of GDAL's threads. Belongs to one thread, and to the dataset.
+#pragma once
+
+#include "platform/raster_store/gdal.h"
+
+#include <gdal_proxy.h>
+
+#include <memory>
+#include <tuple>
+#include <vector>
+
+namespace vexa {
+
+class BandsTogether {
+public:
+    explicit BandsTogether(GDALDataset& file) : file_(file) {
+        for (GDALRasterBand* band : file.GetBands()) {
+            own_.push_back(std::make_unique<Band>(*this, *band));
+            bands_.push_back(own_.back().get());
+        }
+    }
+    const std::vector<GDALRasterBand*>& bands() const { return bands_; }
+
+private:
+    using Window = std::tuple<int, int, int, int, GDALDataType>;
+
+    class Band final : public GDALProxyRasterBand {
+    public:
+        Band(BandsTogether& all, GDALRasterBand& band) : all_(all), band_(band) {
+            nBand = band.GetBand(), eDataType = band.GetRasterDataType();
+            nRasterXSize = band.GetXSize(), nRasterYSize = band.GetYSize();
+            band.GetBlockSize(&nBlockXSize, &nBlockYSize);
+        }
+
+    private:
+        GDALRasterBand* RefUnderlyingRasterBand() const override { return &band_; }
+        CPLErr IRasterIO(GDALRWFlag flag, int x, int y, int width, int height, void* to, int columns, int rows,
+                         GDALDataType type, GSpacing cell, GSpacing row, GDALRasterIOExtraArg* more) override {
+            if (flag != GF_Read || width != columns || height != rows)
+                return GDALProxyRasterBand::IRasterIO(flag, x, y, width, height, to, columns, rows, type, cell, row,
+                                                      more);
+            return all_.read({x, y, width, height, type}, nBand, to, cell, row);
+        }
+        BandsTogether& all_;
+        GDALRasterBand& band_;
+    };
+
+    CPLErr read(const Window& window, int band, void* to, GSpacing cell, GSpacing row) {
+        const auto [x, y, width, height, type] = window;
+        const size_t bytes = static_cast<size_t>(GDALGetDataTypeSizeBytes(type)),
+                     plane = bytes * static_cast<size_t>(width) * static_cast<size_t>(height);
+        if (window != kept_) {
+            kept_ = {};
+            pixels_.resize(plane * own_.size());
+            if (const CPLErr answer = file_.RasterIO(GF_Read, x, y, width, height, pixels_.data(), width, height, type,
+                                                     file_.GetRasterCount(), nullptr, 0, 0, 0, nullptr);
+                answer != CE_None)
+                return answer;
+            kept_ = window;
+        }
+        const uint8_t* from = pixels_.data() + plane * static_cast<size_t>(band - 1);
+        for (int i = 0; i < height; ++i)
+            GDALCopyWords64(from + bytes * static_cast<size_t>(width) * static_cast<size_t>(i), type,
+                            static_cast<int>(bytes), static_cast<uint8_t*>(to) + row * i, type, static_cast<int>(cell),
+                            width);
+        return CE_None;
+    }
+
+    GDALDataset& file_;
+    std::vector<std::unique_ptr<Band>> own_;
+    std::vector<GDALRasterBand*> bands_;
+    Window kept_;
+    std::vector<uint8_t> pixels_;
+};
+
+}  // namespace vexa
