@@ -126,6 +126,10 @@ void buildLevels(const std::string& path, const char* how, std::vector<int> fact
         closeChecked(std::move(dataset), errors);
     };
     DatasetHandle raster = openRasterFile(path, FileUse::readOnce);
+    // GDAL reads opacity of 16 bits row by row, and would unpack whole blocks for each.
+    if (GDALRasterBand& band = *raster->GetRasterBand(1);
+        band.GetMaskFlags() & GMF_ALPHA && band.GetRasterDataType() != GDT_Byte)
+        raster = openRasterFile(path);
     if (raster->GetRasterBand(1)->GetMaskFlags() != GMF_PER_DATASET) return build(std::move(raster));
 
     // The first level gets a mask; where there is one, GDAL builds the further levels with theirs.
