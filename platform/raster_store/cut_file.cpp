@@ -2,6 +2,7 @@
 
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_store/handle_pool.h"
+#include "platform/raster_store/imagine_file.h"
 #include "platform/raster_store/window_read.h"
 
 #include <cpl_string.h>
@@ -131,7 +132,8 @@ bool endsTooEarly(const std::string& jpeg) {
 std::optional<CutFile> CutFile::found(GDALDataset& dataset) {
     const GDALDriver* const driver = dataset.GetDriver();
     const std::string format = driver ? driver->GetDescription() : "";
-    if (format != "ENVI" && format != "netCDF" && format != "PCIDSK" && format != "JPEG") return std::nullopt;
+    if (format != "ENVI" && format != "netCDF" && format != "PCIDSK" && format != "HFA" && format != "JPEG")
+        return std::nullopt;
     const CPLStringList files(dataset.GetFileList());
     CutFile cut;
     if (format == "JPEG") return !files.empty() && endsTooEarly(files[0]) ? std::optional(cut) : std::nullopt;
@@ -148,6 +150,11 @@ std::optional<CutFile> CutFile::found(GDALDataset& dataset) {
                                     reach(cut.layout_.nBandOffset, dataset.GetRasterCount()) + bytes);
     } else if (format == "netCDF") {
         end = endOfNetCdf(path);
+    } else if (format == "HFA") {
+        const ImagineEnds ends = endsOfImagine(path);
+        end = ends.inside;
+        for (int i = 0; ends.beside > 0 && i < files.size(); ++i)
+            if (std::string_view(files[i]).ends_with(".ige")) path = files[i], end = ends.beside;
     } else {
         end = endOfPcidsk(path);
     }

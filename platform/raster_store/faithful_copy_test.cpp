@@ -419,23 +419,30 @@ TEST_F(FaithfulCopyTest, refusesHalfAFile) {
     }
 }
 
-// Formats that give zeros or grey for what is missing.
+// Formats that give zeros or grey for what is missing, or look for it for ever.
 TEST_F(FaithfulCopyTest, refusesWhatWasCutOff) {
     const std::string original = make("a.tif", GDT_Byte, 1, {});
-    for (const char* driver : {"ENVI", "netCDF", "PCIDSK", "JPEG"}) {
-        SCOPED_TRACE(driver);
+    for (const auto& [driver, option, pixels] : {std::tuple("ENVI", "", "cut.ENVI"),
+                                                 {"netCDF", "", "cut.netCDF"},
+                                                 {"PCIDSK", "", "cut.PCIDSK"},
+                                                 {"JPEG", "", "cut.JPEG"},
+                                                 {"HFA", "COMPRESSED=YES", "cut.HFA"},
+                                                 {"HFA", "USE_SPILL=YES", "cut.ige"},
+                                                 {"AAIGrid", "", "cut.AAIGrid"}}) {
+        SCOPED_TRACE(std::string(driver) + option);
         const std::string name = path(std::string("cut.") + driver);
         {
             const GdalErrors errors(name);
             const DatasetHandle source(GDALDataset::Open(original.c_str()));
             const DatasetHandle made(GetGDALDriverManager()->GetDriverByName(driver)->CreateCopy(
-                name.c_str(), source.get(), FALSE, nullptr, nullptr, nullptr));
+                name.c_str(), source.get(), FALSE, CPLStringList().AddString(option), nullptr, nullptr));
             ASSERT_TRUE(made);
         }
         saveRaster(*RasterSource::open(name), path("copy.tif"), formatNamed("TIFF"));
         removeRasterFiles(path("copy.tif"));
-        const auto size = std::filesystem::file_size(name);
-        std::filesystem::resize_file(name, size - (std::string(driver) == "JPEG" ? size / 4 : width * height / 2));
+        const auto size = std::filesystem::file_size(path(pixels));
+        std::filesystem::resize_file(path(pixels),
+                                     size - (std::string(driver) == "JPEG" ? size / 4 : width * height / 2));
         const auto half = RasterSource::open(name);
         EXPECT_THROW(saveRaster(*half, path("copy.tif"), formatNamed("TIFF")), Failure);
         EXPECT_THROW(saveRaster(*half, path("copy.crf"), formatNamed("CRF")), Failure);

@@ -232,12 +232,31 @@ void readTogether(GDALDataset& dataset, const RasterInfo& info, int32_t first, c
     }
 }
 
+// The rows of a text are found by reading those before. GDAL does that itself, but starts anew for each row that was cut off,
+// and takes twice as long for every further one.
+void readRowsBefore(GDALRasterBand& band, int end, const GdalErrors& errors) {
+    int next = end;
+    for (; next > 0; --next)
+        if (GDALRasterBlock* const known = band.TryGetLockedBlockRef(0, next - 1)) {
+            known->DropLock();
+            break;
+        }
+    for (; next < end; ++next) {
+        GDALRasterBlock* const row = band.GetLockedBlockRef(0, next);
+        if (!row) errors.raise("can't be read", STG_E_READFAULT);
+        row->DropLock();
+    }
+}
+
 }  // namespace
 
 void readWindow(GDALDataset& dataset, const RasterInfo& info, int32_t first, const CellArea& area,
                 std::span<const Plane> targets, Resampling resampling, const GdalErrors& errors) {
     const bool cellForCell = !targets.empty() && area.columns == targets[0].width && area.rows == targets[0].height &&
                              area.column == std::floor(area.column) && area.row == std::floor(area.row);
+    if (info.driver == "AAIGrid" || info.driver == "GRASSASCIIGrid" || info.driver == "ISG")
+        readRowsBefore(*dataset.GetRasterBand(1),
+                       static_cast<int>(cellForCell ? area.row : std::floor(area.row + area.rows)), errors);
     if (targets.size() > 1 && cellForCell && !info.compression.empty() && holdsBandsTogether(dataset))
         return readTogether(
             dataset, info, first,
