@@ -123,6 +123,22 @@ Geometry facesInside(const Shape& shape) {
                                                    : Geometry(required(GEOSUnaryUnion_r(geos, area.get())));
 }
 
+// That may take seconds, and whoever works tile by tile asks for the same shape again and again.
+Geometry putRight(const Shape& shape) {
+    struct Last {
+        Last() { context(); }  // ends after this
+        Shape shape;
+        Geometry geometry;
+    };
+    static thread_local ThreadValue<Last> last;
+    if (!last->geometry || last->shape != shape) {
+        last->geometry.reset();
+        last->shape = shape;
+        last->geometry = facesInside(shape);
+    }
+    return Geometry(required(GEOSGeom_clone_r(context().handle, last->geometry.get())));
+}
+
 // Rings become areas by the even-odd rule, whatever way round they go and however they are ordered. In most shapes holes follow
 // the ring around them, and go the other way.
 Geometry areaOfRings(const Shape& shape) {
@@ -146,7 +162,7 @@ Geometry areaOfRings(const Shape& shape) {
     close();
     if (polygons.empty()) return Geometry(required(GEOSGeom_createEmptyPolygon_r(geos)));
     Geometry area = polygons.size() == 1 ? std::move(polygons[0]) : collect(GEOS_MULTIPOLYGON, std::move(polygons));
-    return answer(GEOSisValid_r(geos, area.get())) ? std::move(area) : facesInside(shape);
+    return answer(GEOSisValid_r(geos, area.get())) ? std::move(area) : putRight(shape);
 }
 
 bool isFinite(Coord p) { return std::isfinite(p.x) && std::isfinite(p.y); }
@@ -261,10 +277,40 @@ Shape combine(const Shape& a, const Shape& b, Operation operation, ShapeKind kin
     return fromGeos(Geometry(required(operation(context().handle, first.get(), second.get()))).get(), kind);
 }
 
+// The same area within the window, by few points beyond it: of large polygons most windows show a little.
+Shape asSeenIn(const Box2& window, const Shape& polygon) {
+    const auto beyond = [&](Coord p) {  // which sides
+        return (p.x < window.xMin) | (p.x > window.xMax) << 1 | (p.y < window.yMin) << 2 | (p.y > window.yMax) << 3;
+    };
+    Shape seen{.kind = polygon.kind};
+    for (size_t part = 0; part < polygon.partCount(); ++part) {
+        const std::span<const Coord> ring = polygon.part(part);
+        const size_t start = seen.points.size();
+        for (size_t i = 0; i < ring.size(); ++i) {
+            // A way that stays beyond one side may as well be straight.
+            const bool isBetween = i > 0 && i + 1 < ring.size();
+            if (isBetween && beyond(seen.points.back()) & beyond(ring[i]) & beyond(ring[i + 1])) continue;
+            seen.points.push_back(ring[i]);
+            if (polygon.hasZ()) seen.z.push_back(polygon.z[static_cast<size_t>(polygon.parts[part]) + i]);
+        }
+        if (seen.points.size() - start > 3) {
+            seen.parts.push_back(static_cast<int32_t>(start));
+        } else {
+            seen.points.resize(start);
+            if (polygon.hasZ()) seen.z.resize(start);
+        }
+    }
+    return seen;
+}
+
 }  // namespace
 
 Shape intersectionOf(const Shape& a, const Shape& b) {
-    return combine(a, b, &GEOSIntersection_r, lower(a.kind, b.kind));
+    const auto seenFrom = [](const Shape& one, const Shape& other) {
+        constexpr size_t many = 1000;
+        return one.kind == ShapeKind::polygon && one.points.size() > many ? asSeenIn(extentOf(other), one) : one;
+    };
+    return combine(seenFrom(a, b), seenFrom(b, a), &GEOSIntersection_r, lower(a.kind, b.kind));
 }
 Shape unionOf(const Shape& a, const Shape& b) { return combine(a, b, &GEOSUnion_r, std::max(a.kind, b.kind)); }
 Shape differenceOf(const Shape& a, const Shape& b) { return combine(a, b, &GEOSDifference_r, a.kind); }

@@ -112,6 +112,11 @@ TEST(Shape, PutsCrossingRingsRight) {
     };
     EXPECT_NEAR(areaOf(unionOf(star(101), star(101))), 8962.793, 0.001);  // every second face
     EXPECT_THROW(madeSimple(star(100'001)), Failure);                     // five billion crossings
+    // Of thousands of points only those near the other shape are looked at.
+    const Shape many = madeSimple(star(101)), window = polygonOf({70, -30, 99, 40});
+    ASSERT_GT(many.points.size(), 1000u);
+    EXPECT_NEAR(areaOf(intersectionOf(many, window)), areaOf(many) - areaOf(differenceOf(many, window)), 1e-6);
+    EXPECT_GT(areaOf(intersectionOf(many, window)), 100);
     EXPECT_NEAR(areaOf(bufferOf(pointShape({1, 1}), 2)), 12.56, 0.1);
     EXPECT_EQ(convexHullOf(simple).points.size(), 5u);
 }

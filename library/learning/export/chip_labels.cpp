@@ -61,7 +61,8 @@ LabelledFeatures::LabelledFeatures(const Args& args, const GridGeometry& raster,
     touched_.resize(static_cast<size_t>(places_.cellCount()));
     const auto add = [&](IRow*, int32_t value, Shape shape) {
         if (shape.kind != ShapeKind::polygon) return;
-        shape = madeSimple(shape);  // once, and not for each chip
+        // Put right once, and not for each chip; whoever asks for shares needs all of it.
+        shape = leastShare_ > 0 ? madeSimple(shape) : intersectionOf(shape, polygonOf(extent));
         if (shape.isEmpty()) return;
         const Box2 around = extentOf(shape);
         const CellWindow places = places_.window(around).common({0, 0, places_.columns, places_.rows});
