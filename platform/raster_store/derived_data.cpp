@@ -5,6 +5,7 @@
 #include "platform/core/path.h"
 #include "platform/raster_store/aux_file.h"
 #include "platform/raster_store/imagine_file.h"
+#include "platform/raster_store/tiff_pyramids.h"
 #include "platform/tables/dbf.h"
 
 #include <cpl_string.h>
@@ -65,8 +66,8 @@ bool dropDerivedCompanions(const std::string& path) {
 }
 
 bool dropDerivedUnopened(const std::string& path) {
-    const bool beside = dropDerivedCompanions(path);
-    return dropImagineStatistics(path) || beside;
+    const bool beside = dropDerivedCompanions(path), pyramids = dropTiffPyramids(path);
+    return dropImagineStatistics(path) || pyramids || beside;
 }
 
 namespace {

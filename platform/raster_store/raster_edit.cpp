@@ -13,6 +13,7 @@
 #include "platform/raster_store/pyramid_build.h"
 #include "platform/raster_store/raster_describe.h"
 #include "platform/raster_store/raster_source.h"
+#include "platform/raster_store/tiff_pyramids.h"
 
 #include <cpl_string.h>
 #include <gdal_rat.h>
@@ -419,6 +420,7 @@ void RasterSource::dropPyramids() {
     if (info()->bands[0].pyramids.empty() || showsOwnLevels(*info())) return;
     change({.make =
                 [](GDALDataset& dataset) {
+                    if (dataset.GetAccess() == GA_Update && dropTiffPyramids(dataset.GetDescription())) return CE_None;
                     return dataset.BuildOverviews("NONE", 0, nullptr, 0, nullptr, nullptr, nullptr);
                 },
             .isThere = [](GDALDataset& dataset) { return dataset.GetRasterBand(1)->GetOverviewCount() == 0; }});

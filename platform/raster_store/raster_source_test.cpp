@@ -541,6 +541,31 @@ TEST_F(RasterSourceTest, continuesMasksThatWereCut) {
     EXPECT_TRUE(std::ranges::equal(pixels(found), pixels(written)));
 }
 
+TEST_F(RasterSourceTest, keepsMasksThatWereMadeAfterPyramids) {
+    for (const bool changesPixels : {true, false}) {
+        const std::string file = path(changesPixels ? "changed.tif" : "freed.tif");
+        makeFile(file, "GTiff", GDT_Byte, 1, {}, [](GDALDataset& dataset) {
+            const int factor = 2;
+            dataset.BuildOverviews("NEAREST", 1, &factor, 0, nullptr, nullptr, nullptr);
+        });
+        {
+            const ThreadOption place("GDAL_TIFF_INTERNAL_MASK", "YES");
+            const DatasetHandle dataset = openByContent(file, GDAL_OF_RASTER | GDAL_OF_UPDATE);
+            dataset->CreateMaskBand(GMF_PER_DATASET);  // all are holes
+        }
+        const auto source = RasterSource::open(file);
+        ASSERT_EQ(source->info()->bands[0].pyramids.size(), 1u);
+        const OwnedPlane one(1, 1, PT_U8), found(2, 1, PT_U8);
+        one.plane().valid.setAll();
+        if (changesPixels) source->write(1, 0, 0, one.plane()), source->flush();
+        else source->dropPyramids();
+        source->read(1, {0, 0, 2, 1}, found.plane());
+        EXPECT_EQ(found.plane().valid.isValid(0), changesPixels);
+        EXPECT_FALSE(found.plane().valid.isValid(1));
+        EXPECT_TRUE(source->info()->bands[0].pyramids.empty());
+    }
+}
+
 TEST_F(RasterSourceTest, endsPyramidsAtOneCell) {
     makeFile(path("a.tif"), "GTiff", GDT_Byte, 1);
     const auto source = RasterSource::open(path("a.tif"));
