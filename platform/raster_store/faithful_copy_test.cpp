@@ -416,6 +416,8 @@ TEST_F(FaithfulCopyTest, refusesHalfAFile) {
         replaceFile(half, content.substr(0, content.size() / 2));
         EXPECT_THROW(saveRaster(*RasterSource::open(half), path("copy.tif"), formatNamed("TIFF")), Failure);
         EXPECT_FALSE(fileExists(path("copy.tif")));
+        const OwnedPlane all(width, height, PT_U8);
+        EXPECT_THROW(RasterSource::open(half)->read(1, {0, 0, width, height}, all.plane()), Failure);
     }
 }
 

@@ -354,6 +354,7 @@ void RasterSource::readInside(int32_t first, const CellArea& area, std::span<con
         const GdalErrors errors(path());
         const auto readBands = [&](const CellArea& part, std::span<const Plane> into) {
             readWindow(dataset, *info, first, part, into, resampling, errors);
+            errors.check("can't be read");  // some drivers only say so, and give grey or zeros
         };
         const auto forget = [&] {
             for (size_t i = 0; i < planes.size(); ++i)
