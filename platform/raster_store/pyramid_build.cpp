@@ -104,7 +104,14 @@ CPLErr fillLevels(GDALDataset& dataset, const char* how, const std::vector<int>&
 
 void buildLevels(const std::string& path, const char* how, std::vector<int> factors) {
     const GdalErrors errors(path);
-    const PackingThreads threads;
+    // GDAL reads opacity of 16 bits row by row. Its threads, which keep no blocks, would unpack whole ones for each.
+    const bool keepsBlocks = [&] {
+        const DatasetHandle raster = openRasterFile(path);
+        GDALRasterBand& band = *raster->GetRasterBand(1);
+        return band.GetMaskFlags() & GMF_ALPHA && band.GetRasterDataType() != GDT_Byte;
+    }();
+    const PackingThreads threads(!keepsBlocks);
+    const auto openRaster = [&] { return openRasterFile(path, keepsBlocks ? FileUse::read : FileUse::readOnce); };
     Progress progress;
     const auto checked = [&](CPLErr answer) {
         progress.check();
@@ -125,11 +132,7 @@ void buildLevels(const std::string& path, const char* how, std::vector<int> fact
         } else make(how, &Progress::tell);  // also fills the masks of levels
         closeChecked(std::move(dataset), errors);
     };
-    DatasetHandle raster = openRasterFile(path, FileUse::readOnce);
-    // GDAL reads opacity of 16 bits row by row, and would unpack whole blocks for each.
-    if (GDALRasterBand& band = *raster->GetRasterBand(1);
-        band.GetMaskFlags() & GMF_ALPHA && band.GetRasterDataType() != GDT_Byte)
-        raster = openRasterFile(path);
+    DatasetHandle raster = openRaster();
     if (raster->GetRasterBand(1)->GetMaskFlags() != GMF_PER_DATASET) return build(std::move(raster));
 
     // The first level gets a mask; where there is one, GDAL builds the further levels with theirs.
@@ -139,7 +142,7 @@ void buildLevels(const std::string& path, const char* how, std::vector<int> fact
     const std::string levels = path + ".ovr";
     if (!fileExists(levels) || !showAsWhole(levels)) {
         factors = all;
-        return build(openRasterFile(path, FileUse::readOnce));
+        return build(openRaster());
     }
     const auto openLevels = [&] {
         DatasetHandle dataset(GDALDataset::Open(levels.c_str(), GDAL_OF_RASTER | GDAL_OF_UPDATE));
