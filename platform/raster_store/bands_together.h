@@ -7,6 +7,7 @@
 #include <gdal_proxy.h>
 
 #include <memory>
+#include <new>
 #include <tuple>
 #include <vector>
 
@@ -52,7 +53,12 @@ private:
                      plane = bytes * static_cast<size_t>(width) * static_cast<size_t>(height);
         if (window != kept_) {
             kept_ = {};
-            pixels_.resize(plane * own_.size());
+            try {
+                pixels_.resize(plane * own_.size());
+            } catch (const std::bad_alloc&) {  // nothing is raised through GDAL
+                CPLError(CE_Failure, CPLE_OutOfMemory, "There isn't enough memory.");
+                return CE_Failure;
+            }
             if (const CPLErr answer = file_.RasterIO(GF_Read, x, y, width, height, pixels_.data(), width, height, type,
                                                      file_.GetRasterCount(), nullptr, 0, 0, 0, nullptr);
                 answer != CE_None)
