@@ -130,6 +130,28 @@ TEST_F(RasterSourceTest, readsWhatGdalReads) {
     }
 }
 
+TEST_F(RasterSourceTest, buildsTheSamePyramidsInWhateverOrderItsBandsLie) {
+    std::map<std::string, std::vector<double>> found;
+    for (const char* order : {"INTERLEAVE=PIXEL", "INTERLEAVE=BAND"}) {
+        const std::string name = path(std::string(order + 11) + ".tif");
+        makeFile(name, "GTiff", GDT_UInt16, 3, {order, "COMPRESS=LZW", "TILED=YES", "BLOCKXSIZE=32", "BLOCKYSIZE=16"});
+        RasterSource::open(name)->buildPyramids(Resampling::bilinear, 2);
+        const DatasetHandle file = openByContent(name, GDAL_OF_RASTER);
+        for (GDALRasterBand* band : file->GetBands())
+            for (int i = 0; i < 2; ++i) {
+                GDALRasterBand& level = *band->GetOverview(i);
+                std::vector<double> values(static_cast<size_t>(level.GetXSize()) *
+                                           static_cast<size_t>(level.GetYSize()));
+                ASSERT_EQ(level.RasterIO(GF_Read, 0, 0, level.GetXSize(), level.GetYSize(), values.data(),
+                                         level.GetXSize(), level.GetYSize(), GDT_Float64, 0, 0, nullptr),
+                          CE_None);
+                EXPECT_GT(std::ranges::max(values), 0);
+                found[order].insert(found[order].end(), values.begin(), values.end());
+            }
+    }
+    EXPECT_EQ(found["INTERLEAVE=PIXEL"], found["INTERLEAVE=BAND"]);
+}
+
 // So many that GDAL would unpack each block anew for each of them.
 TEST_F(RasterSourceTest, readsManyBandsTogether) {
     for (const char* order : {"INTERLEAVE=PIXEL", "INTERLEAVE=BAND"}) {
