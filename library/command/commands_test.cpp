@@ -26,6 +26,7 @@
 
 #include <csignal>
 #include <cstdlib>
+#include <latch>
 #include <sys/resource.h>
 #include <thread>
 
@@ -512,6 +513,32 @@ TEST_F(RasterCommands, MosaicBlendsAlongTheSeamOfWhatIsThere) {
         const int32_t expected = x < 15 ? 100 : x < 25 ? 200 - (24 - x) * 10 : x < 30 ? 200 : 0;
         EXPECT_NEAR(after[static_cast<size_t>(x)], expected, 1) << x;  // fractions are cut
     }
+}
+
+// Each keeps what the others have written meanwhile.
+TEST_F(RasterCommands, ManyFillTheirPartsOfOneRasterAtOnce) {
+    constexpr int32_t count = 8, width = 100, height = 500;
+    const std::string target = ramp("target.tif", count * width, height);
+    std::vector<std::string> sources;
+    for (int32_t i = 0; i < count; ++i)
+        sources.push_back(ramp("source" + std::to_string(i) + ".tif", width, height, 500000 + 10 * width * i));
+    {
+        std::latch start(count);
+        std::vector<std::jthread> threads;
+        for (const std::string& source : sources)
+            threads.emplace_back([&] {
+                start.arrive_and_wait();
+                EXPECT_EQ(run("GenerateRaster", {{"Raster", source},
+                                                 {"OutputURI", target},
+                                                 {"Extent", envelope({500000, 5495000, 508000, 5500000})},
+                                                 {"Width", count * width},
+                                                 {"Height", height},
+                                                 {"Options", "NOFILL=1"}}),
+                          S_OK);
+            });
+    }
+    const std::vector<uint8_t> all = pixelsIn(target), one = pixelsIn(sources[0]);
+    for (size_t i = 0; i < all.size(); ++i) ASSERT_EQ(all[i], one[i / (count * width) * width + i % width]) << i;
 }
 
 TEST_F(RasterCommands, SplitsByAPolygonAndKeepsLargeNumbers) {

@@ -106,11 +106,13 @@ void writeInto(const OutputTile& output, const Ref<IRaster>& raster, const Count
             const std::vector<Plane> planes = planesOf(block.get());
             const auto isEmpty = [](const Plane& plane) { return !plane.valid.anyValid(); };
             const bool isNeeded = !keepsOld || !std::ranges::all_of(planes, isEmpty);
+            const std::optional<FileLock> turn = keepsOld && isNeeded ? output.turn() : std::nullopt;
             if (keepsOld) output.fillHoles(planes, part);
             output.keepValid(planes);
             counts.add(block.get());
             if (isNeeded)
                 writeInside(*output.file, 1, static_cast<double>(part.column), static_cast<double>(part.row), planes);
+            if (turn) output.file->flush(losses);
             status.FireSteps(part.columns * part.rows);
         }
     }

@@ -5,8 +5,6 @@
 #include "command/tile_job.h"
 #include "mosaic/overlap.h"
 #include "mosaic/seams.h"
-#include "platform/core/file.h"
-#include "platform/core/path.h"
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_core/convert.h"
 #include "platform/raster_store/value_scale.h"
@@ -94,9 +92,7 @@ HRESULT mosaic(const Args& args, Variant& result) {
     if (!block) return S_FALSE;
 
     const std::vector<Plane> fresh = planesOf(block.get());
-    const std::string& path = output->file->path();
-    std::optional<FileLock> turn;
-    if (!isWholeName(path)) turn.emplace(path + ".mosaic.lock", FileLock::inTurn);
+    const std::optional<FileLock> turn = output->turn();
     if (rule != Merge::first ||
         std::ranges::any_of(fresh, [](const Plane& plane) { return !plane.valid.allValid(); })) {
         const SourceBands stored{output->file, 1, output->bands};

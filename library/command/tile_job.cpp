@@ -6,6 +6,7 @@
 #include "command/open_input.h"
 #include "command/raster_sources.h"
 #include "platform/com/activation.h"
+#include "platform/core/path.h"
 #include "platform/geometry/objects.h"
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_core/nodata.h"
@@ -93,6 +94,12 @@ void OutputTile::fillHoles(std::span<const Plane> planes, const CellWindow& part
                 view.valid.set(i);
             }
         });
+}
+
+std::optional<FileLock> OutputTile::turn() const {
+    std::optional<FileLock> turn;
+    if (!isWholeName(file->path())) turn.emplace(file->path() + ".mosaic.lock", FileLock::inTurn);
+    return turn;
 }
 
 Ref<IPixelBlock> readBlock(const SourceBands& pixels, const CellWindow& cells, rstPixelType type) {
