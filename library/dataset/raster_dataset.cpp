@@ -60,7 +60,7 @@ void RasterDataset::bind(std::shared_ptr<RasterSource> source, const std::string
     dropBands();
     path_ = path;  // others may have opened it by another name
     open_->exchange(std::move(source));
-    name_ = splitPath(path_).name;
+    name_ = nameInFolder(path_);
     workspace_ = Ref(workspace);
     extent_.reset();
     permanent_ = true;  // a temporary dataset that is given another file must not delete that one

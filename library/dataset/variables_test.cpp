@@ -128,6 +128,8 @@ TEST_F(Variables, areListed) {
     ASSERT_EQ(variable.query<IName>()->Open(opened.out()), S_OK);
     check(opened.query<IRasterBandCollection>()->get_Count(&count));
     EXPECT_EQ(count, static_cast<int32_t>(times));
+    check(opened.query<IDataset>()->get_Name(name.out()));
+    EXPECT_EQ(name.str(), "sea.nc\\salt") << "it opens by this name again";
     ASSERT_EQ(variable.query<IRasterDatasetName>()->get_SubsetNames(bands.out()), S_OK);
     ASSERT_EQ(bands->Next(band.out()), S_OK);
     ASSERT_EQ(band.query<IName>()->Open(opened.out()), S_OK);

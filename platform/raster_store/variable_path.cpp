@@ -33,13 +33,16 @@ std::string variableOf(GDALRasterBand& band) {
     return element && level ? std::string(element) + "_" + level : "";
 }
 
+std::string variableIn(std::string name) {  // NETCDF:"a.nc"://forecast/temp
+    name.erase(0, name.rfind(':') + 1);
+    return name.erase(0, name.find_first_not_of('/'));
+}
+
 std::vector<Part> partsOf(const std::string& path, GDALDataset& file) {
     std::vector<Part> parts;
     char** texts = file.GetMetadata("SUBDATASETS");
     for (int i = 1; const char* name = CSLFetchNameValue(texts, CPLSPrintf("SUBDATASET_%d_NAME", i)); ++i) {
-        Part part{name, name};
-        part.variable.erase(0, part.variable.rfind(':') + 1);
-        part.variable.erase(0, part.variable.find_first_not_of('/'));
+        Part part{name, variableIn(name)};
         // "[12x180x360] temp (32-bit floating-point)"
         const char* told = CSLFetchNameValueDef(texts, CPLSPrintf("SUBDATASET_%d_DESC", i), "");
         for (const std::string& size : splitList(std::string_view(told).substr(0, strcspn(told, "]")), "[x"))
@@ -138,6 +141,11 @@ std::string rasterNamed(const std::string& path) {
     const std::vector<std::string> names = parts.empty() ? variableNames(file) : std::vector<std::string>();
     const bool isAll = names.size() == 1 && names[0] == variable;
     return isAll ? file : std::string(prefix) + "\"" + file + "\":" + variable;
+}
+
+std::string nameInFolder(const std::string& path) {
+    const bool isVariable = path.find("\":") != std::string::npos && IsSubDataset(path);
+    return isVariable ? splitPath(ExtractFileName(path)).name + "\\" + variableIn(path) : splitPath(path).name;
 }
 
 DatasetHandle openByContent(const std::string& name, unsigned flags) {

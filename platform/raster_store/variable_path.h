@@ -22,6 +22,9 @@ std::vector<std::string> variableNames(const std::string& file);
 // with the extension that they got when they were saved. Whether there is such a variable is seen when it is opened.
 std::string rasterNamed(const std::string& path);
 
+// What such a raster is called in its folder: "ocean.nc\temp", as lists of names have it.
+std::string nameInFolder(const std::string& path);
+
 // As GDAL opens a file, but for netCDF files whose names say HDF5: by these it would miss their places and dimensions.
 DatasetHandle openByContent(const std::string& name, unsigned flags);
 
