@@ -13,6 +13,8 @@
 
 #include <cmath>
 #include <csignal>
+#include <filesystem>
+#include <iterator>
 #include <sys/resource.h>
 #include <sys/wait.h>
 
@@ -296,6 +298,12 @@ TEST_F(RasterWriterTest, savesWhatItReads) {
     EXPECT_THROW(saveRaster(*source, path("y.tif"), formatNamed("TIFF"), {.progress = [](double) { return false; }}),
                  Failure);
     EXPECT_FALSE(fileExists(path("y.tif")));
+    const auto openFiles = [] { return std::distance(std::filesystem::directory_iterator("/proc/self/fd"), {}); };
+    const auto before = openFiles();
+    EXPECT_THROW(saveRaster(*source, path("y.tif"), formatNamed("TIFF"),
+                            {.progress = [](double) -> bool { fail(E_CANCELLED, "Cancelled by the host."); }}),
+                 Failure);
+    EXPECT_EQ(openFiles(), before) << "what was written is closed";
 }
 
 // Tiles of 256 cells a side would take 256 times the room.

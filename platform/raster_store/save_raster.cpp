@@ -21,6 +21,7 @@
 #include <gdal_utils.h>
 
 #include <algorithm>
+#include <exception>
 
 namespace vexa {
 namespace {
@@ -235,9 +236,14 @@ std::shared_ptr<RasterSource> translate(const RasterSource& source, const std::s
         const std::unique_ptr<GDALTranslateOptions, void (*)(GDALTranslateOptions*)> how(
             GDALTranslateOptionsNew(translateArguments(*info, format, type, creation, dropsMask).List(), nullptr),
             GDALTranslateOptionsFree);
-        bool cancelled = false;
+        std::exception_ptr stopped;  // nothing is raised through GDAL: it would never close the file
         const Progress progress = [&](double done) {
-            return !(cancelled = options.progress && !options.progress(done));
+            try {
+                if (!stopped && options.progress && !options.progress(done)) fail(E_CANCELLED, "Cancelled.");
+            } catch (...) {
+                stopped = std::current_exception();
+            }
+            return !stopped;
         };
         GDALTranslateOptionsSetProgress(how.get(), &report, const_cast<Progress*>(&progress));
         const DatasetHandle view = isRetold ? retold(dataset, part, type, told, descriptions, errors) : nullptr;
@@ -245,7 +251,7 @@ std::shared_ptr<RasterSource> translate(const RasterSource& source, const std::s
         int wrongUse = FALSE;
         DatasetHandle copy(GDALDataset::FromHandle(GDALTranslate(
             save.path().c_str(), GDALDataset::ToHandle(view ? view.get() : &dataset), how.get(), &wrongUse)));
-        if (cancelled) fail(E_CANCELLED, "Cancelled.");
+        if (stopped) std::rethrow_exception(stopped);
         if (!copy) checkLostWrites(save.path(), path);  // some formats give no reason
         if (!copy) errors.raise(("can't be written from " + source.path()).c_str());
         closeChecked(std::move(copy), errors);
