@@ -135,7 +135,7 @@ public:
             native_.reset();
             space_ = {};
             sensor_ = {};
-            heights_ = {};
+            whole_ = heights_ = {};
         });
     }
     HRESULT Init(IUnknown* raster) override;
@@ -209,16 +209,15 @@ private:
         const SpatialReference system = systemOf(reference.get());
         makeZAware(location.get(), nan);
         double z = nan;
-        if (sensor_.model && !space_) {
+        if (whole_ && !space_) {  // an image's own coordinates stay when an adjustment moves it, whatever took it
             WKSPoint image{};
             check(location->QueryCoords(&image.x, &image.y));
-            const Ref<ISpatialReference> own = referenceBehind(*sensor_.model, TransformForward);
+            const Ref<ISpatialReference> own = referenceBehind(*whole_, TransformForward);
             if (own && reference) {
                 const Coord there = Projection(system, systemOf(own.get())).apply(Coord{image.x, image.y});
                 image = {there.x, there.y};
             }
-            check(sensor_.model->Transform(TransformReverse, 1, &image));
-            if (sensor_.adjustment) check(sensor_.adjustment->Transform(TransformReverse, 1, &image));
+            check(whole_->Transform(TransformReverse, 1, &image));
             check(point.PutImageCoords(image.x, image.y));
         } else if (sensor_.model) {
             WKSPoint image{};
@@ -250,7 +249,7 @@ private:
     Ref<IImageCoordinateSystem> space_;  // in which the image is shown, instead of the map
     GridGeometry spaceGrid_;
     SensorParts sensor_;
-    Ref<IGeodataXform> heights_;
+    Ref<IGeodataXform> whole_, heights_;  // the first leads from the image to the map
 };
 REGISTER_CLASS(ImageFeaturePoints);
 
@@ -290,6 +289,7 @@ HRESULT ImageFeaturePoints::Init(IUnknown* source) {
         }
         sensor_ = SensorParts::of(xform.get());
         heights_ = sensor_.model;
+        whole_ = xform;
     });
 }
 

@@ -289,6 +289,7 @@ FeatureSet featuresOf(IImageFeaturePoints* points) {
         return set;
     }
     FeatureSet set{siftCorrelator, {}, 0, {}};
+    bool hasSensor = false;  // then its heights are told
     check(points->get_Count(&count));
     for (int32_t i = 0; i < count; ++i) {
         Ref<IImageFeaturePoint> point;
@@ -299,11 +300,17 @@ FeatureSet featuresOf(IImageFeaturePoints* points) {
         const std::vector<uint8_t> descriptor = signature.list<uint8_t>();
         if (descriptor.empty() || (set.descriptorLength > 0 && descriptor.size() != set.descriptorLength)) continue;
         const PointRow row = rowOf(point.get(), -1);
-        Feature feature{i, row.v1, -row.v2, 0, static_cast<float>(row.scale)};
-        if (std::isnan(row.v1)) check(points->ToPixel(point.get(), &feature.column, &feature.row));
+        hasSensor = hasSensor || isHeight(row.place.z);
         set.descriptorLength = descriptor.size();
-        set.features.push_back(feature);
+        set.features.push_back({i, row.v1, -row.v2, 0, static_cast<float>(row.scale)});
         set.descriptors.insert(set.descriptors.end(), descriptor.begin(), descriptor.end());
+    }
+    // An image that lies in a map has coordinates of that kind, and not pixels.
+    for (Feature& feature : set.features) {
+        if (hasSensor && !std::isnan(feature.column)) continue;
+        Ref<IImageFeaturePoint> point;
+        check(points->get_Element(feature.id, point.out()));
+        check(points->ToPixel(point.get(), &feature.column, &feature.row));
     }
     return set;
 }

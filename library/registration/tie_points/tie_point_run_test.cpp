@@ -4,6 +4,7 @@
 #include "platform/raster_store/raster_input.h"
 #include "platform/raster_store/test_folder.h"
 #include "platform/tables/objects.h"
+#include "registration/base/apply_adjustment.h"
 #include "registration/base/catalog_images.h"
 #include "registration/base/registration_tables.h"
 #include "registration/base/test_photos.h"
@@ -12,6 +13,7 @@
 #include "registration/tie_points/matched_image.h"
 #include "registration/tie_points/operations.h"
 #include "registration/tie_points/stored_features.h"
+#include "xform/transform_chain.h"
 
 #include <algorithm>
 #include <filesystem>
@@ -331,10 +333,8 @@ TEST_F(TiePointRun, MatchesFeaturesThatATableKeeps) {
     EXPECT_GE(places.size(), 10u) << "features without ids are matched, too";
 }
 
-TEST_F(TiePointRun, TiesImagesToAReference) {
-    const auto city = writeTestCatalog(path(""), 3);
-    // A map of the ground, without any camera between.
-    constexpr int side = 900;
+// A map of the ground, without any camera between.
+Ref<IRasterDataset> writeGround(const std::string& path, int side) {
     constexpr double cell = 0.2;
     const GridGeometry grid{
         TestBlock::east - 76 - side * cell / 2, TestBlock::north - 80 + side * cell / 2, cell, cell, side, side};
@@ -346,7 +346,37 @@ TEST_F(TiePointRun, TiesImagesToAReference) {
             map.plane().as<uint8_t>().at(column, row) =
                 static_cast<uint8_t>(255 * TestBlock::colourAt({at.x, at.y, TestBlock::heightAt(at.x, at.y)}, 0));
         }
-    const auto reference = writeTestMap(path("map.tif"), grid, map.plane());
+    return writeTestMap(path, grid, map.plane());
+}
+
+// An adjustment moves an image in the map, and with it all that was found in it: rows tell it by the image's own coordinates.
+TEST_F(TiePointRun, FeaturesOfAdjustedMapsStayInTheImage) {
+    constexpr int side = 200;
+    writeGround(path("map.tif"), side);
+    const auto image =
+        CatalogImages(catalogOfPhotos(path("City.qmd"), {path("map.tif")}, testMap()).get())[0].dataset();
+    const auto found = affineXform({.c = 7, .f = -4}, newReference(testMap()).get());
+    ASSERT_TRUE(applyAdjustment(image.get(), {.xform = found, .mode = AdjustmentTerms::atEnd}));
+    const auto features = extractFeaturePoints(job(1), rasterBehind(Variant(image)).get());
+    const FeatureSet compared = featuresOf(features.get());
+    ASSERT_GT(compared.features.size(), 20u);
+    for (const Feature& feature : compared.features) {
+        EXPECT_TRUE(feature.column > -1 && feature.column < side && feature.row > -1 && feature.row < side);
+        Ref<IImageFeaturePoint> point;
+        Ref<IPoint> location;
+        Coord place{}, own{};
+        check(features->get_Element(feature.id, point.out()));
+        check(point->get_Location(location.out()));
+        check(location->QueryCoords(&place.x, &place.y));
+        check(point.query<IImageFeaturePoint2>()->QueryImageCoords(&own.x, &own.y));
+        EXPECT_NEAR(place.x - own.x, 7, 1e-6);
+        EXPECT_NEAR(place.y - own.y, -4, 1e-6);
+    }
+}
+
+TEST_F(TiePointRun, TiesImagesToAReference) {
+    const auto city = writeTestCatalog(path(""), 3);
+    const auto reference = writeGround(path("map.tif"), 900);
     const auto table = newTiePoints();
     Job own({.threads = 4, .sampleBlockSize = 300}, newPropertySet(), nullptr);
     computeControlPointMatches(own, city.get(), nullptr, reference.get(), nullptr, table.get());
