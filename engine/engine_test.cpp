@@ -345,6 +345,12 @@ TEST(Engine, JudgesControlPointsOfMapsByOneAnother) {
         const std::string named = controls ? solution["warnings"][0].get<std::string>() : "";
         EXPECT_EQ(named.substr(0, named.find('-')),
                   controls ? "Control point 1000 contradicts the images and takes no part. They see it (" : "");
+        if (!controls) continue;
+        all["GCPs"] = {all["GCPs"][0], all["GCPs"][5]};
+        const Json between = solutionOf(all, points);
+        ASSERT_EQ(between["warnings"].size(), 1u);
+        const std::string both = between["warnings"][0];
+        EXPECT_EQ(both.substr(0, both.find('.')), "Control points 1000 and 1005 contradict each other by 50");
     }
 }
 

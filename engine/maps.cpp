@@ -8,6 +8,7 @@
 
 #include "adjustment_engine/documents.h"
 #include "platform/com/error.h"
+#include "platform/com/numbers.h"
 #include "platform/core/least_squares.h"
 
 #include <Eigen/SparseCholesky>
@@ -48,6 +49,26 @@ double cellOf(const std::vector<const BlockDescription::Image*>& images, const s
 // How much something counts that is so many usual misses off.
 double trust(double misses) { return 1 / (1 + std::pow(misses, 4)); }
 constexpr double most = 6;  // usual misses: what is farther off is wrong
+
+// Of the control points in use, those two that least agree on where the images belong. `ground` has where these see the points.
+void warnOfContradiction(Sightings& seen, const std::vector<Known>& known, const std::vector<Coord>& ground) {
+    std::vector<size_t> used;
+    for (size_t p = 0; p < known.size(); ++p)
+        if (std::isfinite(known[p].deviation) && seen.points[p].used) used.push_back(p);
+    std::array<size_t, 2> pair{};
+    double farthest = 0;
+    for (const size_t a : used)
+        for (const size_t b : used) {
+            const double off = std::hypot(known[a].place.x - ground[a].x - known[b].place.x + ground[b].x,
+                                          known[a].place.y - ground[a].y - known[b].place.y + ground[b].y);
+            if (off > farthest) farthest = off, pair = {a, b};
+        }
+    if (farthest > 0)
+        seen.warnings.push_back("Control points " + std::to_string(seen.points[pair[0]].id) + " and " +
+                                std::to_string(seen.points[pair[1]].id) + " contradict each other by " +
+                                numberText(std::round(farthest * 100) / 100) +
+                                " m. Nothing tells which of them is right: the images lie between.");
+}
 
 }  // namespace
 
@@ -202,6 +223,7 @@ Solution adjustMaps(const BlockDescription& asked) {
         seen.sights[i].used = misses[i] <= most * usual && (!isControl || fits);
     }
     seen.judgeControls(1);
+    if (usualOfKnown > most / 2) warnOfContradiction(seen, known, ground);
     solution.tellImages([&](size_t image) {
         // In plain coordinates, and the way back.
         std::vector<double> x, y;
