@@ -275,6 +275,13 @@ TEST(Engine, FitsMapsToOneAnother) {
     EXPECT_LT(solution["adjustments"][1]["RMS"].get<double>(), 0.2);
     EXPECT_EQ(solution["gps"].size(), 200u) << "who reads flat blocks looks for points nowhere else";
     EXPECT_TRUE(points.empty());
+    EXPECT_TRUE(solution["messages"].empty());
+
+    all["adjustmentType"] = "POLYORD0";
+    for (Json& image : all["images"]) image["columns"] = image["rows"] = 6000;
+    const Json shifted = solutionOf(all, points);
+    ASSERT_EQ(shifted["messages"].size(), 1u);
+    EXPECT_TRUE(shifted["messages"][0].get<std::string>().starts_with("Images are turned or stretched"));
 }
 
 // Four tiles of one picture, which meet exactly once they are moved. Nobody measured heights, and what tells of the survey are the

@@ -70,6 +70,34 @@ void warnOfContradiction(Sightings& seen, const std::vector<Known>& known, const
                                 " m. Nothing tells which of them is right: the images lie between.");
 }
 
+// By how much images still miss one another towards their corners when they were only shifted, though they are turned or stretched;
+// 0 where no image has enough points.
+double missAtCorners(const Sightings& seen, const std::vector<Seen>& sights, const std::vector<Box2>& extents) {
+    const Grouping ofImage(seen.sights, extents.size(), [](const auto& sight) { return sight.image; });
+    double farthest = 0;
+    for (size_t image = 0; image < extents.size(); ++image) {
+        std::vector<double> x, y;
+        std::vector<Coord> off;
+        for (const int32_t s : ofImage.of(image)) {
+            const auto i = static_cast<size_t>(s);
+            const bool isShared = (i > 0 && sights[i - 1].point == sights[i].point) ||
+                                  (i + 1 < sights.size() && sights[i + 1].point == sights[i].point);
+            if (!isShared || !seen.sights[i].used) continue;
+            x.push_back(sights[i].place.x), y.push_back(sights[i].place.y), off.push_back(seen.sights[i].missed);
+        }
+        constexpr size_t enough = 30;  // for chance to be small
+        if (off.size() < enough) continue;
+        Eigen::MatrixXd misses(off.size(), 2);
+        for (size_t i = 0; i < off.size(); ++i) misses.row(static_cast<Eigen::Index>(i)) << off[i].x, off[i].y;
+        const Eigen::MatrixXd slope = fitPolynomial(1, x, y, misses).bottomRows(2);
+        for (const double down : {-0.5, 0.5})
+            farthest = std::max(
+                farthest,
+                (0.5 * extents[image].width() * slope.row(0) + down * extents[image].height() * slope.row(1)).norm());
+    }
+    return farthest;
+}
+
 }  // namespace
 
 Solution adjustMaps(const BlockDescription& asked) {
@@ -224,6 +252,10 @@ Solution adjustMaps(const BlockDescription& asked) {
     }
     seen.judgeControls(1);
     if (usualOfKnown > most / 2) warnOfContradiction(seen, known, ground);
+    if (const double off = order == 0 ? missAtCorners(seen, sights, extents) : 0; cell > 0 && off > cell)
+        solution.messages.push_back(
+            "Images are turned or stretched beside each other, by " + numberText(std::round(off * 100) / 100) +
+            " m at their corners, and were only shifted. An adjustment of the type \"POLYORD\" turns them, too.");
     solution.tellImages([&](size_t image) {
         // In plain coordinates, and the way back.
         std::vector<double> x, y;
