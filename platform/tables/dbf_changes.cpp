@@ -89,7 +89,8 @@ DbfColumn dbfColumnFor(const Field& field, std::string name) {
         case FieldType::single:
         case FieldType::real: return {std::move(name), 'F', 24, 15};
         case FieldType::date: return {std::move(name), 'D', 8};
-        case FieldType::blob: fail(E_INVALIDARG, "A dBASE table can't hold the bytes of " + field.name + ".");
+        case FieldType::blob:
+        case FieldType::raster: fail(E_INVALIDARG, "A dBASE table can't hold the bytes of " + field.name + ".");
         default: return {std::move(name), 'C', std::clamp(field.length > 0 ? field.length : 254, 1, 254)};
     }
 }

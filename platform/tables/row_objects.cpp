@@ -187,7 +187,7 @@ public:
         return change(row, [&](RowObject& given) { given.update(table_); });
     }
     HRESULT DeleteRow() override {
-        if (!changes_) return E_READ_ONLY_CURSOR;
+        if (!changes_) return refuse();
         return guarded([&] {
             if (!last_) fail(E_UNEXPECTED, "There is no row to delete yet.");
             table_.remove(*last_);
@@ -200,7 +200,7 @@ public:
         });
     }
     HRESULT Flush() override {
-        if (!changes_) return E_READ_ONLY_CURSOR;
+        if (!changes_) return refuse();
         return guarded([&] { table_.database().flush(); });
     }
 
@@ -211,9 +211,13 @@ protected:
     }
 
 private:
+    HRESULT refuse() {
+        return guarded(
+            [] { fail(E_READ_ONLY_CURSOR, "This cursor only reads; Update and Insert give those that write."); });
+    }
     template<class Change> HRESULT change(IRow* row, Change&& work) {
         if (!row) return E_POINTER;
-        if (!changes_) return E_READ_ONLY_CURSOR;
+        if (!changes_) return refuse();
         return guarded([&] {
             const auto given = implementation<RowObject>(row);
             if (!given) fail(E_INVALIDARG, "The row belongs to another table.");

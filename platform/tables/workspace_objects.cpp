@@ -126,9 +126,9 @@ class FolderWorkspace final : public Object<FolderWorkspace, BasicWorkspace> {
 public:
     explicit FolderWorkspace(const std::string& folder) : folder_(folder) {}
     // Each file is written by itself: several can't change together.
-    HRESULT StartTransaction() override { return E_NOTIMPL; }
-    HRESULT CommitTransaction() override { return E_NOTIMPL; }
-    HRESULT AbortTransaction() override { return E_NOTIMPL; }
+    HRESULT StartTransaction() override { return refuse(); }
+    HRESULT CommitTransaction() override { return refuse(); }
+    HRESULT AbortTransaction() override { return refuse(); }
 
 protected:
     std::string path() const override { return folder_; }
@@ -157,6 +157,9 @@ protected:
     }
 
 private:
+    HRESULT refuse() {
+        return guarded([] { fail(E_NOTIMPL, "Tables in folders have no transactions; those in GeoPackages do."); });
+    }
     Table open(const std::string& name, std::span<const Field> fields) const {
         const std::string file = fileOf(name);
         return hasShapes(file) ? openShapefile(file, fields) : openDbf(file, {}, fields);
