@@ -7,6 +7,7 @@
 #include <vexa/job_listeners.h>
 #include <vexa/persist.h>
 #include <vexa/raster_dataset.h>
+#include <vexa/spatial_reference.h>
 #include <vexa/xform.h>
 
 #include <algorithm>
@@ -97,6 +98,14 @@ bool hasPalette(const Ref<IRaster>& raster) {
     return static_cast<bool>(colors);
 }
 
+// Longitudes that are so far apart are the same, and rasters show them alike; 0 where x doesn't go round.
+double turnOf(const Ref<ISpatialReference>& reference) {
+    double left = 0, right = 0;
+    if (reference.query<IGeographicCoordinateSystem>())
+        check(reference.query<ISpatialReferenceRange>()->GetTurn(&left, &right), "reading the reference");
+    return right - left;
+}
+
 // Reference first, then the area, then the cells: each follows from the ones before where it isn't given.
 void shape(const Ref<IRasterDataset>& dataset, const Ref<IRaster>& raster, const Options& options) {
     const auto properties = raster.query<IRasterProps>();
@@ -155,7 +164,12 @@ void shape(const Ref<IRasterDataset>& dataset, const Ref<IRaster>& raster, const
     if (options.has("extent")) {
         auto wanted = numbersIn("extent", options.at("extent"), 4, 4);
         if (!(wanted[2] > wanted[0] && wanted[3] > wanted[1])) throw Usage("extent is xmin,ymin,xmax,ymax");
-        if (wanted[0] >= box[2] || wanted[2] <= box[0] || wanted[1] >= box[3] || wanted[3] <= box[1])
+        const auto reaches = [&](double by) { return wanted[0] < box[2] + by && wanted[2] > box[0] + by; };
+        if (const double turn = turnOf(reference); !reaches(0) && (reaches(turn) || reaches(-turn))) {
+            const double by = reaches(turn) ? turn : -turn;
+            box[0] += by, box[2] += by;
+        }
+        if (!reaches(0) || wanted[1] >= box[3] || wanted[3] <= box[1])
             throw Usage("this extent holds nothing of the raster, which reaches over " + list(box));
         if (!isProjected && !options.has("cellsize"))  // the raster's own cells, and no others in their place
             for (size_t i = 0; i < 4; ++i) {

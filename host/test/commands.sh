@@ -141,6 +141,8 @@ expect "a copied value" 0 '^ *919 *$' gdallocationinfo -valonly half.img 9 4
 expect "a projected copy" 0 '' "$vexa" copy ramp.tif degrees.tif reference=EPSG:4326 resampling=bilinear
 expect "its reference" 0 '"EPSG:4326"' "$vexa" info degrees.tif --json
 expect "its cells, which gdalwarp makes, too" 0 "$(gdalwarp -q -t_srs EPSG:4326 ramp.tif /vsistdout/ 2>/dev/null | gdalinfo /vsistdin/ | grep 'Size is')" gdalinfo degrees.tif
+expect "a part, asked for a whole turn of longitudes away" 0 "^ *$(gdallocationinfo -valonly -geoloc degrees.tif 15.0015 49.6512) *\$" bash -c \
+  '"$0" copy degrees.tif turned.tif extent=375.0005,49.6505,375.0025,49.652 > /dev/null && gdallocationinfo -valonly -geoloc turned.tif 375.0015 49.6512' "$vexa"
 expect "a part keeps the cells, and the packing" 0 'Origin = .500020.*COMPRESSION=LZW' \
   bash -c '"$0" copy packed.tif part.tif extent=500020.1,5499800,500300,5499990 && gdalinfo part.tif | tr -d "\n"' "$vexa"
 expect "another packing" 0 'COMPRESSION=DEFLATE' bash -c '"$0" copy packed.tif deflated.tif compress=DEFLATE && gdalinfo deflated.tif' "$vexa"
