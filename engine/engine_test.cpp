@@ -162,7 +162,6 @@ TEST(Engine, AdjustsFrames) {
     }
 }
 
-// Three looks at one piece of land, from the north, from above and from the south; their models are some pixels off.
 // As when photos were replaced by others since their points were found.
 TEST(Engine, RefusesPointsThatContradictOneAnother) {
     Json flight = descriptionOf({.controls = false});
@@ -177,6 +176,7 @@ TEST(Engine, RefusesPointsThatContradictOneAnother) {
     removeFile(name);
 }
 
+// Three looks at one piece of land, from the north, from above and from the south; their models are some pixels off.
 TEST(Engine, AdjustsSatelliteImages) {
     std::mt19937 random(9);
     const auto some = [&](double most) { return (random() / 4294967296.0 * 2 - 1) * most; };

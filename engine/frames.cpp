@@ -8,6 +8,7 @@
 #include "adjustment_engine/first_places.h"
 #include "adjustment_engine/levels.h"
 #include "platform/com/error.h"
+#include "platform/core/middle.h"
 
 #include <algorithm>
 #include <numbers>
@@ -154,9 +155,7 @@ private:
                 cells.push_back(std::hypot(p[0] - c[0], p[1] - c[1], p[2] - c[2]) / block_.cameraOf(sight).focalLength);
         }
         if (cells.empty()) fail(E_INVALIDARG, "No points are seen by several images from different places.");
-        const auto middle = cells.begin() + static_cast<ptrdiff_t>(cells.size() / 2);
-        std::ranges::nth_element(cells, middle);
-        return *middle;
+        return middleOf(cells);
     }
 
     // Lenses are seldom known as well as the images show them. Free from the start, they don't bend the block.

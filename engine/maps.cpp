@@ -10,6 +10,7 @@
 #include "platform/com/error.h"
 #include "platform/com/numbers.h"
 #include "platform/core/least_squares.h"
+#include "platform/core/middle.h"
 
 #include <Eigen/SparseCholesky>
 
@@ -30,12 +31,6 @@ struct Known {
     double deviation = INFINITY, weight = 0;  // beside one sight
     double miss = 0;                          // of the images, in deviations
 };
-
-double middleOf(std::vector<double>& values) {
-    const auto middle = values.begin() + static_cast<ptrdiff_t>(values.size() / 2);
-    std::ranges::nth_element(values, middle);
-    return *middle;
-}
 
 // How large a pixel is on the ground, by what the points of an image cover; 0 where no image tells its size.
 double cellOf(const std::vector<const BlockDescription::Image*>& images, const std::vector<Box2>& extents) {

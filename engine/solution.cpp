@@ -2,6 +2,7 @@
 
 #include "adjustment_engine/documents.h"
 #include "platform/core/file.h"
+#include "platform/core/middle.h"
 
 #include <algorithm>
 
@@ -33,12 +34,6 @@ std::string packed(const Sightings& seen) {
         }
     }
     return bytes;
-}
-
-double middleOf(std::vector<double>& values) {
-    const auto middle = values.begin() + static_cast<ptrdiff_t>(values.size() / 2);
-    std::ranges::nth_element(values, middle);
-    return *middle;
 }
 
 // The middle of all points that images see well.

@@ -1,4 +1,5 @@
 #include "adjustment_engine/blunders.h"
+#include "platform/core/middle.h"
 
 #include <algorithm>
 #include <cmath>
@@ -74,9 +75,7 @@ Judgement judgeSights(Block& block) {
         for (size_t point = 0; point < squares.size(); ++point)
             if (std::isfinite(squares[point])) ratios.push_back(squares[point] / medianOf(1));
     if (ratios.empty()) return found;
-    const auto middle = ratios.begin() + static_cast<ptrdiff_t>(ratios.size() / 2);
-    std::ranges::nth_element(ratios, middle);
-    const double variance = std::max(*middle, 1e-8);
+    const double variance = std::max(middleOf(ratios), 1e-8);
     found.deviation = std::sqrt(variance);
 
     for (size_t point = 0; point < block.points.size(); ++point) {

@@ -3,6 +3,7 @@
 #include "adjustment_engine/lens_slopes.h"
 #include "adjustment_engine/sparse_equations.h"
 #include "platform/com/error.h"
+#include "platform/core/middle.h"
 
 #include <Eigen/Geometry>
 
@@ -189,16 +190,12 @@ private:
     }
     double scaleNow() const {
         std::vector<double> all = squares();
-        const auto middle = all.begin() + static_cast<ptrdiff_t>(all.size() / 2);
-        std::ranges::nth_element(all, middle);
-        return std::max(6 * std::sqrt(*middle), 2 * unit_);
+        return std::max(6 * std::sqrt(middleOf(all)), 2 * unit_);
     }
     // Known from the sights that count, as if their errors were even in both directions.
     double deviation() const {
         std::vector<double> all = squares();
-        const auto middle = all.begin() + static_cast<ptrdiff_t>(all.size() / 2);
-        std::ranges::nth_element(all, middle);
-        const double limit = 16 * *middle;
+        const double limit = 16 * middleOf(all);
         double sum = 0, count = 0;
         for (const double one : all)
             if (one <= limit) sum += one, count += 2;

@@ -1,6 +1,7 @@
 #include "adjustment_engine/first_places.h"
 
 #include "adjustment_engine/network.h"
+#include "platform/core/middle.h"
 
 #include <Eigen/Geometry>
 
@@ -38,9 +39,7 @@ size_t lostIn(const Block& block, const std::vector<KnownPlace>& centres) {
             misses.push_back(missed ? std::hypot(missed->x, missed->y) : INFINITY);
         }
         if (misses.empty()) continue;
-        const auto middle = misses.begin() + static_cast<ptrdiff_t>(misses.size() / 2);
-        std::ranges::nth_element(misses, middle);
-        lost[i] = *middle > near;
+        lost[i] = middleOf(misses) > near;
     }
     for (const KnownPlace& known : centres)
         if (isFar(known, block)) lost[static_cast<size_t>(known.of)] = true;

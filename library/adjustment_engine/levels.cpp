@@ -1,4 +1,5 @@
 #include "adjustment_engine/levels.h"
+#include "platform/core/middle.h"
 
 #include <algorithm>
 #include <cmath>
@@ -35,9 +36,7 @@ std::vector<double> levelsOf(const Block& block) {
         for (const int32_t s : ofImage.of(i))
             if (const auto& one = shown[static_cast<size_t>(s)]) heights.push_back(one->height);
         if (heights.empty()) continue;
-        const auto middle = heights.begin() + static_cast<ptrdiff_t>(heights.size() / 2);
-        std::ranges::nth_element(heights, middle);
-        levels[i] = *middle;
+        levels[i] = middleOf(heights);
     }
     // From there each image moves towards where the others show its points.
     const auto placeOf = [&](int32_t s) {

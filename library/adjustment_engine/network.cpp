@@ -5,6 +5,7 @@
 #include "adjustment_engine/resection.h"
 #include "adjustment_engine/similarity.h"
 #include "matching/robust_fit.h"
+#include "platform/core/middle.h"
 
 #include <algorithm>
 #include <cmath>
@@ -114,10 +115,9 @@ private:
                 std::acos(std::clamp((fit->model.rotation * p).normalized().dot(q.normalized()), -1.0, 1.0)));
         }
         if (angles.size() < leastShared) return 0;
-        const auto middle = angles.begin() + static_cast<ptrdiff_t>(angles.size() / 2);
-        std::ranges::nth_element(angles, middle);
+        const double usual = middleOf(angles);
         constexpr double enough = 0.2;  // a tenth of a right angle and more
-        return *middle > 0.02 ? static_cast<double>(angles.size()) * std::min(*middle, enough) : 0;
+        return usual > 0.02 ? static_cast<double>(angles.size()) * std::min(usual, enough) : 0;
     }
 
     size_t growFrom(size_t first, size_t second) {
@@ -263,9 +263,7 @@ void leaveOutFarOnes(std::vector<size_t>& images, std::vector<Vector3>& from, st
         }
         const auto worst = std::ranges::max_element(misses) - misses.begin();
         const double most = misses[static_cast<size_t>(worst)];
-        const auto middle = misses.begin() + static_cast<ptrdiff_t>(misses.size() / 2);
-        std::ranges::nth_element(misses, middle);
-        if (most <= many * *middle) return;
+        if (most <= many * middleOf(misses)) return;
         images.erase(images.begin() + worst), from.erase(from.begin() + worst), to.erase(to.begin() + worst);
     }
 }

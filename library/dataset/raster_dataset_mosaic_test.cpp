@@ -179,7 +179,6 @@ TEST_F(DatasetMosaic, KeepsWhatTheDatasetSaysOfItself) {
     }
 }
 
-// A full disk and a killed process, wherever they strike: the old pixels or the new.
 TEST_F(DatasetMosaic, RefusesFilesThatWereCut) {
     make("a.tif", 1, PT_S32);
     const auto size = std::filesystem::file_size(path("a.tif")) - 100;
@@ -188,6 +187,7 @@ TEST_F(DatasetMosaic, RefusesFilesThatWereCut) {
     EXPECT_EQ(std::filesystem::file_size(path("a.tif")), size);
 }
 
+// A full disk and a killed process, wherever they strike: the old pixels or the new.
 TEST_F(DatasetMosaic, IsWholeOrDidntHappen) {
     const Ref<IRaster> inside = patch(100, 50, 10, 10, -7), beyond = patch(550, 50, 10, 10, -7);
     const std::set<std::string> patches = listing();

@@ -3,6 +3,7 @@
 #include "matching/correlation.h"
 #include "matching/least_squares_match.h"
 #include "platform/com/error.h"
+#include "platform/core/middle.h"
 #include "platform/raster_core/owned_plane.h"
 #include "registration/base/gray_band.h"
 #include "registration/base/ground_units.h"
@@ -186,18 +187,13 @@ void ConsolidateLocatedPoints(std::vector<LocatedPoint>& points, size_t most) {
     std::erase_if(points, isNowhere);
     const auto heightOf = [](const LocatedPoint::Candidate& one) { return one.ground.z; };
     const std::span others = std::span(points).subspan(1);
-    const auto median = [](std::vector<double> values) {
-        const auto middle = values.begin() + static_cast<ptrdiff_t>(values.size() / 2);
-        std::nth_element(values.begin(), middle, values.end());
-        return *middle;
-    };
     if (others.size() >= 3) {
         std::vector<double> heights, off;
         for (const LocatedPoint& one : others) heights.push_back(heightOf(one.candidates[0]));
-        const double level = median(heights);
+        const double level = middleOf(heights);
         for (const double height : heights) off.push_back(std::fabs(height - level));
         // Images that were taken near to each other tell little of heights.
-        const double farthest = std::max(1.1, 4 * median(off));
+        const double farthest = std::max(1.1, 4 * middleOf(off));
         for (LocatedPoint& one : others)
             std::erase_if(one.candidates, [&](const auto& c) { return !(std::fabs(heightOf(c) - level) <= farthest); });
         std::erase_if(points, isNowhere);
