@@ -57,9 +57,8 @@ CatalogItem imageIn(const Ref<IRow>& row, int32_t field) {
     const Blob packed = kept ? kept->bytes() : Blob();
     ItemRecord item = kept ? ItemRecord::unpack(packed) : ItemRecord();
     item.findFrom(ItemPlace::of(row.get()).catalog);
-    for (size_t band = 1; band < item.descriptions.size(); ++band)
-        image.scales.push_back({item.descriptions[band].scale, item.descriptions[band].offset});
-    if (kept && item.function.empty()) {  // whose function may do anything: its dataset knows
+    if (kept && item.showsImageItself()) {  // else its dataset alone knows what it does
+        image.scales = scalesOf(item.descriptions);
         for (const BandInfo& band : item.raster.bands) image.colorRoles.push_back(band.colorRole);
         const auto xform = UnpackObject(item.xform).query<IGeodataXform>();
         image.pixels = {sharedItemSource(std::move(item), packed), 1, static_cast<int32_t>(image.colorRoles.size())};
@@ -68,8 +67,10 @@ CatalogItem imageIn(const Ref<IRow>& row, int32_t field) {
     }
     Ref<IRasterDataset> dataset;
     if (const auto item = row.query<IRasterCatalogItem>()) check(item->get_RasterDataset(dataset.out()));
-    if (const Ref<IRaster> raster = rasterOf(dataset))
+    if (const Ref<IRaster> raster = rasterOf(dataset)) {
         image.pixels = pixelsOf(raster.get()), image.colorRoles = colorRolesOf(raster.get());
+        image.scales = scalesOf(descriptionsOf(*image.pixels.source));
+    }
     return image;
 }
 

@@ -71,9 +71,7 @@ std::vector<SourceBands> MosaicMembers::images() const {
     for (const MosaicMember& member : all) images.push_back(member.pixels);
     // The same ground has the same value in all of them.
     const auto hasSameScales = [&](const MosaicMember& member) {
-        return std::ranges::equal(member.descriptions, all[0].descriptions, [](const auto& a, const auto& b) {
-            return a.scale == b.scale && a.offset == b.offset;
-        });
+        return scalesOf(member.descriptions) == scalesOf(all[0].descriptions);
     };
     if (!catalog.isGiven() && !std::ranges::all_of(all, hasSameScales))
         for (SourceBands& image : images) image.source = trueValues(image.source);

@@ -14,7 +14,7 @@
 #include "platform/mosaic/common_colors.h"
 #include "platform/mosaic/common_descriptions.h"
 #include "platform/mosaic/image_order.h"
-#include "platform/mosaic/item_source.h"
+#include "platform/mosaic/item_dataset.h"
 #include "platform/mosaic/mosaic_definition.h"
 #include "platform/raster_core/pixel_source_object.h"
 #include "platform/raster_store/computed_raster.h"
@@ -54,10 +54,30 @@ ImageOrder orderOf(const MosaicStore& store, const TableSchema& schema) {
     return order;
 }
 
-// What the images have in common, from their rows alone.
+// With the bands that the mosaic gets.
+ItemRecord asShown(ItemRecord item, const std::string& catalog) {
+    if (item.showsImageItself()) return item;
+    item.findFrom(catalog);
+    try {
+        const SourceBands shown = pixelsOf(newItemDataset(item, {}).get());
+        item.raster.bands.resize(static_cast<size_t>(shown.count));
+        item.colors = shown.count == 1 ? colorsOf(*shown.source, 1) : Colors();
+        item.descriptions = descriptionsOf(*shown.source);
+        for (int32_t band = 1; band <= shown.count; ++band) {
+            BandInfo& told = item.raster.bands[static_cast<size_t>(band - 1)];
+            told.colorRole = colorRoleOf(*shown.source, band), told.hasColors = !item.colors.empty();
+        }
+    } catch (const Failure& failure) {  // whoever reads it hears why
+        if (failure.code() == E_OUTOFMEMORY) throw;
+    }
+    return item;
+}
+
+// What the images have in common, without a look at their files.
 struct Survey {
     Survey(const Table& catalog, const ImageOrder& order) {
         const TableSchema& schema = catalog.schema();
+        const std::string home = catalog.database().path();
         const auto raster = static_cast<size_t>(schema.findRaster());
         const int lowest = schema.find("LowPS"), ordering = schema.find(order.field);
         std::string fields = "Raster, LowPS";
@@ -69,7 +89,7 @@ struct Survey {
         for (Row row; rows.next(row);) {
             const auto* bytes = std::get_if<Blob>(&row.values.at(raster));
             if (!bytes) continue;
-            const ItemRecord item = ItemRecord::unpack(*bytes);
+            const ItemRecord item = asShown(ItemRecord::unpack(*bytes), home);
             const bool hasPalette = item.raster.bands.size() == 1 && item.raster.bands[0].hasColors;
             if (hasPalette) {
                 colorsAreTold = colorsAreTold && !item.colors.empty();
@@ -92,7 +112,8 @@ struct Survey {
         const size_t top = order.sorted(places).front();
         first = sizes[top];
         const auto record = std::get<Blob>(catalog.get(ids[top]).value().values.at(raster));
-        for (const BandInfo& band : ItemRecord::unpack(record).raster.bands) colorRoles.push_back(band.colorRole);
+        for (const BandInfo& band : asShown(ItemRecord::unpack(record), home).raster.bands)
+            colorRoles.push_back(band.colorRole);
         bandsShown = colorBandsIn(static_cast<int32_t>(colorRoles.size()), colorRoles);
     }
     size_t count = 0;

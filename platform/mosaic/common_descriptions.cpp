@@ -74,10 +74,7 @@ void CommonDescriptions::add(const std::vector<Description>& image) {
     for (size_t i = 0; i < common_->size(); ++i) {
         Description& all = (*common_)[i];
         const Description& one = image[i];
-        std::erase_if(all.items, [&](const auto& item) {
-            const auto same = one.items.find(item.first);
-            return same == one.items.end() || same->second != item.second;
-        });
+        keepCommon(all.items, one.items);
         if (all.name != one.name) all.name.clear();
         if (all.unit != one.unit) all.unit.clear();
         scalesAgree_ = scalesAgree_ && all.scale == one.scale && all.offset == one.offset;

@@ -1,6 +1,7 @@
 #include "platform/mosaic/item_record.h"
 
 #include <vexa/camera.h>
+#include <vexa/function_raster.h>
 #include <vexa/mosaic.h>
 #include <vexa/raster_dataset.h>
 #include <vexa/xform.h>
@@ -11,6 +12,7 @@
 #include "platform/core/pack.h"
 #include "platform/core/path.h"
 #include "platform/function_rasters/chain_input.h"
+#include "platform/function_rasters/function_template.h"
 #include "platform/mosaic/item_source.h"
 #include "platform/mosaic/mosaic_store.h"
 #include "platform/raster_core/owned_plane.h"
@@ -260,6 +262,14 @@ ItemRecord ItemRecord::holding(const SourceBands& pixels) {
     if (openImage(record.file)->shape()->bands != saved->shape()->bands)
         fail(E_FAIL, "A row can't hold rasters whose bands have different NoData values.");
     return record;
+}
+
+bool ItemRecord::showsImageItself() const {
+    if (function.empty()) return true;
+    const auto stored = UnpackObject(function).query<IFunctionTemplate>();
+    const auto arguments = stored ? chainOf(stored.get()).arguments : nullptr;
+    Variant another;
+    return arguments.query<IGeometricFunctionArguments>() && arguments->GetValue(Bstr("Raster"), another.out()) != S_OK;
 }
 
 bool ItemRecord::hasStatistics() const {

@@ -31,6 +31,9 @@ struct ItemRecord {
     static ItemRecord of(const std::string& image);        // opens it
     static ItemRecord holding(const SourceBands& pixels);  // a copy of them
 
+    // Whether it shows the pixels of the image itself, where `xform` puts them. A function may do more, or show another one.
+    bool showsImageItself() const;
+
     // Takes over what was computed from the pixels since then, and stands in the image's file. What was known of them before
     // the file changed is forgotten.
     void learnStatistics();

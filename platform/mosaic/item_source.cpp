@@ -28,11 +28,11 @@ bool isComputedPath(const std::string& path) { return datasetClass(path) != clas
 
 constexpr size_t mostOpen = 500;  // of which the idle handles are closed when there are too many
 
-// Of all catalogs, in the order in which they were opened. Never destroyed: sources may outlive the end of main.
 struct OpenFile {
     std::thread::id by;
     std::shared_ptr<RasterSource> file;
 };
+// Of all catalogs, in the order in which they were opened. Never destroyed: sources may outlive the end of main.
 std::mutex& recentMutex = *new std::mutex;
 auto& recent = *new std::deque<OpenFile>;
 

@@ -163,6 +163,38 @@ TEST_F(KeptMeaning, PalettesBecomeColors) {
     EXPECT_NEAR(*static_cast<const double*>(pixel.plane().pixels), 200, 8);
 }
 
+// Its row knows of the file alone.
+TEST_F(KeptMeaning, WhatAnImageShowsBehindItsFunction) {
+    const NewRaster heights{.descriptions = {{}, {.scale = 0.1, .offset = 50}}},
+        palette{.colors = {{0, 0, 0}, {10, 100, 200}}};
+    const struct {
+        std::string image;
+        Guid function;
+        size_t bands;
+        double value;  // that the last one means
+    } cases[]{{image("heights.tif", 0, 200, heights), classes::ArithmeticFunction, 1, 73},
+              {image("codes.tif", 0, 1, palette), classes::ColormapToRGBFunction, 3, 200}};
+    for (const auto& one : cases) {
+        SCOPED_TRACE(one.image);
+        const std::string all = mosaicOf("City.qmd", {one.image});
+        const auto item = create<IRasterDataset>(classes::MosaicItem);
+        check(item->OpenFromFile(Bstr(all + "/Raster.OBJECTID=1")));
+        const auto arguments = create<IRasterFunctionArguments>(classes::ArithmeticFunctionArguments);
+        check(arguments->PutValue(Bstr("Raster"), Variant(one.image)));
+        check(arguments->PutValue(Bstr("Raster2"), Variant(3)));
+        check(item.query<IFunctionRasterDataset>()->Init(create<IUnknown>(one.function).get(), arguments.get()));
+        check(item.query<IMemberDatasets>()->Save());
+
+        const auto made = RasterSource::open(saved(full(all), "saved.tif"));
+        ASSERT_EQ(made->info()->bands.size(), one.bands);
+        const Description told = descriptionsOf(*made).back();
+        const OwnedPlane pixel(1, 1, PT_F64);
+        made->read(static_cast<int32_t>(one.bands), {5, 5, 1, 1}, pixel.plane());
+        EXPECT_NEAR(*static_cast<const double*>(pixel.plane().pixels) * told.scale + told.offset, one.value, 1e-4);
+        for (const char* file : {"City.qmd", "saved.tif"}) std::filesystem::remove(path(file));
+    }
+}
+
 TEST_F(KeptMeaning, DifferentScalesShowOneGround) {
     const auto scaled = [](double scale) { return NewRaster{.descriptions = {{}, {.scale = scale}}}; };
     const std::string all =

@@ -57,6 +57,13 @@ bool areIn(GDALDataset& dataset, const std::vector<Description>& all, decltype(h
 
 }  // namespace
 
+void keepCommon(std::map<std::string, std::string>& items, const std::map<std::string, std::string>& others) {
+    std::erase_if(items, [&](const auto& item) {
+        const auto same = others.find(item.first);
+        return same == others.end() || same->second != item.second;
+    });
+}
+
 std::vector<Description> descriptionsOver(std::vector<std::shared_ptr<const PixelSource>> inputs,
                                           const std::vector<SourceBands>& kept) {
     for (const SourceBands& band : kept)
@@ -69,10 +76,7 @@ std::vector<Description> descriptionsOver(std::vector<std::shared_ptr<const Pixe
     for (const auto& [input, told] : below) {
         const auto items = told.empty() ? std::map<std::string, std::string>() : told[0].items;
         if (!common) common = items;
-        std::erase_if(*common, [&](const auto& item) {
-            const auto same = items.find(item.first);
-            return same == items.end() || same->second != item.second;
-        });
+        keepCommon(*common, items);
     }
     own[0].items = common.value_or(std::map<std::string, std::string>());
     for (size_t i = 0; i < kept.size(); ++i)

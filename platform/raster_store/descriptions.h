@@ -22,6 +22,9 @@ struct Description {
     bool empty() const { return items.empty() && name.empty() && unit.empty() && !hasScale(); }
 };
 
+// Leaves of the items what others say, too.
+void keepCommon(std::map<std::string, std::string>& items, const std::map<std::string, std::string>& others);
+
 // The raster's own, then each band's. None when the source tells nothing.
 std::vector<Description> descriptionsOf(const PixelSource& source);
 

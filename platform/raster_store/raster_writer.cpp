@@ -50,10 +50,7 @@ std::vector<Description> inOneVariable(std::vector<Description> all, const std::
         const Description& one = all[band];
         if (one.scale != common.scale || one.offset != common.offset)
             fail(E_NOTIMPL, "The format of " + path + " has one scale for all bands, and these have different ones.");
-        std::erase_if(common.items, [&](const auto& item) {
-            const auto same = one.items.find(item.first);
-            return same == one.items.end() || same->second != item.second;
-        });
+        keepCommon(common.items, one.items);
         if (one.name != common.name) common.name.clear();
         if (one.unit != common.unit) common.unit.clear();
     }

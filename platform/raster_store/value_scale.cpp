@@ -11,26 +11,19 @@
 #include <cmath>
 
 namespace vexa {
-namespace {
 
-ValueScale scaleIn(GDALDataset& dataset, int32_t band = 1) {
-    GDALRasterBand& told = *dataset.GetRasterBand(band);
-    const ValueScale scale{told.GetScale(), told.GetOffset()};
-    const bool isOne = std::isfinite(scale.factor) && scale.factor != 0 && std::isfinite(scale.offset);
-    return isOne ? scale : ValueScale();
+std::vector<ValueScale> scalesOf(const std::vector<Description>& told) {
+    std::vector<ValueScale> scales;
+    for (size_t band = 1; band < told.size(); ++band) scales.push_back({told[band].scale, told[band].offset});
+    return scales;
 }
-ValueScale scaleIn(const RasterSource& file, int32_t band) {
-    ValueScale scale;
-    file.use([&](GDALDataset& dataset) { scale = scaleIn(dataset, band); });
-    return scale;
-}
+
+namespace {
 
 // Of each band, whether it tells of one or not.
 std::vector<ValueScale> scalesOf(const PixelSource& source) {
-    const std::vector<Description> told = descriptionsOf(source);
-    std::vector<ValueScale> scales(source.shape()->bands.size());
-    for (size_t i = 0; i < scales.size() && i + 1 < told.size(); ++i)
-        scales[i] = {told[i + 1].scale, told[i + 1].offset};
+    std::vector<ValueScale> scales = scalesOf(descriptionsOf(source));
+    scales.resize(source.shape()->bands.size());
     return scales;
 }
 
@@ -99,8 +92,7 @@ SourceBands toldBand(const Ref<IUnknown>& shown) {
 
 ValueScale scaleOf(const Ref<IUnknown>& shown) {
     const SourceBands band = toldBand(shown);
-    const auto file = std::dynamic_pointer_cast<const RasterSource>(band.source);
-    return file ? scaleIn(*file, band.first) : ValueScale();
+    return band.source ? scalesOf(*band.source).at(static_cast<size_t>(band.first - 1)) : ValueScale();
 }
 
 SourceBands trueValues(const SourceBands& stored, const ValueScale& scale) {

@@ -4,7 +4,7 @@
 
 #include <vexa/ref.h>
 
-#include "platform/raster_core/pixel_source_object.h"
+#include "platform/raster_store/descriptions.h"
 
 #include <string>
 
@@ -15,6 +15,8 @@ struct ValueScale {
     bool isPlain() const { return factor == 1 && offset == 0; }
     bool operator==(const ValueScale&) const = default;
 };
+
+std::vector<ValueScale> scalesOf(const std::vector<Description>& told);  // of each band
 
 // The first band that a dataset, a raster or a band shows, in the file that tells of it; what is computed has a name like a
 // file. No source where nobody tells, or a filter makes other values.
