@@ -44,7 +44,8 @@ private:
 
 }  // namespace
 
-int runProgram(const std::string& program, const std::vector<std::string>& arguments, RasterStatusHelper* status) {
+int runProgram(const std::string& program, const std::vector<std::string>& arguments, RasterStatusHelper* status,
+               const std::string& errorFile) {
     std::vector<char*> list{const_cast<char*>(program.c_str())};
     for (const std::string& argument : arguments) list.push_back(const_cast<char*>(argument.c_str()));
     list.push_back(nullptr);
@@ -54,6 +55,8 @@ int runProgram(const std::string& program, const std::vector<std::string>& argum
     posix_spawn_file_actions_init(&files);
     posix_spawnattr_init(&attributes);
     posix_spawn_file_actions_addopen(&files, STDIN_FILENO, "/dev/null", O_RDONLY, 0);
+    if (!errorFile.empty())
+        posix_spawn_file_actions_addopen(&files, STDERR_FILENO, errorFile.c_str(), O_WRONLY | O_CREAT | O_TRUNC, 0600);
     posix_spawn_file_actions_addclosefrom_np(&files, STDERR_FILENO + 1);
     posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETPGROUP);
     pid_t id = 0;

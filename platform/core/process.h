@@ -10,10 +10,11 @@ namespace vexa {
 class RasterStatusHelper;
 
 // Waits for the program and gives its exit code; 128 and a signal's number when that ended it. One that can't be started
-// raises. The program has no input, none of our open files, and its output goes where ours does.
+// raises. The program has no input, none of our open files, and its output goes where ours does; what it says of its
+// errors goes into a file, if one is named.
 //
 // With a status, the caller's wish to stop ends the program with all that it started, and raises E_CANCELLED.
 int runProgram(const std::string& program, const std::vector<std::string>& arguments,
-               RasterStatusHelper* status = nullptr);
+               RasterStatusHelper* status = nullptr, const std::string& errorFile = {});
 
 }  // namespace vexa

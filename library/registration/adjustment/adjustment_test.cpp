@@ -388,12 +388,14 @@ TEST_F(AdjustmentTest, BearsBadEngines) {
     writeTestPoints(tiePoints_.get());
     writeTruth(2);
     const std::string good = readFile(path("truth.bao")), points = readFile(path("truth.brf"));
+    std::string told;
     const auto answer = [&] {
         HRESULT code = S_OK;
         try {
             compute(city);
         } catch (const Failure& failure) {
             code = failure.code();
+            told = failure.text();
             EXPECT_TRUE(failure.text().starts_with("Failed to compute block adjustment.")) << failure.text();
         }
         EXPECT_EQ(tableBehind(solution_.get()).count() + tableBehind(solutionPoints_.get()).count(), 0);
@@ -405,6 +407,9 @@ TEST_F(AdjustmentTest, BearsBadEngines) {
         engine(script);
         EXPECT_EQ(answer(), E_FAIL);
     }
+    engine("echo Reading. >&2; echo The lens is broken. >&2; exit 255");
+    EXPECT_EQ(answer(), E_FAIL);
+    EXPECT_TRUE(told.ends_with(" The lens is broken.")) << told;
     engine(copies);
     const auto changed = [&](const char* part, const char* by) {
         std::string text = good;

@@ -74,6 +74,16 @@ bool isWritten(const std::string& path) {
     return !none && size > 0;
 }
 
+// What the engine wrote last tells why it failed, and hosts may have no terminal. All else goes there as ever.
+std::string reasonIn(const std::string& errorFile, bool hasFailed) {
+    std::string said;
+    if (!readFileIfThere(errorFile, said)) return "";
+    said.resize(said.find_last_not_of(" \r\n") + 1);
+    const size_t last = hasFailed ? said.rfind('\n') + 1 : said.size();
+    if (last > 0) std::fprintf(stderr, "%.*s\n", static_cast<int>(last), said.c_str());
+    return last < said.size() ? " " + said.substr(last) : "";
+}
+
 // The solution stands at its place when it is whole, and not before: an older one there is never taken for it.
 void run(const AdjustmentEngine& engine, const std::string& description, const std::string& solution,
          const std::optional<std::string>& options, ITrackCancel* cancel) {
@@ -107,12 +117,14 @@ void run(const AdjustmentEngine& engine, const std::string& description, const s
         }
         int code = 0;
         try {
-            code = runProgram(engine.path, arguments, &status);
+            code = runProgram(engine.path, arguments, &status, own + ".err");
         } catch (const Failure& failure) {
             if (failure.code() == E_CANCELLED) throw;
             fail(E_FAIL, messageText(638, {engine.name, engine.path, engine.help}));
         }
-        if (code >= 128 || !isWritten(own + ".bao")) fail(E_FAIL, messageText(639, {engine.name}));
+        const bool hasFailed = code >= 128 || !isWritten(own + ".bao");
+        const std::string reason = reasonIn(own + ".err", hasFailed);
+        if (hasFailed) fail(E_FAIL, messageText(639, {engine.name}) + reason);
         if (wantsPacked) pack(own + ".bao", own + packedSolution);
     }
     if (!isWritten(own + ".bao")) fail(E_FAIL, messageText(639, {engine.name}));
