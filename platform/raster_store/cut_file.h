@@ -20,13 +20,4 @@ private:
     int64_t size_ = 0;
 };
 
-// Blocks of a TIFF file that reach beyond its end: it was cut, or its directory is damaged. GDAL would write there, and all
-// that was lost in between would be valid zeros.
-bool hasLostBlocks(GDALDataset& dataset);
-
-// Strikes them out of the directory, before anybody writes to the file. They are then blocks that were never written: new ones
-// go to the end of the file, and the others are holes. `dataset` is opened anew. Raises E_FAIL, and changes nothing, where the
-// file can't tell holes. False when no block is lost.
-bool makeHolesOfLostBlocks(DatasetHandle& dataset, const std::string& path);
-
 }  // namespace vexa

@@ -90,7 +90,8 @@ RasterInfo describeRaster(const std::string& path, GDALDataset& dataset) {
     info.rows = dataset.GetRasterYSize();
     for (int i = 1; i <= dataset.GetRasterCount(); ++i)
         info.bands.push_back(describeBand(*dataset.GetRasterBand(i), i));
-    if (isAuxOutdated(path))
+    const auto isCounted = [](const BandInfo& band) { return band.statistics || band.hasHistogram; };
+    if (std::ranges::any_of(info.bands, isCounted) && isAuxOutdated(path))
         for (BandInfo& band : info.bands) band.statistics.reset(), band.hasHistogram = false;
 
     std::array<double, 6> transform;

@@ -21,8 +21,8 @@ Ref<IUnknown> openedInput(const Variant& input);
 
 // The caller's own raster, or a new one over all bands of anything else.
 Ref<IRaster> rasterBehind(const Variant& input);
-// As it is now. A file that lies upright in its map is read itself.
 Ref<IRaster> rasterOver(const std::shared_ptr<const PixelSource>& source);
+// As it is now. A file that lies upright in its map is read itself.
 SourceBands shownPixels(const Variant& input);
 
 // The file of a dataset that shows nothing else; null for those that are computed.

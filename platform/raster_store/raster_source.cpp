@@ -9,6 +9,7 @@
 #include "platform/raster_store/file_change.h"
 #include "platform/raster_store/formats.h"
 #include "platform/raster_store/handle_pool.h"
+#include "platform/raster_store/lost_blocks.h"
 #include "platform/raster_store/lost_writes.h"
 #include "platform/raster_store/path_tests.h"
 #include "platform/raster_store/raster_describe.h"

@@ -15,6 +15,7 @@
 #include <algorithm>
 #include <cmath>
 #include <filesystem>
+#include <ranges>
 
 namespace vexa {
 namespace fs = std::filesystem;
@@ -27,10 +28,10 @@ std::array<double, 6> transformOf(const GridGeometry& grid) {
 
 namespace {
 
-// No two alike, and none more than a hair from what it was.
+// Those of codes of 8 bits, no two alike, and none more than a hair from what it was.
 Colors apart(const Colors& colors) {
     Colors made;
-    for (const ColorEntry& wanted : colors) {
+    for (const ColorEntry& wanted : colors | std::views::take(256)) {
         ColorEntry color = wanted;
         const auto move = [](uint8_t& part, uint8_t from) { from < 128 ? ++part : --part; };
         for (int turn = 0; std::ranges::count(made, color) > 0; ++turn)
@@ -71,7 +72,7 @@ struct RasterWriter::State {
           save(path),
           holes(oldFolder() / "holes.tif", shape.columns, shape.rows, shape.bands) {
         if (format.driver == "netCDF") this->shape.descriptions = inOneVariable(shape.descriptions, save.target());
-        if (format.driver != "GPKG" || shape.colors.empty()) return;
+        if (format.driver != "GPKG" || type > PT_U8 || shape.colors.empty()) return;
         // It keeps the colours of some pixels in place of their codes, and finds these by that. Made by parts, it has no codes.
         this->format.canCreate = false;
         this->shape.colors = apart(shape.colors);

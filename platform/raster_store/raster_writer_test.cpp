@@ -455,6 +455,17 @@ TEST_F(RasterWriterTest, leavesAValueThatALaterPartHas) {
     }
 }
 
+// Palettes of 16 bits are black wherever no pixel needs them, and this format wants no two colours alike.
+TEST_F(RasterWriterTest, keepsCodesOfLongPalettes) {
+    NewRaster shape = plain;
+    shape.colors.assign(1 << 16, {0, 0, 0, 255});
+    for (const rstPixelType type : {PT_U8, PT_U16}) {
+        shape.type = type;
+        const auto source = write("a.gpkg", "GPKG", shape, true, false);
+        EXPECT_EQ(differences(pattern(type, 0, width, height, false).plane(), readAll(*source, 1).plane()), 0) << type;
+    }
+}
+
 TEST_F(RasterWriterTest, takesNothingFromAnEarlierRasterOfItsName) {
     for (const char* file : {"a.tif.aux.xml", "a.tif.ovr", "a.tif.msk", "a.tiff"}) std::ofstream(path(file)) << "old";
     write("a.tif", "TIFF", plain);

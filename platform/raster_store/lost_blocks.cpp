@@ -1,0 +1,204 @@
+#include "platform/raster_store/lost_blocks.h"
+
+#include "platform/raster_core/owned_plane.h"
+#include "platform/raster_store/handle_pool.h"
+#include "platform/raster_store/window_read.h"
+
+#include <cpl_string.h>
+#include <cpl_vsi.h>
+
+#include <algorithm>
+#include <cstdlib>
+#include <filesystem>
+#include <memory>
+#include <optional>
+#include <utility>
+#include <vector>
+
+namespace vexa {
+namespace {
+
+struct FileCloser {
+    void operator()(VSILFILE* file) const { VSIFCloseL(file); }
+};
+
+// Where a TIFF file keeps its blocks, as its directory says. GDAL tells that, too, but takes a second for a million of them,
+// and strikes none.
+class BlockTable {
+public:
+    // Of a band in the dataset's file, or of its mask there.
+    BlockTable(GDALDataset& dataset, GDALRasterBand& band) : path_(CPLStringList(dataset.GetFileList())[0]) {
+        const char* const directory = band.GetMetadataItem("IFD_OFFSET", "TIFF");
+        VSIStatBufL facts;
+        open("rb");
+        if (!file_ || !directory || VSIStatL(path_.c_str(), &facts) != 0) return;
+        end_ = static_cast<uint64_t>(facts.st_size);
+        const std::string head = bytes(0, 4);
+        isBigEndian_ = head[0] == 'M';
+        const bool isBig = value(head, 2, 2) == 43;
+        const size_t wide = isBig ? 8 : 4, entry = isBig ? 20 : 12;
+        uint64_t place = std::strtoull(directory, nullptr, 10);
+        const uint64_t entries = value(bytes(place, isBig ? 8 : 2), 0, isBig ? 8 : 2);
+        place += isBig ? 8 : 2;
+        for (uint64_t i = 0; i < entries && isWhole_; ++i, place += entry) {
+            const std::string tag = bytes(place, entry);
+            const uint64_t id = value(tag, 0, 2), type = value(tag, 2, 2);
+            const bool isOffset = id == 273 || id == 324, isSize = id == 279 || id == 325;
+            if (!isOffset && !isSize) continue;
+            List& list = isOffset ? offsets_ : sizes_;
+            list.width = type == 16 ? 8 : type == 4 ? 4 : 2;
+            const uint64_t count = value(tag, 4, wide), size = count * list.width;
+            if (count > end_ / list.width) isWhole_ = false;
+            if (!isWhole_) return;
+            list.place = size <= wide ? place + 4 + wide : value(tag, 4 + wide, wide);
+            list.bytes = bytes(list.place, size);
+        }
+        // Where GDAL enters a further directory.
+        for (int i = 0; i < 1 << 16 && isWhole_; ++i) {
+            link_ = place;
+            place = value(bytes(link_, wide), 0, wide);
+            if (place == 0) break;
+            place += (isBig ? 8 : 2) + entry * value(bytes(place, isBig ? 8 : 2), 0, isBig ? 8 : 2);
+        }
+        linkWidth_ = isWhole_ ? wide : 0;
+        isWhole_ = true;  // nobody needs the others
+        file_.reset();
+        for (size_t i = 0; i < count(); ++i) {
+            const uint64_t offset = offsets_.at(*this, i), size = sizes_.at(*this, i);
+            if (offset > 0 && (offset >= end_ || size > end_ - offset)) lost_.push_back(i);
+        }
+    }
+
+    size_t count() const { return offsets_.width ? offsets_.bytes.size() / offsets_.width : 0; }
+    const std::vector<size_t>& lost() const { return lost_; }
+
+    void lose(const std::vector<size_t>& blocks) { lost_.insert(lost_.end(), blocks.begin(), blocks.end()); }
+    void strike() {
+        for (const size_t i : lost_)
+            for (List* list : {&offsets_, &sizes_})
+                if ((i + 1) * list->width <= list->bytes.size())
+                    std::fill_n(list->bytes.begin() + static_cast<std::ptrdiff_t>(i * list->width), list->width, '\0');
+        write({{offsets_.place, offsets_.bytes}, {sizes_.place, sizes_.bytes}});
+    }
+    // A mask that found no room is entered all the same. Without this the next pixels would be taken for its directory.
+    void undoMask() {
+        write({{link_, std::string(linkWidth_, '\0')}});
+        std::filesystem::resize_file(path_, end_);
+    }
+
+private:
+    struct List {
+        uint64_t place = 0;
+        size_t width = 0;
+        std::string bytes;
+        uint64_t at(const BlockTable& table, size_t i) const {
+            return (i + 1) * width <= bytes.size() ? table.value(bytes, i * width, width) : 0;
+        }
+    };
+
+    void write(const std::vector<std::pair<uint64_t, std::string>>& parts) {
+        open("r+b");
+        bool isWritten = file_ != nullptr;
+        for (const auto& [place, bytes] : parts)
+            isWritten = isWritten && VSIFSeekL(file_.get(), place, SEEK_SET) == 0 &&
+                        VSIFWriteL(bytes.data(), 1, bytes.size(), file_.get()) == bytes.size();
+        if (!file_ || VSIFCloseL(file_.release()) != 0 || !isWritten)
+            fail(STG_E_WRITEFAULT, path_ + " can't be written.");
+    }
+    void open(const char* mode) { file_.reset(VSIFOpenL(path_.c_str(), mode)); }
+    std::string bytes(uint64_t place, size_t count) {
+        std::string read(count, '\0');
+        isWhole_ = isWhole_ && VSIFSeekL(file_.get(), place, SEEK_SET) == 0 &&
+                   VSIFReadL(read.data(), 1, count, file_.get()) == count;
+        return read;
+    }
+    uint64_t value(const std::string& from, size_t first, size_t count) const {
+        uint64_t value = 0;
+        for (size_t i = 0; i < count; ++i)
+            value = value << 8 | static_cast<uint8_t>(from[first + (isBigEndian_ ? i : count - 1 - i)]);
+        return value;
+    }
+
+    std::string path_;
+    std::unique_ptr<VSILFILE, FileCloser> file_;
+    uint64_t end_ = 0, link_ = 0;
+    size_t linkWidth_ = 0;
+    bool isBigEndian_ = false, isWhole_ = true;
+    List offsets_, sizes_;
+    std::vector<size_t> lost_;
+};
+
+bool isTiff(GDALDataset& dataset) {
+    return dataset.GetDriver() == GDALGetDriverByName("GTiff") && dataset.GetRasterCount() > 0;
+}
+
+// The mask in the same file.
+GDALRasterBand* innerMask(GDALDataset& dataset) {
+    GDALRasterBand& first = *dataset.GetRasterBand(1);
+    const CPLStringList files(dataset.GetFileList());
+    const bool isInner =
+        first.GetMaskFlags() == GMF_PER_DATASET && files.FindString((files[0] + std::string(".msk")).c_str()) < 0;
+    return isInner ? first.GetMaskBand() : nullptr;
+}
+
+}  // namespace
+
+bool hasLostBlocks(GDALDataset& dataset) {
+    const GdalErrors errors(dataset.GetDescription());
+    return isTiff(dataset) && !BlockTable(dataset, *dataset.GetRasterBand(1)).lost().empty();
+}
+
+bool makeHolesOfLostBlocks(DatasetHandle& dataset, const std::string& path) {
+    if (!isTiff(*dataset)) return false;
+    const GdalErrors errors(path);
+    BlockTable blocks(*dataset, *dataset->GetRasterBand(1));
+    std::optional<BlockTable> ofMask;
+    if (GDALRasterBand* const mask = innerMask(*dataset)) ofMask.emplace(*dataset, *mask);
+    const bool masksAreLost = ofMask && !ofMask->lost().empty();
+    if (blocks.lost().empty() && !masksAreLost) return false;
+
+    const auto strike = [&](BlockTable& table) {
+        closeChecked(std::move(dataset), errors);
+        table.strike();
+        dataset = openRasterFile(path, FileUse::change);
+    };
+    const int bands = dataset->GetRasterCount(), flags = dataset->GetRasterBand(1)->GetMaskFlags(),
+              right = dataset->GetRasterXSize(), bottom = dataset->GetRasterYSize();
+    const bool areTogether = holdsBandsTogether(*dataset) || bands == 1;
+    int width = 0, height = 0;
+    dataset->GetRasterBand(1)->GetBlockSize(&width, &height);
+    const size_t columns = static_cast<size_t>((right - 1) / width + 1),
+                 rows = static_cast<size_t>((bottom - 1) / height + 1);
+    const bool tellsAlone = flags & GMF_NODATA || (flags & GMF_ALPHA && areTogether);
+    // GDAL shows a block that holds the whole image as many, whose upper ones may still be there.
+    const bool areBlocks = blocks.count() == columns * rows * static_cast<size_t>(areTogether ? 1 : bands) &&
+                           (tellsAlone || !ofMask || ofMask->count() == blocks.count());
+    if (!blocks.lost().empty() && !(areBlocks && (tellsAlone || areTogether)))
+        fail(E_FAIL, path + " ends before its last pixels, and can't tell which are lost. Copy what is left of it.");
+
+    // First the mask: whoever is killed in between leaves no zeros that seem valid.
+    if (ofMask) {
+        if (!tellsAlone) ofMask->lose(blocks.lost());
+        strike(*ofMask);
+    } else if (!tellsAlone) {
+        try {
+            for (const size_t block : blocks.lost()) {
+                const int left = static_cast<int>(block % columns) * width,
+                          top = static_cast<int>(block / columns) * height;
+                const OwnedPlane hole(std::min(width, right - left), std::min(height, bottom - top), PT_U8);
+                clearPlane(hole.plane());
+                writeMask(*dataset, left, top, {&hole.plane(), 1}, errors);
+            }
+            closeChecked(std::move(dataset), errors);
+        } catch (...) {
+            dataset.reset();
+            blocks.undoMask();
+            throw;
+        }
+        dataset = openRasterFile(path, FileUse::change);
+    }
+    if (!blocks.lost().empty()) strike(blocks);
+    return true;
+}
+
+}  // namespace vexa
