@@ -210,5 +210,6 @@ std::string number(double value) {
     return text;
 }
 std::string json(double value) { return std::isfinite(value) ? number(value) : quoted(number(value)); }
+std::string json(const std::string& text) { return quoted(text); }
 
 }  // namespace host

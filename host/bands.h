@@ -30,6 +30,7 @@ std::vector<std::string> tableFieldsOf(const vexa::Ref<vexa::IRasterBand>& band)
 // As people and JSON take numbers: all their digits, and no more.
 std::string number(double value);
 std::string json(double value);  // what is no finite number as a text
+std::string json(const std::string& text);
 
 template<class Values> std::string list(const Values& values) {
     std::string text = "[";

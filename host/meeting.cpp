@@ -56,9 +56,9 @@ bool bringIntoMap(const std::string& image, std::vector<WKSPoint>& places) {
     return true;
 }
 
-Ref<IGeodataXform> wayOf(const std::string& image) {
+Ref<IGeodataXform> wayOf(const Ref<IGeoDataset2>& image) {
     Ref<IGeodataXform> way;
-    check(openRaster(image).query<IGeoDataset2>()->get_GeodataXform(way.out()), "reading the way to the map");
+    check(image->get_GeodataXform(way.out()), "reading the way to the map");
     return way;
 }
 
@@ -67,11 +67,12 @@ Ref<IGeodataXform> wayOf(const std::string& image) {
 double hiddenPartOf(const std::string& catalog) {
     double all = 0, hidden = 0;
     for (const std::string& item : itemsOf(catalog)) {
-        const Ref<IGeodataXform> way = wayOf(item);
+        const auto image = openRaster(item).query<IGeoDataset2>();
+        const Ref<IGeodataXform> way = wayOf(image);
         if (!way) continue;
         Ref<IEnvelope> pixels;
         double left = 0, bottom = 0, right = 0, top = 0;
-        check(openRaster(item).query<IGeoDataset2>()->get_NativeExtent(pixels.out()), "reading an extent");
+        check(image->get_NativeExtent(pixels.out()), "reading an extent");
         check(pixels->QueryCoords(&left, &bottom, &right, &top), "reading an extent");
         constexpr int parts = 16;
         std::vector<WKSPoint> places;
@@ -88,7 +89,7 @@ double hiddenPartOf(const std::string& catalog) {
 bool standOnHeights(const std::string& catalog) {
     return std::ranges::any_of(itemsOf(catalog), [](const std::string& item) {
         Ref<IRaster> heights;
-        const auto sensor = wayOf(item).query<ISensorXform>();
+        const auto sensor = wayOf(openRaster(item).query<IGeoDataset2>()).query<ISensorXform>();
         if (sensor) check(sensor->get_DEM(heights.out()), "reading the heights below an image");
         return !!heights;
     });

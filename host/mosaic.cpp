@@ -174,12 +174,9 @@ void fillMosaic(const Arguments& arguments) {
     Problems refusals, lost = lostPhotos(path, images, which);
     for (size_t i = 0; i < which.size(); ++i) refusals.emplace_back(which[i], why[i]);
     if (arguments.json) {
-        std::string notShown;
-        for (const std::string& text : interrupt.said())
-            notShown += (notShown.empty() ? "" : ", ") + host::quoted(text);
-        std::printf("{\"added\": %lld, \"refused\": %s, \"known\": %lld, \"withoutPlace\": %s, \"notShown\": [%s]}\n",
+        std::printf("{\"added\": %lld, \"refused\": %s, \"known\": %lld, \"withoutPlace\": %s, \"notShown\": %s}\n",
                     static_cast<long long>(added), json(refusals).c_str(), static_cast<long long>(known),
-                    json(lost).c_str(), notShown.c_str());
+                    json(lost).c_str(), host::list(interrupt.said()).c_str());
     } else {
         for (const auto& [image, reason] : refusals) std::fprintf(stderr, "%s: %s\n", image.c_str(), reason.c_str());
         for (const std::string& text : interrupt.said()) std::fprintf(stderr, "%s\n", text.c_str());

@@ -28,12 +28,6 @@ std::string holesOf(const std::vector<std::optional<double>>& values) {
     return text + "]";
 }
 
-std::string listOf(const std::vector<std::string>& texts) {
-    std::string list;
-    for (const std::string& text : texts) list += (list.empty() ? "" : ", ") + host::quoted(text);
-    return "[" + list + "]";
-}
-
 struct Facts {
     int32_t columns = 0, rows = 0, bands = 0, pyramids = 0;
     rstPixelType type = 0;
@@ -268,7 +262,7 @@ void rasterInfo(const Arguments& arguments) {
             list(facts.extent).c_str(), list(facts.cell).c_str(), host::quoted(facts.reference).c_str(),
             facts.placedBy.empty() ? "null" : host::quoted(facts.placedBy).c_str(), json(facts.photo).c_str(),
             facts.pyramids, host::quoted(facts.format).c_str(), host::quoted(facts.compression).c_str(),
-            listOf(facts.variables.others).c_str());
+            list(facts.variables.others).c_str());
         for (size_t i = 0; i < facts.statistics.size(); ++i)
             std::printf("%s%s", i > 0 ? ", " : "", json(facts.statistics[i]).c_str());
         std::printf("], \"masks\": [");
@@ -285,7 +279,7 @@ void rasterInfo(const Arguments& arguments) {
         std::printf("], \"tables\": [");
         for (size_t i = 0; i < facts.tableFields.size(); ++i) {
             const auto& names = facts.tableFields[i];
-            std::printf("%s%s", i > 0 ? ", " : "", names.empty() ? "null" : listOf(names).c_str());
+            std::printf("%s%s", i > 0 ? ", " : "", names.empty() ? "null" : list(names).c_str());
         }
         std::printf("]}\n");
         return;

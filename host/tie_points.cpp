@@ -140,10 +140,8 @@ void findTiePoints(const Arguments& arguments) {
     const auto reasons = leftOutOf(registration.get());
     const std::vector<std::string> alone = imagesWithout(points.table(), tables, arguments.words[0], reasons);
     if (arguments.json) {
-        std::string names;
-        for (const std::string& name : alone) names += (names.empty() ? "" : ", ") + quoted(name);
-        std::printf("{\"observations\": %lld, \"unreadable\": %s, \"withoutPoints\": [%s]}\n", found,
-                    asJson(reasons).c_str(), names.c_str());
+        std::printf("{\"observations\": %lld, \"unreadable\": %s, \"withoutPoints\": %s}\n", found,
+                    asJson(reasons).c_str(), list(alone).c_str());
     } else {
         for (const auto& [id, reason] : reasons)
             std::fprintf(stderr, "%s is left out: %s\n", imageName(tables, std::stoll(id)).c_str(), reason.c_str());

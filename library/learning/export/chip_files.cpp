@@ -77,7 +77,8 @@ int64_t nextNumberIn(const std::string& folder, const ChipTerms& terms) {
     for (const files::Entry& entry : files::list(folder, true)) {
         constexpr std::string_view known[] = {".xml", ".txt", ".tif", ".png", ".jpg", ".mrf", ".crf"};
         const std::string ending = extensionOf(entry.name), stem = stemOf(entry.name);
-        const bool isNumber = stem.size() >= 12 && stem.size() < 18 && std::ranges::all_of(stem, isdigit);
+        const bool isNumber =
+            stem.size() >= 12 && stem.size() < 18 && stem.find_first_not_of("0123456789") == stem.npos;
         if (!isNumber || std::ranges::find(known, ending) == std::end(known)) continue;
         if (!fits(entry.name, ending))
             fail(E_INVALIDARG,
