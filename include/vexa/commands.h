@@ -154,8 +154,9 @@ struct IRasterCommander : IUnknown {
 };
 
 // What commands there are, and what they take: "Raster [Levels:number SkipExisting:flag]", plain values with their kind
-// (number, numbers, flag, text, or what is possible: "JPEG|LZW", "0=nearest|1=bilinear"). Class RasterCommander. Commands themselves pass over names that they don't know, which
-// may be meant for others on the way: whoever runs what a person wrote asks first.
+// (number, numbers, flag, text, or what is possible: "JPEG|LZW", "0=nearest|1=bilinear"). Class RasterCommander. Commands
+// themselves pass over names that they don't know, which may be meant for others on the way: whoever runs what a person wrote
+// asks first.
 struct IRasterCommandList : IUnknown {
     static constexpr Guid iid{"6B0E3C52-8F4D-4A37-9C15-2D7E90A4B1F6"};
     virtual HRESULT get_Commands(IStringArray** names) = 0;

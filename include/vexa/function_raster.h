@@ -248,7 +248,8 @@ struct IGeometricFunctionArguments2 : IUnknown {
 };
 
 // Heights between scattered points, on the grid that is described. They are those of a geometry or of a feature class (of
-// the rows that the argument "Where" chooses) and have heights; those of an outline count like others. A mask keeps the cells whose centres lie in it.
+// the rows that the argument "Where" chooses) and have heights; those of an outline count like others. A mask keeps the cells
+// whose centres lie in it.
 enum vexaSurfaceMethod : int32_t {
     SurfaceNearDistance = 0,  // inverse distances of the points within SearchDistance; no height where there are none
     SurfaceTriangles = 2,

@@ -15,8 +15,9 @@
 namespace vexa {
 
 // The source's raster in the tile's reference, with the tile's extent, size and resampling: "Raster", "Extent", "Width",
-// "Height", "ResamplingType", and of its slices those that "SourceMdDef" chooses, or "MdDef". "LOD" takes the pixels of a pyramid level; with "xf" as
-// "COPY" or "DROP" the tile lies in the image's own pixels, without its transform. The raster is the command's own.
+// "Height", "ResamplingType", and of its slices those that "SourceMdDef" chooses, or "MdDef". "LOD" takes the pixels of a
+// pyramid level; with "xf" as "COPY" or "DROP" the tile lies in the image's own pixels, without its transform. The raster is
+// the command's own.
 inline constexpr char tileArguments[] =
     "Raster Extent Width:number Height:number [ResamplingType:0=nearest|1=bilinear|2=cubic|3=majority|5=blurred "
     "SourceMdDef MdDef LOD:number xf:COPY|DROP]";

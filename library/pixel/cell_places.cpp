@@ -9,8 +9,8 @@ namespace {
 Coord mixed(Coord a, Coord b, double part) { return {a.x + (b.x - a.x) * part, a.y + (b.y - a.y) * part}; }
 
 // `step` pixels lie between exact places, twice as many are tested together. Most ways bend so little that a wide step
-// does, with hardly another cell taken; where it doesn't, the narrow one is tried. Patches are counted from the grid's corner, so that places don't depend
-// on the window.
+// does, with hardly another cell taken; where it doesn't, the narrow one is tried. Patches are counted from the grid's
+// corner, so that places don't depend on the window.
 constexpr int64_t wide = 32, narrow = 8;
 
 template<int64_t step> class Finder {

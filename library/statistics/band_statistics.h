@@ -1,6 +1,6 @@
 // Statistics of one band while values stream through: extremes, mean and deviation, a histogram if one is defined, and
-// covariances with other bands. What is no finite number counts for nothing. `finish` turns the running sums into results; until then two that saw different parts
-// of a raster can be merged.
+// covariances with other bands. What is no finite number counts for nothing. `finish` turns the running sums into results;
+// until then two that saw different parts of a raster can be merged.
 //
 // A value outside the histogram switches it off (`resolution` turns negative) until it is defined anew: a histogram
 // that misses values would lie. Who doesn't know the range beforehand has it widened before each block.

@@ -5,9 +5,9 @@
 //     for (...) { ...; status.FireSteps(); }        // raises E_CANCELLED when somebody wants to stop
 //
 // It tells the calling thread's status object, on which hosts listen, and the bar that the host's cancel object may
-// bring; and it asks both whether to go on. Worker threads call FireSteps too: they only count, and notice when the operation is to stop. The
-// thread that made the helper does the talking, as the status object is its own; while it waits for the others it calls
-// `await`.
+// bring; and it asks both whether to go on. Worker threads call FireSteps too: they only count, and notice when the operation
+// is to stop. The thread that made the helper does the talking, as the status object is its own; while it waits for the
+// others it calls `await`.
 #pragma once
 
 #include <vexa/events.h>

@@ -1,6 +1,6 @@
 // What matching sees of an image: one band from 0 to 1, whatever the image has. Three bands and more become grey, and of grey with an
-// opacity the opacity goes. Codes of a palette count as its colours. Values reach from the darkest to the brightest but for the outermost thousandth, so that one hot pixel
-// of 16 bits doesn't leave all others black.
+// opacity the opacity goes. Codes of a palette count as its colours. Values reach from the darkest to the brightest but for
+// the outermost thousandth, so that one hot pixel of 16 bits doesn't leave all others black.
 //
 //     const auto gray = grayBand(Variant(dataset));   // in the image's own cells; of a raster as it is shown
 //     gray->read(1, area, plane);                     // of floats, or of bytes from 0 to 255

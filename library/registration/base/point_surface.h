@@ -18,8 +18,8 @@ Ref<IFunctionRasterDataset> surfaceThrough(const Shape& points, const GridGeomet
                                            vexaSurfaceMethod method, double reach = 0, const Shape& mask = {});
 
 // In the space of an image, 512 cells wide whatever the image's size: how far away the camera's ground is, or anything else that is
-// known at some pixels. x goes right by columns, y up from the centre of the first pixel. A near-distance surface has holes where no point lies
-// within 16 cells.
+// known at some pixels. x goes right by columns, y up from the centre of the first pixel. A near-distance surface has holes
+// where no point lies within 16 cells.
 Ref<IFunctionRasterDataset> pointSurface(std::span<const WKSPointZ> points, int32_t columns, int32_t rows,
                                          vexaSurfaceMethod method);
 
