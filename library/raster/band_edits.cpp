@@ -128,7 +128,8 @@ void changePixels(const std::shared_ptr<RasterSource>& file, Resampling pyramids
     editRasterFiles(file->path(), [&](const std::string& copy) {
         std::shared_ptr<RasterSource> target = RasterSource::open(copy);
         size_t levels = 0;
-        for (const BandInfo& band : target->info()->bands) levels = std::max(levels, band.pyramids.size());
+        const auto info = target->info();
+        for (const BandInfo& band : info->bands) levels = std::max(levels, band.pyramids.size());
         try {
             write(*target);
             target->flush();

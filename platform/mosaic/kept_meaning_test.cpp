@@ -138,8 +138,8 @@ TEST_F(KeptMeaning, PicturesStayPictures) {
         mosaicOf("City.qmd", {picture("a.tif", 0, {3, 4, 5, 6}), picture("b.tif", 100, {3, 4, 5, 6})});
     for (const std::string& road : {picture("c.tif", 0, {3, 4, 5, 6}), mosaic + "/Raster.OBJECTID=1"}) {
         std::vector<int32_t> roles;
-        for (const BandInfo& band : RasterSource::open(saved(full(road), "saved.tif"))->info()->bands)
-            roles.push_back(band.colorRole);
+        const auto info = RasterSource::open(saved(full(road), "saved.tif"))->info();
+        for (const BandInfo& band : info->bands) roles.push_back(band.colorRole);
         EXPECT_EQ(roles, (std::vector<int32_t>{3, 4, 5, 6})) << road;
         std::filesystem::remove(path("saved.tif"));
     }
