@@ -7,6 +7,7 @@
 #include <vexa/generation.h>
 #include <vexa/host.h>
 #include <vexa/image_registration.h>
+#include <vexa/job_listeners.h>
 #include <vexa/json_stream.h>
 #include <vexa/mosaic.h>
 #include <vexa/operation.h>
@@ -67,6 +68,7 @@ int main(int, char** words) try {
             check(paths->Add(Bstr(name)));
         }
         check(dataset.query<IGeoDataset>()->get_SpatialReference(reference.out()));
+        job_listeners_h();
         mosaic_h();
         city = create<IMosaicDataset>(classes::MosaicDataset);
         check(city->Open(Bstr("City.qmd")));

@@ -70,8 +70,8 @@ struct IGenerateRasterHelper : IUnknown {
 //     check(helper->CreateOutputTable(place.get(), search.get(), nullptr, table.out()));
 //     check(helper->Generate(search.get(), nullptr, table.get(), cancel.get()));
 //
-// A new table gets the fields that the function tells (get_OutputFields), and "ImageID", "Name" and "UriHash" of the image that
-// a row was found in; once there are properties, only those of the three that these ask for.
+// A new table gets the fields that the function tells (get_OutputFields), and "ImageID", "Name" and "UriHash" for what an
+// IRasterIterator says of its images; once there are properties, only those of the three that these ask for.
 //
 // A row has what the function tells, and from the image it was found in what IRasterIterator says of that. Properties:
 //   - "Classify", true: the function says what it sees, in each tile, or in each of the "Features" (a table, from which

@@ -19,6 +19,9 @@
 //     Ref<IDataset> saved;  // in the format that the name's extension tells, or in one of formats.h
 //     check(raster.query<ISaveAs>()->SaveAs(Bstr("b.tif"), folder.get(), nullptr, saved.out()));
 //
+// SaveAs takes no cancel object: a CancelListener hands one to all that its thread does (job_listeners.h). What is stopped
+// answers E_CANCELLED or E_ABORT.
+//
 // Above the id of each class its header tells which interfaces it answers, `query` leads from one to the others. What can
 // be stored answers IPersistStream, IXMLSerialize and their kin, too (persist.h, text_forms.h).
 //

@@ -3,6 +3,13 @@
 //
 //     const auto registration = create<IImageOperation>(classes::ImageRegistration);
 //     check(registration->put_ThreadCount(8));
+//     for (const auto& [name, text] : {std::pair("SampleBlockCount", "1"), {"ExtractNativeFeatures", "1"},
+//                                      {"CacheNativeFeatures", "1"}, {"ReduceLimit", "8192"}}) {
+//         const Bstr told(text);  // what suits photos: without these the search takes several times as long, and misses some
+//         VARIANT value{.vt = VT_BSTR};
+//         value.text = told;
+//         check(registration->SetParameter(Bstr(name), value));
+//     }
 //     Ref<IFeatureClass> catalog;
 //     Ref<IWorkspace> file;  // the tables may lie elsewhere, too
 //     Ref<ITable> points, solution, solved;
@@ -17,6 +24,8 @@
 //                                                nullptr, cancel.get()));
 //     check(registration->ApplyAdjustment(city.get(), nullptr, ApplySolution, solution.get(), nullptr, nullptr, -9999,
 //                                         nullptr, nullptr, cancel.get()));
+//     Ref<IStringArray> lost;  // photos that found no place have an RMS of 999, and would hide the others
+//     check(registration->ExcludeImagesByRMS(city.get(), nullptr, 998, solution.get(), cancel.get(), lost.out()));
 //
 // What an operation finds comes to the rows that its tables have: who runs one again removes the earlier rows, once the new ones
 // are there.
@@ -32,8 +41,9 @@
 //   Refine             1: more and exacter matches, found around the first ones; "MatchPointDensity" of them in each of
 //                      "MatchPointBinCount" parts of a block, and with "FrameCamera=1" only those that two such cameras can have
 //   IPSLimit           how many others an image is compared with, at most
-// Images that can't be read are left out, and those that an adjustment can't move stay where they are: ReturnValues has the
-// reason of each by its id afterwards.
+// Images that can't be read are left out, and those that an adjustment can't move stay where they are: the parameter
+// "ReturnValues", a property set, has the reason of each by its id afterwards. With "AdjustFootprints" footprints that
+// somebody drew move with their images; else they become the images' outlines.
 //
 // Catalogs are mosaic datasets, their tables of images, or names of either; a null filter means all images. What else an
 // operation goes by are named parameters (SetParameter).

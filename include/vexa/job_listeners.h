@@ -7,7 +7,13 @@
 
 namespace vexa {
 
-// Passes progress to a cancel object's bar, and the question whether to go on to the object. Class CancelListener.
+// Passes progress to a cancel object's bar, and the question whether to go on to the object. Positions rise from 0 to 200; the
+// bar's range is the host's to set. Class CancelListener.
+//
+//     const auto listener = create<ICancelListener>(classes::CancelListener);  // for as long as it lives
+//     check(listener->putref_TrackCancel(cancel.get()));
+//     Ref<IDataset> saved;
+//     check(raster.query<ISaveAs>()->SaveAs(Bstr("saved.tif"), folder.get(), nullptr, saved.out()));
 struct ICancelListener : IUnknown {
     static constexpr Guid iid{"5AB22D9C-392D-4A9E-873A-3A67ABDAA9A7"};
     virtual HRESULT get_TrackCancel(ITrackCancel** cancel) = 0;

@@ -18,7 +18,8 @@ namespace vexa {
 
 struct IMosaicDefinition;
 
-// It is a raster dataset, too, which shows all images that aren't set aside as one; workspaces open it by its file. Its
+// It is a raster dataset, too, which shows all images that aren't set aside as one; workspaces open it by its file. What others
+// add to the file shows in datasets that are opened afterwards: a server opens a new one, and lets go of the old. Its
 // tables belong to the thread that opened it: another opens the file anew.
 struct IMosaicDataset : IUnknown {
     static constexpr Guid iid{"73B65B1D-3314-444D-A1E1-64BAE578DF7A"};
@@ -69,7 +70,8 @@ struct IMosaicDatasetEdit : IUnknown {
     static constexpr Guid iid{"0D9B7C52-6E1F-4B83-A7D4-5C2E91F0384B"};
     virtual HRESULT Create(BSTR path, ISpatialReference* reference) = 0;  // and opens it; E_FAIL when the file exists
     // Images that can't be opened, or lie nowhere in the map, are told with the reasons; all others are added, or looked at
-    // anew where they are there already. Both lists may be null. When the caller cancels, none is added.
+    // anew where they are there already. Both lists may be null. When the caller cancels, none is added. A cancel object that
+    // answers ILog hears of images that are in the catalog and don't show, such as grey ones among coloured ones.
     virtual HRESULT AddItems(IStringArray* images, ITrackCancel* cancel, IStringArray** refused,
                              IStringArray** reasons) = 0;
     // A new one, which is seen when its first images are in, and leaves nothing where that fails or is cancelled. When there
@@ -116,7 +118,7 @@ struct IMemberDatasets : IUnknown {
     static constexpr Guid iid{"07C65BF7-D69A-41F6-BFB4-D3C79C4AC50D"};
     virtual HRESULT get_Members(IEnumDataset** members) = 0;
     // Keeps in the catalog what has been changed of the image's function, its arguments and the key properties. The row's
-    // footprint stays as it is.
+    // footprint becomes the image's outline when that has moved.
     virtual HRESULT Save() = 0;
 };
 struct IDatasetFiles : IUnknown {

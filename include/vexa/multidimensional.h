@@ -10,6 +10,9 @@
 //     check(shown->Add(month.get()));
 //     check(raster.query<IMultidimensionalRaster>()->putref_MultidimensionalDefinition(shown.get()));
 //
+// A file may hold several variables: "ocean.nc" is the one with the most cells, and IWorkspaceImpl2::get_NamesIn of the folder
+// tells the names of all (raster_dataset.h).
+//
 // Times are days since 1899-12-30. In blocks for several slices a pixel has a value of each; where one lacks it, NoData.
 #pragma once
 

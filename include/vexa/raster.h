@@ -155,7 +155,9 @@ struct IGenericRaster : IUnknown {
     static constexpr Guid iid{"229006F0-C599-4936-B740-CE852604854D"};
 };
 
-struct ISaveAs : IUnknown {  // formats: "TIFF", "COG", ... (formats.h); null: by the name's extension, else TIFF
+// Formats: "TIFF", "COG", ... (formats.h); null: by the name's extension, else TIFF. Browsers see through the holes of a PNG
+// file when the raster has a NoData value (IRasterProps); else a mask beside the file tells of them, which browsers don't know.
+struct ISaveAs : IUnknown {
     static constexpr Guid iid{"C7A92E97-597E-4A69-A872-29CB60B5E0DB"};
     virtual HRESULT SaveAs(BSTR name, IWorkspace* workspace, BSTR format, IDataset** dataset) = 0;
 };

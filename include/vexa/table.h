@@ -138,7 +138,7 @@ struct IQueryFilter : IUnknown {
     virtual HRESULT get_SubFields(BSTR* names) = 0;
     virtual HRESULT put_SubFields(BSTR names) = 0;  // "NAME, HEIGHT": a search reads only these; "*": all
     virtual HRESULT get_WhereClause(BSTR* clause) = 0;
-    virtual HRESULT put_WhereClause(BSTR clause) = 0;
+    virtual HRESULT put_WhereClause(BSTR clause) = 0;  // over the table's own fields: KIND = 3 AND NAME LIKE 'A%'
     // In which a search gives the shapes; null: as they are.
     virtual HRESULT get_OutputSpatialReference(BSTR field, ISpatialReference** reference) = 0;
     virtual HRESULT putref_OutputSpatialReference(BSTR field, ISpatialReference* reference) = 0;
@@ -255,7 +255,8 @@ struct IFeatureClass : ITable {
     virtual HRESULT get_ShapeFieldName(BSTR* name) = 0;
 };
 
-// A workspace that holds tables. Between Start and Commit changes are kept together or not at all.
+// A workspace that holds tables. Between Start and Commit changes are kept together or not at all; folders have no
+// transactions (E_NOTIMPL).
 struct IFeatureWorkspace : IUnknown {
     static constexpr Guid iid{"D9CAB491-3F69-11D1-B095-0000F8780820"};
     virtual HRESULT OpenTable(BSTR name, ITable** table) = 0;

@@ -55,7 +55,7 @@ VEXA_RESULT(CO_E_CLASSSTRING, 0x800401F3u);
 VEXA_RESULT(CONNECT_E_NOCONNECTION, 0x80040200u);
 VEXA_RESULT(CONNECT_E_CANNOTCONNECT, 0x80040202u);
 VEXA_RESULT(SELFREG_E_CLASS, 0x80040201u);
-VEXA_RESULT(E_CANCELLED, 0x80048026u);        // the caller asked a long operation to stop
+VEXA_RESULT(E_CANCELLED, 0x80048026u);        // the caller asked a long operation to stop; some say E_ABORT
 VEXA_RESULT(E_SCAN_STOPPED, 0x80040001u);     // the same, of a band that looks for its statistics
 VEXA_RESULT(E_TOO_MANY_VALUES, 0x8004801Fu);  // more different values than the limit allows
 VEXA_RESULT(E_INVALID_PIXEL_TYPE, 0x80048020u);
