@@ -1,4 +1,5 @@
-// How much memory this process may use, in bytes: that of its machine, or less where it or its container has a limit.
+// How much memory this process may use, in bytes, and each of its jobs: that of its machine, or less where it or its container has a
+// limit.
 #pragma once
 
 #include <cstdint>

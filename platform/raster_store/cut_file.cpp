@@ -31,9 +31,12 @@ public:
         for (const char byte : text(bytes)) value = value << 8 | static_cast<uint8_t>(byte);
         return value;
     }
-    void toEnd(uint64_t bytes) {
+    void to(uint64_t place) { VSIFSeekL(file_.get(), place, SEEK_SET); }
+    uint64_t toEnd(uint64_t bytes) {  // so many before it
         VSIFSeekL(file_.get(), 0, SEEK_END);
-        VSIFSeekL(file_.get(), VSIFTellL(file_.get()) - bytes, SEEK_SET);
+        const uint64_t place = VSIFTellL(file_.get()) - bytes;
+        to(place);
+        return place;
     }
     void skip(uint64_t bytes) { VSIFSeekL(file_.get(), VSIFTellL(file_.get()) + (bytes + 3) / 4 * 4, SEEK_SET); }
 
@@ -105,22 +108,23 @@ uint64_t endOfPcidsk(const std::string& path) {
     return header.starts_with("PCIDSK") ? std::strtoull(header.substr(16).c_str(), nullptr, 10) * 512 : 0;
 }
 
-// Its parts begin with marks of their own, and one stands for the end; what comes behind is somebody else's.
+// A mark stands for the end, and can't stand among the pixels. Cameras put more behind it, even videos: it is looked for from
+// there, and not before the pixels, where small images have marks of their own.
 bool endsTooEarly(const std::string& jpeg) {
-    constexpr uint64_t endMark = 0xFFD9;
+    constexpr uint64_t pixelsMark = 0xFFDA, partSize = 1 << 16;
+    constexpr std::string_view endMark = "\xFF\xD9";
     BigEndianFile file(jpeg);
     if (!file) return false;
-    file.toEnd(2);
-    if (file.number(2) == endMark) return false;
-    GByte* all = nullptr;
-    vsi_l_offset size = 0;
-    if (!VSIIngestFile(nullptr, jpeg.c_str(), &all, &size, -1)) return false;
-    const std::unique_ptr<GByte, decltype(&VSIFree)> owner(all, &VSIFree);
-    for (vsi_l_offset at = 2; at + 1 < size;) {
-        const int mark = all[at] == 0xFF ? all[at + 1] : 0;
-        if (mark == 0xD9) return false;
-        const bool hasLength = mark >= 0xC0 && mark != 0xFF && !(mark >= 0xD0 && mark <= 0xD7) && at + 3 < size;
-        at += hasLength ? 2 + (all[at + 2] << 8 | all[at + 3]) : 1;  // pixels have none
+    uint64_t end = file.toEnd(2);
+    if (file.text(2) == endMark) return false;
+    uint64_t pixels = 2;
+    for (file.to(pixels); file.isWhole && file.number(2) != pixelsMark; file.to(pixels)) pixels += 2 + file.number(2);
+    if (!file.isWhole) return false;  // whoever reads it will hear of it
+    while (file.isWhole && end > pixels) {
+        const uint64_t begin = std::max(pixels, end - std::min(end, partSize));
+        file.to(begin);
+        if (file.text(end + 1 - begin).find(endMark) != std::string::npos) return false;
+        end = begin;
     }
     return true;
 }

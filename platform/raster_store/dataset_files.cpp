@@ -8,6 +8,7 @@
 #include "platform/core/path.h"
 #include "platform/core/scratch.h"
 #include "platform/geometry/spatial_reference.h"
+#include "platform/raster_store/aux_file.h"
 #include "platform/raster_store/derived_data.h"
 #include "platform/raster_store/files.h"
 #include "platform/raster_store/gdal.h"
@@ -200,6 +201,7 @@ void copyRasterFiles(const std::string& from, const std::string& to) {
         errno = error.value();
         failWithErrno(to, "can't be written");
     }
+    if (isAuxOutdated(from)) dropAuxStatistics(save.path());  // nobody could tell by the age of the copies
     save.publish(false);
 }
 

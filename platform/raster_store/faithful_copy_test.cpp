@@ -290,7 +290,9 @@ TEST_F(FaithfulCopyTest, tellsStatisticsOfItsOwnPixelsAlone) {
         EXPECT_EQ(copy->info()->bands[0].statistics.has_value(), keeps) << option;
     }
     // Another image that takes the place of the old one, whose companion stays.
-    const std::string name = make("a.tif", GDT_Byte, 3, {"PHOTOMETRIC=RGB"});
+    const std::string name = path("a.tif");
+    replaceFile(name, readFile(make("other.tif", GDT_Byte, 3, {"PHOTOMETRIC=RGB"})));
+    ASSERT_TRUE(fileExists(name + ".aux.xml"));
     std::filesystem::last_write_time(name, std::filesystem::file_time_type::clock::now() + std::chrono::seconds(5));
     for (const char* format : {"TIFF", "PNG", "CRF"})
         EXPECT_FALSE(saveRaster(*RasterSource::open(name), path("copy." + formatNamed(format).extension),
@@ -299,6 +301,8 @@ TEST_F(FaithfulCopyTest, tellsStatisticsOfItsOwnPixelsAlone) {
                          ->bands[0]
                          .statistics)
             << format;
+    copyRasterFiles(name, path("same.tif"));
+    EXPECT_FALSE(RasterSource::open(path("same.tif"))->info()->bands[0].statistics);
 }
 
 // With a type change and without, each road of copying.
@@ -419,6 +423,19 @@ TEST_F(FaithfulCopyTest, refusesHalfAFile) {
         const OwnedPlane all(width, height, PT_U8);
         EXPECT_THROW(RasterSource::open(half)->read(1, {0, 0, width, height}, all.plane()), Failure);
     }
+}
+
+// Before the pixels lies a small image with an end of its own, and telephones put whole videos behind them.
+TEST_F(FaithfulCopyTest, knowsWherePhotosEnd) {
+    saveRaster(*RasterSource::open(make("a.tif", GDT_Byte, 1, {})), path("a.jpg"), formatNamed("JPEG"));
+    std::string photo = readFile(path("a.jpg"));
+    photo.insert(2, std::string("\xFF\xE5\x00\x08 \xFF\xD9 --", 10));
+    for (const size_t more : {0, 1, 65534, 65535, 65536, 200000}) {
+        replaceFile(path("b.jpg"), photo + std::string(more, '-'));
+        EXPECT_NO_THROW(RasterSource::open(path("b.jpg"))->checkIsWhole()) << more;
+    }
+    replaceFile(path("b.jpg"), photo.substr(0, photo.size() * 3 / 4));
+    EXPECT_THROW(RasterSource::open(path("b.jpg"))->checkIsWhole(), Failure);
 }
 
 // Formats that give zeros or grey for what is missing, or look for it for ever.

@@ -1,7 +1,7 @@
 // The files of an export: where they lie, what they are called, and what lies there already.
 //
-//     const ChipFiles files(folder, terms, reference);
-//     line += files.write("images/" + number, chip, planes);   // "images/000000000003.tif"
+//     const ChipFiles files(folder, formatNamed("TIFF"), reference);
+//     line += files.write("images/" + number, chip, planes, writer);   // "images/000000000003.tif"
 #pragma once
 
 #include "learning/export/chip_terms.h"
