@@ -325,6 +325,25 @@ TEST_F(RasterWriterTest, savesLongRastersWithoutFilling) {
     }
 }
 
+// GDAL takes neither masks nor changes for files that are one long strip.
+TEST_F(RasterWriterTest, keepsTheHolesOfLongProfiles) {
+    for (const auto& [columns, rows] : {std::pair(1, 2001), {20, 3000}, {2, 32769}}) {
+        NewRaster shape = plain;
+        shape.columns = columns, shape.rows = rows;
+        const std::string file = path(std::to_string(columns) + ".tif");
+        const OwnedPlane cells(columns, rows, PT_U8);
+        cells.plane().valid.setAll();
+        cells.plane().valid.clear(cells.plane().size() - 1);
+        RasterWriter writer(file, formatNamed("TIFF"), shape);
+        writer.write(0, 0, std::vector{cells.plane()});
+        writer.finish();
+        const OwnedPlane read(columns, rows, PT_U8);
+        RasterSource::open(file)->read(1, {0, 0, double(columns), double(rows)}, read.plane());
+        EXPECT_TRUE(read.plane().valid.isValid(0));
+        EXPECT_FALSE(read.plane().valid.isValid(read.plane().size() - 1));
+    }
+}
+
 // Whoever reads or changes one of them would go through all.
 TEST_F(RasterWriterTest, keepsManyBandsApart) {
     for (const auto& [bands, layout] : {std::pair(3, "PIXEL"), {300, "BAND"}}) {

@@ -108,13 +108,15 @@ namespace {
 
 // Blocks have 65,536 pixels, and never many more than the raster: small or narrow ones lie in strips, as their tiles would
 // hold hardly anything but filling. Many bands lie one after the other, as GDAL goes through all of them for each one
-// otherwise.
+// otherwise. A file that is a single strip of more than 2,000 rows takes no mask from GDAL, and no change of its pixels.
 std::vector<std::string> layoutOptions(const FileSize& size) {
-    constexpr int64_t pixels = 1 << 16, usual = 256;
+    constexpr int64_t pixels = 1 << 16, usual = 256, mostRows = 1024;
     const auto sixteens = [](int64_t cells) { return std::to_string((cells + 15) / 16 * 16); };
     std::vector<std::string> options{"TILED=YES"};
-    if (size.columns * size.rows <= pixels) options = {"TILED=NO", "BLOCKYSIZE=" + std::to_string(size.rows)};
-    else if (size.columns < usual) options = {"TILED=NO", "BLOCKYSIZE=" + sixteens(pixels / size.columns)};
+    if (size.columns * size.rows <= pixels)
+        options = {"TILED=NO", "BLOCKYSIZE=" + std::to_string(std::min<int64_t>(size.rows, mostRows))};
+    else if (size.columns < usual)
+        options = {"TILED=NO", "BLOCKYSIZE=" + sixteens(std::min(pixels / size.columns, mostRows))};
     else if (size.rows < usual)
         options.insert(options.end(), {"BLOCKXSIZE=" + sixteens(pixels / std::max<int64_t>(size.rows, 16)),
                                        "BLOCKYSIZE=" + sixteens(size.rows)});
