@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cctype>
+#include <set>
 #include <thread>
 
 namespace host {
@@ -84,10 +85,13 @@ void runOperation(const Arguments& arguments) {
     if (arguments.words.empty()) throw Usage("which operation?");
     const Ref<IBellmanOperation> operation = operationNamed(arguments.words[0]);
     const auto values = create<IPropertySet>(classes::PropertySet);
+    std::set<std::string> given;
     for (size_t i = 1; i < arguments.words.size(); ++i) {
         const std::string& word = arguments.words[i];
         const size_t equals = word.find('=');
         if (equals == std::string::npos || equals == 0) throw Usage("\"" + word + "\" is no KEY=VALUE");
+        if (!given.insert(lower(word.substr(0, equals))).second)
+            throw Usage("\"" + word.substr(0, equals) + "\" is given twice");
         const Bstr text(word.substr(equals + 1));
         VARIANT value{};
         value.vt = VT_BSTR;

@@ -166,6 +166,10 @@ private:
             output("SourceLocation", {.type = PT_S32, .noData = -1, .bands = 2, .bandNames = {"row", "col"}});
         // Other ways lead between cells, not from one to the next.
         hasLinks_ = settings_.networkDistance || argument("Backlink").empty();
+        if (!hasLinks_ && isWritten())
+            fail(withoutResult,
+                 "\"Backlink\" needs UseNetworkDistance=true, and DistanceMethod=PLANAR: else no way leads "
+                 "from cell to cell.");
         wanted.backlink = output("Backlink", {.type = PT_S16, .noData = -1}, hasLinks_);
     }
 

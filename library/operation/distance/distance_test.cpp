@@ -237,6 +237,7 @@ TEST(AccumulatedDistance, WhatPeopleWriteIsUnderstoodOrRefused) {
         {"DistanceMethod", "foo", "PLANAR or GEODESIC"},
         {"UseNetworkDistance", "false", nullptr, ""},
         {"UseNetworkDistance", "true", nullptr, "true"},
+        {"Backlink", "links.tif", "needs UseNetworkDistance=true"},
         {"SourceCharacteristics", "MotionFromSource=true", nullptr},
         {"SourceCharacteristics", "CostMultiplir=3", "CostMultiplier, StartCost"},
         {"SourceCharacteristics", "Capacity=Reach", "no \"Reach\""},

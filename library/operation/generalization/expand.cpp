@@ -4,6 +4,7 @@
 #include "operation/generalization/nearest_source.h"
 
 #include <algorithm>
+#include <cmath>
 
 namespace vexa {
 namespace {
@@ -18,6 +19,9 @@ class Expand final : public NearestSourceOperation {
         if (zones_.empty()) fail(E_INVALIDARG, "\"ZoneList\" names no zone.");
         std::ranges::sort(zones_);
         grow_ = argument("Expand", false);
+        const auto cells = argument("NumCells", -1.0);
+        if (isWritten() && !(cells >= 0 && cells == std::trunc(cells)))
+            fail(E_INVALIDARG, "\"NumCells\" is a whole number from 0 on: by how many cells zones grow or shrink.");
         reach = std::clamp(argument("NumCells", int32_t{0}), 0, (1 << 30) - 1);
         output("OutputDataset", {.type = raster_->info().type,
                                  .noData = raster_->info().noData,
