@@ -1,5 +1,6 @@
 #include "operation/distance/wrap_seam.h"
 #include "operation/test_operation.h"
+#include "platform/raster_store/descriptions.h"
 #include "platform/raster_store/raster_writer.h"
 
 #include <vexa/dataset.h>
@@ -52,6 +53,9 @@ TEST_F(SourceTable, sources_are_known_by_any_field) {
         for (int32_t x = 0; x < 30; ++x) EXPECT_EQ(nearest.at(x, 0), x <= 6 ? 10 : x <= 15 ? 20 : 300) << x;
     }
 
+    EXPECT_THROW(runOperation(classes::DistanceOperation, {{"Source", path}, {"ValueField", "Kind"}}, {"Allocation"}),
+                 Failure);
+
     // The values are their own table where there is no other.
     const Variant plain = object(read(path), PT_U8);
     const Raster chosen = runOperation(
@@ -70,6 +74,27 @@ TEST_F(SourceTable, sources_are_known_by_any_field) {
         {{"Source", path}, {"Cost", cost}, {"SourceCharacteristics", "Capacity=Elsewhere, CostMultiplier=2"}},
         {"Distance"})["Distance"];
     for (int32_t x = 20; x < 30; ++x) EXPECT_EQ(usual.at(x, 0), 2 * (x - 20)) << x;
+}
+
+TEST_F(SourceTable, goes_along_with_the_values_of_sources) {
+    writeDescriptions({{}, {.scale = 0.1, .offset = 5}}, path);
+    const Variant even = object(Raster{30, 1, std::vector<double>(30, 1)}, PT_U8);
+    const std::string folder = scratch.makeFolder("values_");
+    const struct {
+        Guid operation;
+        const char *sources, *other, *result;
+    } cases[] = {{classes::DistanceOperation, "Source", nullptr, "Allocation"},
+                 {classes::ZhaoDistanceOperation, "Source", "Cost", "Allocation"},
+                 {classes::WatershedOperation, "Sink", "Direction", "Watershed"}};
+    for (const auto& one : cases) {
+        const std::string made = folder + "/" + (one.other ? one.other : "even") + ".tif";
+        Arguments arguments{{one.sources, path}, {one.result, made}};
+        if (one.other) arguments[one.other] = even;
+        runOperation(one.operation, arguments, {});
+        const auto result = RasterSource::open(made);
+        EXPECT_EQ(descriptionsOf(*result).at(1).scale, 0.1) << made;
+        EXPECT_TRUE(std::ranges::any_of(result->table(1), [](const auto& column) { return column.name == "Kind"; }));
+    }
 }
 
 TEST_F(SourceTable, is_asked_by_all_operations) {

@@ -43,10 +43,13 @@ std::optional<SourceIds> readSourceIds(const OperationInput& source, const Varia
     query.fields.clear();
     SourceIds ids;
     Cursor rows = table->search(query);
-    for (Row row; rows.next(row);)
+    bool hasRows = false;
+    for (Row row; rows.next(row); hasRows = true)
         if (isNumber(row.values[values]) && isNumber(row.values[numbers]))
             ids[static_cast<int64_t>(numberOf(row.values[values]))] =
                 static_cast<int64_t>(numberOf(row.values[numbers]));
+    if (hasRows && ids.empty())  // all sources would be 0
+        fail(E_INVALIDARG, "The field \"" + field + "\" of \"" + source.name + "\" has no numbers.");
     return ids;
 }
 
@@ -84,7 +87,8 @@ OperationOutput ofSources(const OperationInput& values, const std::optional<Sour
             .noData = theirs && rangeOf(type).holds(*theirs) ? *theirs : own,
             .noDataMayGo = true,
             .bands = bands,
-            .histogram = binsLike(values, ids)};
+            .histogram = binsLike(values, ids),
+            .like = ids || bands > 1 ? nullptr : &values};
 }
 
 rstPixelType typeOf(const SourceIds& ids, rstPixelType type) {

@@ -112,9 +112,10 @@ const OperationInput* Operation::optionalInput(const std::string& name, InputKin
     try {
         const Ref<IUnknown> object = openedInput(value);
         SourceBands bands = shownPixels(Variant(object));
-        ValueScale scale = kind == InputKind::places ? ValueScale() : scaleOf(object);
-        // Numbers are at least in the order of what they stand for.
-        if (kind == InputKind::amounts || kind == InputKind::surface || scale.factor < 0)
+        ValueScale scale = scaleOf(object);
+        // Numbers are at least in the order of what they stand for. Places are known by theirs as they are.
+        if (kind == InputKind::amounts || kind == InputKind::surface ||
+            (kind == InputKind::numbers && scale.factor < 0))
             bands = trueValues(bands, std::exchange(scale, {}));
         const auto shape = bands.source->shape();
         return &(inputs_[name] = {name, kind, bands.source, bands.first, shape, object, fileBehind(object), scale,

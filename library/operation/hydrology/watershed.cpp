@@ -21,7 +21,7 @@ class Watershed final : public LabelOperation {
         ids_ = sinks_ ? readSourceIds(*sinks_, field, {}) : std::nullopt;
         if (ids_ && typeOf(*ids_, PT_S32) != PT_S32) fail(E_FAIL, "The numbers of the sinks need more than 32 bits.");
         if (sinks_ && !ids_ && isInteger(sinks_->info().type) && sinks_->info().type != PT_U32)
-            basins = {.type = sinks_->info().type, .noData = sinks_->info().noData};
+            basins = {.type = sinks_->info().type, .noData = sinks_->info().noData, .like = sinks_};
         basins.histogram = sinks_ ? binsLike(*sinks_, ids_) : WholeNumbers();
         output(result = "Watershed", basins);
     }
