@@ -193,17 +193,20 @@ TEST(PlacesInCells, HaveTheValuesOfTheirSpots) {
 TEST_F(Places, BesideTheRasterAreTold) {
     const Wells beside({900000, 5500000, 10, 10, 50, 50}, 32633), inside(ground, 32633);
     const Variant cost = object(Raster{120, 90, std::vector<double>(10800, 1)}, PT_F32, ground, inside.reference);
-    for (const Wells* wells : {&beside, &inside}) {
+    for (const std::string lost : {"", "Source", "Surface"}) {
         const Ref<IPropertySet> arguments = newPropertySet();
-        setProperty(arguments.get(), "Source", object(wells->raster, PT_S16, wells->grid, wells->reference));
+        for (const char* name : {"Source", "Surface"}) {
+            const Wells& wells = name == lost ? beside : inside;
+            setProperty(arguments.get(), name, object(wells.raster, PT_S16, wells.grid, wells.reference));
+        }
         setProperty(arguments.get(), "Cost", cost);
-        setProperty(arguments.get(), "Distance", path(wells == &beside ? "beside.tif" : "inside.tif"));
+        setProperty(arguments.get(), "Distance", path("without" + lost + ".tif"));
         const auto operation = create<IBellmanOperation>(classes::ZhaoDistanceOperation);
         check(operation->Bind(arguments.get()));
         check(create<IBellman>(classes::Bellman)->Execute(operation.get(), nullptr, nullptr));
         std::string told;
         for (const auto& notice : operation.query<IOperationWork>()->work().notices()) told += notice.text;
-        EXPECT_EQ(told, wells == &beside ? "No cell of \"Source\" with data lies where the results are." : "");
+        EXPECT_EQ(told, lost.empty() ? "" : "No cell of \"" + lost + "\" with data lies where the results are.");
     }
 }
 

@@ -109,7 +109,7 @@ BlockGrid Operation::grid(const Box2* extent) const {
 
 void Operation::prepare(const BlockGrid& grid) {
     blocks_ = grid;
-    for (auto& [name, input] : inputs_) input.places = std::make_shared<std::atomic<OperationInput::Places>>();
+    for (auto& [name, input] : inputs_) input.seen = std::make_shared<std::atomic<OperationInput::Seen>>();
     notices_.clear();
     results_.clear();
     if (grid.area.empty()) fail(E_INVALIDARG, "There are no cells to work on.");
@@ -208,7 +208,7 @@ void Operation::checkScale(const std::string& name, RasterSource& made) {
 
 void Operation::finish() {
     for (const auto& [name, input] : inputs_)
-        if (input.kind == InputKind::places && *input.places == OperationInput::Places::none)
+        if (*input.seen == OperationInput::Seen::none)
             notice("No cell of \"" + name + "\" with data lies where the results are.");
     // Cells that no block wrote hold no data.
     const Ending ending = this->ending();
@@ -279,10 +279,10 @@ void Operation::read(const OperationInput& input, const Box& box, const Plane& t
     input.source->read(input.band, area, target);
     leaveOutNaN(target);
     clearOutside(box, fmm::intersection(box, blocks_.area), target.valid);
-    if (input.kind != InputKind::places || *input.places == OperationInput::Places::some) return;
-    auto unread = OperationInput::Places::unread;  // another block may have seen some in the meantime
-    if (target.valid.anyValid()) *input.places = OperationInput::Places::some;
-    else input.places->compare_exchange_strong(unread, OperationInput::Places::none);
+    if (*input.seen == OperationInput::Seen::some) return;
+    auto unread = OperationInput::Seen::unread;  // another block may have seen some in the meantime
+    if (target.valid.anyValid()) *input.seen = OperationInput::Seen::some;
+    else input.seen->compare_exchange_strong(unread, OperationInput::Seen::none);
 }
 
 void Operation::write(const std::string& name, const Box& part, const Box& box, std::span<const Plane> bands) {

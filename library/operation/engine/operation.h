@@ -58,8 +58,8 @@ struct OperationInput {
     std::shared_ptr<RasterSource> file;  // which has its table and its statistics; null where pixels are computed
     ValueScale scale;                    // what its numbers stand for; plain for amounts
     SpatialReference reference;          // its own, also where it is read in that of the results
-    enum class Places { unread, none, some };
-    std::shared_ptr<std::atomic<Places>> places = {};  // what a run has seen of them so far
+    enum class Seen { unread, none, some };
+    std::shared_ptr<std::atomic<Seen>> seen = {};  // what a run has found of its cells with data so far
 };
 
 struct WholeNumbers {
