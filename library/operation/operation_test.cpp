@@ -577,6 +577,21 @@ TEST(Operations, depressions_dont_depend_on_how_the_raster_is_cut) {
     }
 }
 
+// Parts of the flow could pass for the codes of directions.
+TEST(Operations, split_flow_is_followed_or_refused) {
+    ScratchFileHelper scratch;
+    const std::string folder = scratch.makeFolder("split_") + "/", weights = folder + "weights.tif",
+                      parts = folder + "parts.tif";
+    runOperation(classes::FlowDirectionOperation,
+                 {{"Surface", object(landscape(30, 20, 1), PT_S16)}, {"MFD", weights}, {"Partition", parts}}, {});
+    const auto follow = [](const Guid& operation, const std::string& directions, const char* result) {
+        runOperation(operation, {{"Direction", directions}}, {result});
+    };
+    EXPECT_NO_THROW(follow(classes::FlowAccumulationOperation, parts, "Accumulation"));
+    EXPECT_THROW(follow(classes::FlowAccumulationOperation, weights, "Accumulation"), Failure);
+    EXPECT_THROW(follow(classes::WatershedOperation, parts, "Watershed"), Failure);
+}
+
 // The same raster in one piece, in small pieces, on several threads and with all state in files.
 TEST(Operations, results_dont_depend_on_how_the_raster_is_cut) {
     const Raster ground = landscape(300, 200, 1), fine = landscape(300, 200, 0.001, 7);

@@ -6,6 +6,11 @@ OwnedPlane readCodes(const Operation& operation, const OperationInput& input, co
     const rstPixelType type = input.info().type;
     if (!isInteger(type))
         fail(E_INVALIDARG, "\"" + input.name + "\" holds no flow directions: they are whole numbers.");
+    const size_t bands = input.shape->bands.size();
+    if (type == PT_U8 && input.band == 1 && (bands == 8 || bands == 10))  // a part of the flow could pass for a code
+        fail(E_INVALIDARG, "\"" + input.name + "\" holds how flow is split, and not " +
+                               (bands == 8 ? "in a form that is followed: \"Partition\" or \"Dinfinity\" are."
+                                           : "one direction for each cell, as it has to here."));
     OwnedPlane codes(box.width, box.height, PT_U8);
     if (type <= PT_U8) {
         operation.read(input, box, codes.plane());
