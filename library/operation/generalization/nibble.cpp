@@ -133,6 +133,13 @@ struct NibbleOperation final : OperationObject<NibbleOperation, Nibble> {
     static constexpr auto className = "NibbleOperation";
     static constexpr auto purpose = "replaces cells outside of a mask by their nearest neighbours";
     static constexpr auto usage = "Raster Mask [Zone UseNoData NibbleNoData Raster.QueryFilter] -> Nibble";
+    static constexpr auto details =
+        "  Mask                    cells with data in it stay as they are\n"
+        "  Zone                    others take only what lies in their own zone\n"
+        "  UseNoData=false         holes inside of the mask don't spread\n"
+        "  NibbleNoData=true       holes outside of it are filled, too\n"
+        "  Raster.QueryFilter=\"Value > 3\"\n"
+        "                          the values that count, by the raster's table; others are holes\n";
 };
 REGISTER_CLASS(NibbleOperation);
 

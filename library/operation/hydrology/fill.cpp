@@ -39,6 +39,9 @@ struct FillOperation final : OperationObject<FillOperation, Fill> {
     static constexpr auto className = "FillOperation";
     static constexpr auto purpose = "raises the cells of depressions until water leaves them";
     static constexpr auto usage = "Surface [Mask ZLIMIT] -> Fill";
+    static constexpr auto details =
+        "  Mask                    cells with data in it are left out\n"
+        "  ZLIMIT=5                depressions as deep as that stay\n";
 };
 REGISTER_CLASS(FillOperation);
 

@@ -272,6 +272,7 @@ struct FlowAccumulationOperation final : OperationObject<FlowAccumulationOperati
     static constexpr auto purpose = "counts the cells whose water comes through each cell";
     static constexpr auto usage = "Direction [Raster PIXELTYPE] -> Accumulation";
     static constexpr auto details =
+        "  Direction               also \"Dinfinity\" or \"Partition\" of FlowDirection, where flow is split\n"
         "  Raster                  the weight of each cell; else 1\n"
         "  PIXELTYPE=9             of the result: 8 whole numbers, 9 or 10 fractions of 32 or 64 bits; else 10\n";
 };

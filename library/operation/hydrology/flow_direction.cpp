@@ -216,6 +216,10 @@ struct FlowDirectionOperation final : OperationObject<FlowDirectionOperation, Fl
     static constexpr auto className = "FlowDirectionOperation";
     static constexpr auto purpose = "tells which way water takes from each cell";
     static constexpr auto usage = "Surface [ForceFlow] -> Direction, MFD, Dinfinity, Partition, Drop";
+    static constexpr auto details =
+        "  Direction               1, 2, 4 ... 128, clockwise from east\n"
+        "  Dinfinity, Partition    how flow is split, which FlowAccumulation and FlowDistance can follow\n"
+        "  ForceFlow=true          cells at the edge always flow out\n";
 };
 REGISTER_CLASS(FlowDirectionOperation);
 

@@ -56,6 +56,8 @@ struct StreamLinkOperation final : OperationObject<StreamLinkOperation, StreamLi
     static constexpr auto className = "StreamLinkOperation";
     static constexpr auto purpose = "numbers the parts of streams between their meetings";
     static constexpr auto usage = "Raster Direction [Value] -> Stream";
+    static constexpr auto details =
+        "  Value=100               cells of \"Raster\" from this value on are streams; else 1\n";
 };
 REGISTER_CLASS(StreamLinkOperation);
 

@@ -414,6 +414,13 @@ struct LocateDepressionsOperation final : OperationObject<LocateDepressionsOpera
     static constexpr auto usage =
         "Surface [Mask Roads] Depressions [ConnectionPoints MinDepth MinArea ZUnit MaxRoadDistance "
         "MaxConnectionDistance ZLIMIT] -> Fill";
+    static constexpr auto details =
+        "  Depressions=a.gpkg      a table to be made, with the size and depth of each; \"Fill\" has their numbers\n"
+        "  ConnectionPoints=b.gpkg points to be made, where their water would go on\n"
+        "  MinDepth, MinArea       of those that count: metres, square metres\n"
+        "  ZUnit=0.3048            metres in a unit of the heights\n"
+        "  MaxRoadDistance         in metres, to the next cell with data in \"Roads\"\n"
+        "  MaxConnectionDistance   in metres, to the next lower cell\n";
 };
 REGISTER_CLASS(LocateDepressionsOperation);
 
