@@ -193,7 +193,8 @@ TEST_F(RasterKinds, CountByWhatTheirNumbersStandFor) {
     const GridGeometry grid{left, top, cell, cell, columns, rows};
     const SpatialReference utm = SpatialReference::fromCode(32633);
     const Variant start = object(source, PT_U8, grid, utm),
-                  even = object(Raster{columns, rows, std::vector<double>(columns * rows, 1)}, PT_F32, grid, utm);
+                  even = object(Raster{columns, rows, std::vector<double>(columns * rows, 1)}, PT_F32, grid, utm),
+                  east = object(Raster{columns, rows, std::vector<double>(columns * rows, 1)}, PT_U8, grid, utm);
     const struct {
         Guid operation;
         const char *heights, *result;
@@ -209,6 +210,7 @@ TEST_F(RasterKinds, CountByWhatTheirNumbersStandFor) {
         {classes::FlowDirectionOperation, "Surface", "Drop", {}},
         {classes::FlowDistanceOperation, "Surface", "Distance", {{"Sink", start}, {"Direction", even}}},
         {classes::FlowAccumulationOperation, "Raster", "Accumulation", {{"Direction", even}}},
+        {classes::StreamLinkOperation, "Raster", "Stream", {{"Direction", east}, {"Value", 150.5}}},
         {classes::FillOperation, "Surface", "Fill", {{"ZLIMIT", 1.5}}, {0.1, 50}},
     };
     for (const auto& one : cases) {

@@ -11,7 +11,7 @@ namespace {
 
 class StreamLink final : public LabelOperation {
     void bindInputs() override {
-        streams_ = &input("Raster");
+        streams_ = &input("Raster", InputKind::amounts);
         directions_ = &input("Direction");
         defineFrom(*streams_);
         const rstPixelType type = streams_->info().type;
