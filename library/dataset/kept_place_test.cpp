@@ -41,6 +41,12 @@ protected:
         GDALClose(made);
     }
 
+    void copyByGdal(const char* from, const std::string& to, const char* driver) {
+        const std::unique_ptr<GDALDataset> image(GDALDataset::Open(path(from).c_str()));
+        GDALClose(GetGDALDriverManager()->GetDriverByName(driver)->CreateCopy(path(to).c_str(), image.get(), FALSE,
+                                                                              nullptr, nullptr, nullptr));
+    }
+
     // What differs between the raster and what GDAL sees of the file; "" where nothing does.
     static std::string difference(const Ref<IRaster>& raster, const std::string& file,
                                   const std::optional<std::array<double, 6>>& world = {}) {
@@ -272,11 +278,7 @@ TEST_F(KeptPlaceTest, ForEverybodyInPlace) {
             SCOPED_TRACE(std::string(driver) + ", " + first.first + " and " + second.first);
             image("a.tif", [](GDALDataset&) {});
             const std::string name = "b.dat";
-            {
-                const std::unique_ptr<GDALDataset> from(GDALDataset::Open(path("a.tif").c_str()));
-                GDALClose(GetGDALDriverManager()->GetDriverByName(driver)->CreateCopy(
-                    path(name).c_str(), from.get(), FALSE, nullptr, nullptr, nullptr));
-            }
+            copyByGdal("a.tif", name, driver);
             const Ref<IRaster> raster = full(open(name.c_str()));
             first.second(raster.get()), second.second(raster.get());
             ASSERT_EQ(proc->StoreGeoreference(raster.get()), S_OK);
@@ -297,11 +299,7 @@ TEST_F(KeptPlaceTest, ForEverybodyInWorldFiles) {
             SCOPED_TRACE(std::string(driver) + ", " + where + ", " + first.first + " and " + second.first);
             image("a.tif", place);
             const std::string name = std::string(driver) == "PNG" ? "b.png" : "b.tif";
-            {
-                const std::unique_ptr<GDALDataset> from(GDALDataset::Open(path("a.tif").c_str()));
-                GDALClose(GetGDALDriverManager()->GetDriverByName(driver)->CreateCopy(
-                    path(name).c_str(), from.get(), FALSE, nullptr, nullptr, nullptr));
-            }
+            copyByGdal("a.tif", name, driver);
             {
                 const Ref<IRaster> raster = full(open(name.c_str()));
                 first.second(raster.get()), second.second(raster.get());

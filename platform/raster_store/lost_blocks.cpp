@@ -2,6 +2,7 @@
 
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_store/handle_pool.h"
+#include "platform/raster_store/tiff_file.h"
 #include "platform/raster_store/window_read.h"
 
 #include <cpl_string.h>
@@ -18,53 +19,43 @@
 namespace vexa {
 namespace {
 
-struct FileCloser {
-    void operator()(VSILFILE* file) const { VSIFCloseL(file); }
-};
-
 // Where a TIFF file keeps its blocks, as its directory says. GDAL tells that, too, but takes a second for a million of them,
 // and strikes none.
 class BlockTable {
 public:
     // Of a band in the dataset's file, or of its mask there.
-    BlockTable(GDALDataset& dataset, GDALRasterBand& band) : path_(CPLStringList(dataset.GetFileList())[0]) {
-        const char* const directory = band.GetMetadataItem("IFD_OFFSET", "TIFF");
+    BlockTable(GDALDataset& dataset, GDALRasterBand& band)
+        : path_(CPLStringList(dataset.GetFileList())[0]), file_(path_) {
+        const char* const told = band.GetMetadataItem("IFD_OFFSET", "TIFF");
         VSIStatBufL facts;
-        open("rb");
-        if (!file_ || !directory || VSIStatL(path_.c_str(), &facts) != 0) return;
+        if (!file_ || !told || VSIStatL(path_.c_str(), &facts) != 0) return;
         end_ = static_cast<uint64_t>(facts.st_size);
-        const std::string head = bytes(0, 4);
-        isBigEndian_ = head[0] == 'M';
-        const bool isBig = value(head, 2, 2) == 43;
-        const size_t wide = isBig ? 8 : 4, entry = isBig ? 20 : 12;
-        uint64_t place = std::strtoull(directory, nullptr, 10);
-        const uint64_t entries = value(bytes(place, isBig ? 8 : 2), 0, isBig ? 8 : 2);
-        place += isBig ? 8 : 2;
-        for (uint64_t i = 0; i < entries && isWhole_; ++i, place += entry) {
-            const std::string tag = bytes(place, entry);
-            const uint64_t id = value(tag, 0, 2), type = value(tag, 2, 2);
+        const size_t wide = file_.placeWidth();
+        uint64_t directory = std::strtoull(told, nullptr, 10);
+        const uint64_t entries = file_.entriesOf(directory);
+        for (uint64_t i = 0; i < entries && file_; ++i) {
+            const uint64_t place = file_.entryOf(directory, i);
+            const std::string tag = file_.bytes(place, file_.entryWidth());
+            const uint64_t id = file_.numberIn(tag, 0, 2), type = file_.numberIn(tag, 2, 2);
             const bool isOffset = id == 273 || id == 324, isSize = id == 279 || id == 325;
             if (!isOffset && !isSize) continue;
             List& list = isOffset ? offsets_ : sizes_;
             list.width = type == 16 ? 8 : type == 4 ? 4 : 2;
-            const uint64_t count = value(tag, 4, wide), size = count * list.width;
-            if (count > end_ / list.width) isWhole_ = false;
-            if (!isWhole_) return;
-            list.place = size <= wide ? place + 4 + wide : value(tag, 4 + wide, wide);
-            list.bytes = bytes(list.place, size);
+            const uint64_t count = file_.numberIn(tag, 4, wide), size = count * list.width;
+            if (!file_ || count > end_ / list.width) return;
+            list.place = size <= wide ? place + 4 + wide : file_.numberIn(tag, 4 + wide, wide);
+            list.bytes = file_.bytes(list.place, size);
         }
         // Where GDAL enters a further directory.
-        for (int i = 0; i < 1 << 16 && isWhole_; ++i) {
-            link_ = place;
-            place = value(bytes(link_, wide), 0, wide);
-            if (place == 0) break;
-            place += (isBig ? 8 : 2) + entry * value(bytes(place, isBig ? 8 : 2), 0, isBig ? 8 : 2);
+        uint64_t link = 0;
+        for (int i = 0; i < 1 << 16 && file_ && directory != TiffFile::noDirectory; ++i) {
+            link = file_.linkBehind(directory);
+            directory = file_.number(link, wide);
         }
-        linkWidth_ = isWhole_ ? wide : 0;
-        isWhole_ = true;  // nobody needs the others
-        file_.reset();
+        if (file_) link_ = link;
+        file_.close();
         for (size_t i = 0; i < count(); ++i) {
-            const uint64_t offset = offsets_.at(*this, i), size = sizes_.at(*this, i);
+            const uint64_t offset = offsets_.at(file_, i), size = sizes_.at(file_, i);
             if (offset > 0 && (offset >= end_ || size > end_ - offset)) lost_.push_back(i);
         }
     }
@@ -78,11 +69,11 @@ public:
             for (List* list : {&offsets_, &sizes_})
                 if ((i + 1) * list->width <= list->bytes.size())
                     std::fill_n(list->bytes.begin() + static_cast<std::ptrdiff_t>(i * list->width), list->width, '\0');
-        write({{offsets_.place, offsets_.bytes}, {sizes_.place, sizes_.bytes}});
+        file_.write({{offsets_.place, offsets_.bytes}, {sizes_.place, sizes_.bytes}});
     }
     // A mask that found no room is entered all the same. Without this the next pixels would be taken for its directory.
     void undoMask() {
-        write({{link_, std::string(linkWidth_, '\0')}});
+        if (link_ > 0) file_.write({{link_, file_.placeAsBytes(TiffFile::noDirectory)}});
         std::filesystem::resize_file(path_, end_);
     }
 
@@ -91,39 +82,14 @@ private:
         uint64_t place = 0;
         size_t width = 0;
         std::string bytes;
-        uint64_t at(const BlockTable& table, size_t i) const {
-            return (i + 1) * width <= bytes.size() ? table.value(bytes, i * width, width) : 0;
+        uint64_t at(const TiffFile& file, size_t i) const {
+            return (i + 1) * width <= bytes.size() ? file.numberIn(bytes, i * width, width) : 0;
         }
     };
 
-    void write(const std::vector<std::pair<uint64_t, std::string>>& parts) {
-        open("r+b");
-        bool isWritten = file_ != nullptr;
-        for (const auto& [place, bytes] : parts)
-            isWritten = isWritten && VSIFSeekL(file_.get(), place, SEEK_SET) == 0 &&
-                        VSIFWriteL(bytes.data(), 1, bytes.size(), file_.get()) == bytes.size();
-        if (!file_ || VSIFCloseL(file_.release()) != 0 || !isWritten)
-            fail(STG_E_WRITEFAULT, path_ + " can't be written.");
-    }
-    void open(const char* mode) { file_.reset(VSIFOpenL(path_.c_str(), mode)); }
-    std::string bytes(uint64_t place, size_t count) {
-        std::string read(count, '\0');
-        isWhole_ = isWhole_ && VSIFSeekL(file_.get(), place, SEEK_SET) == 0 &&
-                   VSIFReadL(read.data(), 1, count, file_.get()) == count;
-        return read;
-    }
-    uint64_t value(const std::string& from, size_t first, size_t count) const {
-        uint64_t value = 0;
-        for (size_t i = 0; i < count; ++i)
-            value = value << 8 | static_cast<uint8_t>(from[first + (isBigEndian_ ? i : count - 1 - i)]);
-        return value;
-    }
-
     std::string path_;
-    std::unique_ptr<VSILFILE, FileCloser> file_;
+    TiffFile file_;
     uint64_t end_ = 0, link_ = 0;
-    size_t linkWidth_ = 0;
-    bool isBigEndian_ = false, isWhole_ = true;
     List offsets_, sizes_;
     std::vector<size_t> lost_;
 };

@@ -1,4 +1,4 @@
-// Takes the pyramids out of a TIFF file that nobody has open for changes. GDAL takes a mask that was made after them along,
+// Takes the pyramids out of a TIFF file of which nobody has unwritten changes. GDAL takes a mask that was made after them along,
 // and what were holes would be valid pixels.
 #pragma once
 

@@ -1,0 +1,44 @@
+#include "platform/raster_store/tiff_file.h"
+
+#include "platform/com/error.h"
+
+namespace vexa {
+
+TiffFile::TiffFile(const std::string& path) : path_(path), file_(VSIFOpenL(path.c_str(), "rb")) {
+    if (!file_) return;
+    const std::string head = bytes(0, 4);
+    isBigEndian_ = head[0] == 'M';
+    const uint64_t version = numberIn(head, 2, 2);
+    if (head.starts_with("II") || head.starts_with("MM")) wide_ = version == 43 ? 8 : version == 42 ? 4 : 0;
+}
+
+std::string TiffFile::bytes(uint64_t place, size_t count) {
+    std::string read(count, '\0');
+    isWhole_ = isWhole_ && VSIFSeekL(file_.get(), place, SEEK_SET) == 0 &&
+               VSIFReadL(read.data(), 1, count, file_.get()) == count;
+    return read;
+}
+
+uint64_t TiffFile::numberIn(const std::string& bytes, size_t first, size_t width) const {
+    uint64_t number = 0;
+    for (size_t i = 0; i < width; ++i)
+        number = number << 8 | static_cast<uint8_t>(bytes[first + (isBigEndian_ ? i : width - 1 - i)]);
+    return number;
+}
+
+std::string TiffFile::placeAsBytes(uint64_t place) const {
+    std::string bytes(wide_, '\0');
+    for (size_t i = 0; i < wide_; ++i, place >>= 8) bytes[isBigEndian_ ? wide_ - 1 - i : i] = static_cast<char>(place);
+    return bytes;
+}
+
+void TiffFile::write(const std::vector<std::pair<uint64_t, std::string>>& parts) {
+    file_.reset(VSIFOpenL(path_.c_str(), "r+b"));
+    bool isWritten = file_ != nullptr;
+    for (const auto& [place, bytes] : parts)
+        isWritten = isWritten && VSIFSeekL(file_.get(), place, SEEK_SET) == 0 &&
+                    VSIFWriteL(bytes.data(), 1, bytes.size(), file_.get()) == bytes.size();
+    if (!file_ || VSIFCloseL(file_.release()) != 0 || !isWritten) fail(STG_E_WRITEFAULT, path_ + " can't be written.");
+}
+
+}  // namespace vexa
