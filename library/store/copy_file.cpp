@@ -8,6 +8,7 @@
 #include "platform/core/path.h"
 #include "platform/core/scratch.h"
 #include "platform/raster_store/files.h"
+#include "platform/tables/table.h"
 
 #include <fcntl.h>
 #include <filesystem>
@@ -21,6 +22,13 @@ constexpr uint64_t quick = uint64_t{64} << 20;  // bytes that are copied before 
 
 void copyToDraft(const std::string& from, const std::string& draft, const std::function<bool()>& goOn) {
     const bool local = !isWholeName(from) && !isWholeName(draft);
+    ScratchFileHelper scratch;
+    const std::string settled = local ? draft : scratch.add(temporaryPath(GetUniqueName("copy_")));
+    if (!isWholeName(from) && Database::copyInUse(from, settled)) {
+        if (local) fs::permissions(draft, fs::status(from).permissions());
+        else files::copy(settled, draft, [&](double) { return !goOn || goOn(); });
+        return;
+    }
     if (local && fs::file_size(from) <= quick) return copyFile(from, draft);
     files::copy(from, draft, [&](double) { return !goOn || goOn(); });
     if (local) fs::permissions(draft, fs::status(from).permissions());

@@ -16,6 +16,7 @@
 #include "platform/raster_store/path_tests.h"
 #include "platform/raster_store/save_folder.h"
 #include "platform/raster_store/write_claim.h"
+#include "platform/tables/table.h"
 
 #include <cpl_string.h>
 
@@ -192,7 +193,7 @@ void copyRasterFiles(const std::string& from, const std::string& to) {
     for (const std::string& file : files) {
         const std::string copy = companionOf(save.path(), from, file);
         if (!fs::is_directory(file)) {
-            copyFile(file, copy);
+            if (!Database::copyInUse(file, copy)) copyFile(file, copy);
             continue;
         }
         std::error_code error;

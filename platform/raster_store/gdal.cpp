@@ -8,6 +8,7 @@
 #include "platform/raster_store/lost_writes.h"
 #include "platform/raster_store/stac_item.h"
 #include "platform/raster_store/variable_path.h"
+#include "platform/tables/database_locks.h"
 
 #include <atomic>
 #include <cerrno>
@@ -101,6 +102,7 @@ void setUpGdal() {
     static std::once_flag once;
     std::call_once(once, [] {
         ::pthread_atfork(nullptr, nullptr, [] { ++forks; });
+        keepDatabaseLocks();
         projContext();  // opens PROJ's database, and lets forks wait for it; GDAL wouldn't
         const auto suggest = [](const char* name, const char* value) {
             const bool isFree = !CPLGetConfigOption(name, nullptr);

@@ -2,6 +2,7 @@
 
 #include "platform/com/error.h"
 #include "platform/core/draft.h"
+#include "platform/tables/database_locks.h"
 #include "platform/tables/gpkg_shape.h"
 
 #include <cerrno>
@@ -40,8 +41,9 @@ template<Side side> void extentFunction(sqlite3_context* context, int, sqlite3_v
 
 }  // namespace
 
-Connection::Connection(const std::string& path, int flags) : path(path) {
-    const int result = sqlite3_open_v2(path.c_str(), &handle_, flags | SQLITE_OPEN_NOMUTEX, nullptr);
+Connection::Connection(const std::string& path, int flags, const char* access) : path(path) {
+    keepDatabaseLocks();
+    const int result = sqlite3_open_v2(path.c_str(), &handle_, flags | SQLITE_OPEN_NOMUTEX, access);
     if (result != SQLITE_OK) {
         const std::string reason = handle_ ? sqlite3_errmsg(handle_) : "no memory";
         sqlite3_close(handle_);

@@ -23,7 +23,7 @@ class Transaction;
 
 class Connection {
 public:
-    Connection(const std::string& path, int flags);
+    Connection(const std::string& path, int flags, const char* access = nullptr);  // one of SQLite's own
     ~Connection();
     Connection(const Connection&) = delete;
     Connection& operator=(const Connection&) = delete;

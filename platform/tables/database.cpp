@@ -82,8 +82,6 @@ Database Database::ofThread(const std::string& path, Mode mode) {
     return base;
 }
 
-// Only SQLite may open the file: closing it gives back all locks that this process has there, and others would then take
-// away the journal that we write to.
 bool Database::isOne(const std::string& path) {
     constexpr int64_t mark = 0x47504B47;  // "GPKG"
     if (!fileExists(path)) return false;
@@ -94,6 +92,18 @@ bool Database::isOne(const std::string& path) {
     } catch (const Failure&) {
         return false;
     }
+}
+
+bool Database::copyInUse(const std::string& from, const std::string& to) {
+    if (!fileExists(from + "-wal") || !isOne(from)) return false;
+    Connection source(from, SQLITE_OPEN_READONLY);
+    // Without locks: a draft has its own.
+    Connection target(to, SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE, "unix-none");
+    sqlite3_backup* const copy = sqlite3_backup_init(target.handle(), "main", source.handle(), "main");
+    if (!copy) target.complain();
+    sqlite3_backup_step(copy, -1);
+    if (sqlite3_backup_finish(copy) != SQLITE_OK) target.complain();
+    return true;
 }
 
 const std::string& Database::path() const { return connection_->path; }

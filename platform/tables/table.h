@@ -168,6 +168,9 @@ public:
     // for ever.
     static Database ofThread(const std::string& path, Mode mode = write);
     static bool isOne(const std::string& path);  // a GeoPackage
+    // As it is now, also while somebody writes: what came last stands beside the file, and no copy of that would have it.
+    // False for a file that has nothing beside it: it is whole, and any copy is, too.
+    static bool copyInUse(const std::string& from, const std::string& to);
 
     std::vector<std::string> tables() const;
     bool has(std::string_view table) const;

@@ -6,6 +6,7 @@
 
 #include <csignal>
 #include <filesystem>
+#include <fstream>
 #include <random>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -244,6 +245,41 @@ TEST_F(Tables, AreReadWhileAnotherWrites) {
     if (status < 0) waitpid(writer, &status, 0);
     EXPECT_EQ(status, 0);
     EXPECT_THROW(one.table("Places").insert(place(1)), Failure);
+}
+
+// Locks of the usual kind would be gone by then, and the other would take the log away as the last one there.
+TEST_F(Tables, StayWholeWhenTheirProcessLooksAtTheFilesAndAnotherWrites) {
+    int go[2];
+    ASSERT_EQ(pipe(go), 0);
+    const pid_t other = inAnotherProcess([&] {  // begun before anything is open here
+        char now;
+        if (read(go[0], &now, 1) != 1) _exit(2);
+        for (int i = 0; i < 50; ++i) Database::open(path).table("Places").insert(place(i));
+    });
+    {
+        const Database reader = Database::open(path, Database::create), base = Database::open(path);
+        Table table = Database(reader).createTable("Places", places());
+        const auto fill = [&] {
+            Transaction all(base);
+            Table same = base.table("Places");
+            for (int i = 0; i < 100; ++i) same.insert(place(i));
+            all.commit();
+        };
+        fill();
+        for (const char* end : {"", "-wal", "-shm"}) std::ifstream(path + end).get();
+        ASSERT_EQ(write(go[1], "", 1), 1);
+        int status = -1;
+        waitpid(other, &status, 0);
+        EXPECT_EQ(status, 0);
+        fill();
+        EXPECT_EQ(table.count(), 250);
+        ASSERT_TRUE(Database::copyInUse(path, folder + "/copy.gpkg"));
+        EXPECT_EQ(Database::open(folder + "/copy.gpkg").table("Places").count(), 250);
+    }
+    close(go[0]), close(go[1]);
+    const Database after = Database::open(path);
+    EXPECT_EQ(after.table("Places").count(), 250);
+    EXPECT_FALSE(Database::copyInUse(path, folder + "/none.gpkg"));
 }
 
 TEST_F(Tables, AreFlushedByTwoAtOnce) {

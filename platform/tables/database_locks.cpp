@@ -1,0 +1,105 @@
+#include "platform/tables/database_locks.h"
+
+#include <sqlite3.h>
+
+#include <cerrno>
+#include <cstdarg>
+#include <fcntl.h>
+#include <map>
+#include <mutex>
+#include <pthread.h>
+#include <sys/stat.h>
+#include <utility>
+
+namespace vexa {
+namespace {
+
+// The bytes that are locked in every database: one for who waits to write, one for who will, and those of the readers.
+constexpr off_t firstByte = 0x40000000, readersByte = firstByte + 2, readersBytes = 510;
+enum Part { waiting = 1, reserved = 2, readers = 4 };
+
+int partsIn(const struct flock& range) {
+    if (range.l_len == 0) return waiting | reserved | readers;
+    const off_t from = range.l_start - firstByte, to = from + range.l_len;
+    return (from <= 0 && to > 0 ? waiting : 0) | (from <= 1 && to > 1 ? reserved : 0) | (to > 2 ? readers : 0);
+}
+
+// SQLite counts who of the process holds what, and asks the system once, by any of its handles; it closes none of them
+// as long as one lock is left. So all locks of a file are held by the handle that took the first one.
+struct Holder {
+    int handle = -1;
+    int parts = 0;
+};
+using File = std::pair<dev_t, ino_t>;
+
+// Never destroyed: databases may be closed after the end of main.
+std::mutex& holdersMutex = *new std::mutex;
+auto& holders = *new std::map<File, Holder>;
+bool isHeir = false;  // a forked process shares its parent's handles, and would give back the parent's locks
+
+bool isWritable(int handle) { return (::fcntl(handle, F_GETFL) & O_ACCMODE) != O_RDONLY; }
+
+int setLock(int handle, int command, struct flock& range) {
+    const int own = command == F_GETLK ? F_OFD_GETLK : command == F_SETLK ? F_OFD_SETLK : F_OFD_SETLKW;
+    range.l_pid = 0;
+    // The index of a log has one handle in the process.
+    if (range.l_len != 0 && range.l_start < firstByte) return ::fcntl(handle, own, &range);
+
+    struct stat facts;
+    if (::fstat(handle, &facts) != 0) return -1;
+    const File file{facts.st_dev, facts.st_ino};
+    Holder holder;
+    {
+        const std::lock_guard turn(holdersMutex);
+        if (const auto found = holders.find(file); found != holders.end()) holder = found->second;
+    }
+    if (holder.handle < 0) holder.handle = handle;
+    if (range.l_type == F_WRLCK && command != F_GETLK && !isWritable(holder.handle) && isWritable(handle)) {
+        // Who only reads can't hold this: the readers' lock moves on, and is never away.
+        struct flock shared = {.l_type = F_RDLCK, .l_whence = SEEK_SET, .l_start = readersByte, .l_len = readersBytes};
+        if (holder.parts & readers && ::fcntl(handle, F_OFD_SETLK, &shared) != 0) return -1;
+        struct flock all = {.l_type = F_UNLCK, .l_whence = SEEK_SET};
+        ::fcntl(holder.handle, F_OFD_SETLK, &all);
+        holder.handle = handle;
+    }
+    const int result = ::fcntl(holder.handle, own, &range);
+    if (result != 0 || command == F_GETLK) return result;
+    if (range.l_type == F_UNLCK) holder.parts &= ~partsIn(range);
+    else holder.parts |= partsIn(range);
+    const std::lock_guard turn(holdersMutex);
+    if (holder.parts) holders[file] = holder;
+    else holders.erase(file);
+    return result;
+}
+
+int control(int handle, int command, ...) {
+    va_list more;
+    va_start(more, command);
+    void* const argument = va_arg(more, void*);
+    va_end(more);
+    if (isHeir || (command != F_SETLK && command != F_SETLKW && command != F_GETLK))
+        return ::fcntl(handle, command, argument);
+    auto& range = *static_cast<struct flock*>(argument);
+    // A host's own database may have been locked before this was set up.
+    if (range.l_type == F_UNLCK && command != F_GETLK) ::fcntl(handle, command, argument);
+    const int result = setLock(handle, command, range);
+    return result != 0 && errno == EINVAL ? ::fcntl(handle, command, argument) : result;  // a system without such locks
+}
+
+}  // namespace
+
+void keepDatabaseLocks() {
+    static std::once_flag once;
+    std::call_once(once, [] {
+        sqlite3_vfs* const files = sqlite3_vfs_find("unix");
+        if (!files || files->iVersion < 3 || !files->xSetSystemCall) return;
+        ::pthread_atfork([] { holdersMutex.lock(); }, [] { holdersMutex.unlock(); },
+                         [] {
+                             isHeir = isHeir || !holders.empty();
+                             holdersMutex.unlock();
+                         });
+        files->xSetSystemCall(files, "fcntl", reinterpret_cast<sqlite3_syscall_ptr>(&control));
+    });
+}
+
+}  // namespace vexa
