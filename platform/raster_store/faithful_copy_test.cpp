@@ -438,6 +438,18 @@ TEST_F(FaithfulCopyTest, knowsWherePhotosEnd) {
     EXPECT_THROW(RasterSource::open(path("b.jpg"))->checkIsWhole(), Failure);
 }
 
+// Behind the blocks of an IMAGINE file others write where there is room, and when it was changed; GDAL writes zeros.
+void fillAsOthersDo(const std::string& imagine) {
+    std::string content = readFile(imagine);
+    const size_t name = content.find(std::string("\0RasterDMS\0", 11)) + 1;
+    if (name == 0) return;  // the pixels lie beside it
+    uint32_t table[2];      // position and size
+    std::memcpy(table, &content[name - sizeof table], sizeof table);
+    const uint32_t behind[] = {0, 2000, 1'200'000'000, 0};
+    std::memcpy(&content[table[0] + table[1] - sizeof behind], behind, sizeof behind);
+    replaceFile(imagine, content);
+}
+
 // Formats that give zeros or grey for what is missing, or look for it for ever.
 TEST_F(FaithfulCopyTest, refusesWhatWasCutOff) {
     const std::string original = make("a.tif", GDT_Byte, 1, {});
@@ -457,6 +469,7 @@ TEST_F(FaithfulCopyTest, refusesWhatWasCutOff) {
                 name.c_str(), source.get(), FALSE, CPLStringList().AddString(option), nullptr, nullptr));
             ASSERT_TRUE(made);
         }
+        if (std::string(driver) == "HFA") fillAsOthersDo(name);
         saveRaster(*RasterSource::open(name), path("copy.tif"), formatNamed("TIFF"));
         removeRasterFiles(path("copy.tif"));
         const auto size = std::filesystem::file_size(path(pixels));

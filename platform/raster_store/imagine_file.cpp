@@ -60,13 +60,15 @@ struct PixelsBeside {
 };
 #pragma pack(pop)
 
-// Of a layer whose pixels lie in the file: a few facts, then all its blocks.
+// Of a layer whose pixels lie in the file: a few facts, then all its blocks. What free places there are and when it was
+// changed may stand behind them.
 uint64_t endOfBlocks(std::istream& file, const Entry& table) {
-    constexpr uint32_t facts = 22, most = 1024;
+    constexpr uint32_t countAt = 14, facts = 22, most = 1024;
     uint64_t end = 0;
+    uint32_t count = 0;
+    if (table.dataSize < static_cast<int32_t>(facts) || !readAt(file, table.data + countAt, count)) return end;
     std::vector<Block> blocks(most);
-    for (uint32_t left = table.dataSize > static_cast<int32_t>(facts) ? (table.dataSize - facts) / sizeof(Block) : 0,
-                  from = table.data + facts;
+    for (uint32_t left = std::min<uint32_t>(count, (table.dataSize - facts) / sizeof(Block)), from = table.data + facts;
          left > 0; left -= static_cast<uint32_t>(blocks.size()), from += most * sizeof(Block)) {
         blocks.resize(std::min(left, most));
         const auto size = static_cast<std::streamsize>(blocks.size() * sizeof(Block));
