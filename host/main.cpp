@@ -3,6 +3,7 @@
 #include "host/command.h"
 
 #include <algorithm>
+#include <csignal>
 #include <cstdio>
 #include <cstring>
 #include <exception>
@@ -202,6 +203,7 @@ void spareAddresses() {
 
 int main(int count, char** words) {
     spareAddresses();
+    std::signal(SIGCHLD, SIG_DFL);  // some daemons ignore it, and what they start does, too: we ask how programs ended
     host::Arguments arguments{{words + 1, words + count}};
     arguments.json = std::erase(arguments.words, "--json") > 0;
     if (arguments.words.size() > 1 && arguments.words[0] == "help") {  // `vexa help copy` asks for `vexa copy --help`

@@ -30,22 +30,26 @@ public:
 
     bool wait(std::chrono::milliseconds time) {
         const pid_t found = ::waitpid(id_, &state_, WNOHANG);
-        ended_ = found == id_ || (found < 0 && errno == ECHILD);  // somebody else may reap all children
+        isKnown_ = found == id_;
+        ended_ = isKnown_ || (found < 0 && errno == ECHILD);  // somebody else has asked for its end, or nobody may
         if (!ended_) std::this_thread::sleep_for(time);
         return ended_;
     }
-    int exitCode() const { return WIFSIGNALED(state_) ? 128 + WTERMSIG(state_) : WEXITSTATUS(state_); }
+    std::optional<int> exitCode() const {
+        if (!isKnown_) return std::nullopt;
+        return WIFSIGNALED(state_) ? 128 + WTERMSIG(state_) : WEXITSTATUS(state_);
+    }
 
 private:
     const pid_t id_;  // of its group, too
     int state_ = 0;
-    bool ended_ = false;
+    bool ended_ = false, isKnown_ = false;
 };
 
 }  // namespace
 
-int runProgram(const std::string& program, const std::vector<std::string>& arguments, RasterStatusHelper* status,
-               const std::string& errorFile) {
+std::optional<int> runProgram(const std::string& program, const std::vector<std::string>& arguments,
+                              RasterStatusHelper* status, const std::string& errorFile) {
     std::vector<char*> list{const_cast<char*>(program.c_str())};
     for (const std::string& argument : arguments) list.push_back(const_cast<char*>(argument.c_str()));
     list.push_back(nullptr);
@@ -58,7 +62,11 @@ int runProgram(const std::string& program, const std::vector<std::string>& argum
     if (!errorFile.empty())
         posix_spawn_file_actions_addopen(&files, STDERR_FILENO, errorFile.c_str(), O_WRONLY | O_CREAT | O_TRUNC, 0600);
     posix_spawn_file_actions_addclosefrom_np(&files, STDERR_FILENO + 1);
-    posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETPGROUP);
+    // It would inherit that its own children's ends are ignored, and take their failures for successes.
+    sigset_t ofChildren;
+    sigemptyset(&ofChildren), sigaddset(&ofChildren, SIGCHLD);
+    posix_spawnattr_setsigdefault(&attributes, &ofChildren);
+    posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETPGROUP | POSIX_SPAWN_SETSIGDEF);
     pid_t id = 0;
     const int error = ::posix_spawnp(&id, program.c_str(), &files, &attributes, list.data(), environ);
     posix_spawn_file_actions_destroy(&files);

@@ -71,6 +71,11 @@ TEST(Process, ArgumentsArriveAsTheyAreAndCancelEndsTheProgram) {
     EXPECT_EQ(runProgram(tool, {"a b", "$(touch /tmp/x)", "\"q\"", "*"}), 3);
     EXPECT_EQ(readFile(tool + ".args"), "a b\n$(touch /tmp/x)\n\"q\"\n*\n");
     EXPECT_THROW(runProgram(folder + "/none", {}), Failure);
+    const auto before = std::signal(SIGCHLD, SIG_IGN);
+    EXPECT_EQ(runProgram("false", {}), std::nullopt) << "nobody can know how it ended";
+    runProgram("sh", {"-c", "(exit 5); echo $? > '" + out + "'"});
+    std::signal(SIGCHLD, before);
+    EXPECT_EQ(readFile(out), "5\n");
 
     const auto cancel = create<ITrackCancel>(classes::TrackCancel);
     std::jthread later([&] {

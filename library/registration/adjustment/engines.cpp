@@ -115,14 +115,14 @@ void run(const AdjustmentEngine& engine, const std::string& description, const s
             std::ranges::replace_if(
                 arguments.back(), [](char c) { return c == '"' || c == '\''; }, ' ');
         }
-        int code = 0;
+        std::optional<int> code;
         try {
             code = runProgram(engine.path, arguments, &status, own + ".err");
         } catch (const Failure& failure) {
             if (failure.code() == E_CANCELLED) throw;
             fail(E_FAIL, messageText(638, {engine.name, engine.path, engine.help}));
         }
-        const bool hasFailed = code >= 128 || !isWritten(own + ".bao");
+        const bool hasFailed = code.value_or(0) >= 128 || !isWritten(own + ".bao");
         const std::string reason = reasonIn(own + ".err", hasFailed);
         if (hasFailed) fail(E_FAIL, messageText(639, {engine.name}) + reason);
         if (wantsPacked) pack(own + ".bao", own + packedSolution);

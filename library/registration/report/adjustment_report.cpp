@@ -87,7 +87,7 @@ private:
         std::vector<std::string> arguments{page.path(), made.path()};
         if (!own) arguments.insert(arguments.begin(), "--quiet");
         RasterStatusHelper status;
-        int code = -1;
+        std::optional<int> code;
         try {
             code = runProgram(program, arguments, &status);
         } catch (const Failure& failure) {
@@ -95,7 +95,7 @@ private:
             fail(E_FAIL, "Reports become PDF files by the program \"" + program + "\", which can't be started." +
                              (own ? "" : " Debian's package weasyprint has it."));
         }
-        if (code != 0 || !readFile(made.path()).starts_with("%PDF"))
+        if (code.value_or(0) != 0 || !readFile(made.path()).starts_with("%PDF"))
             fail(E_FAIL, "The program \"" + program + "\" made no PDF file of the report.");
         renameFile(made.path(), path);
     }

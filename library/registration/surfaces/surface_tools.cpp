@@ -15,6 +15,7 @@
 #include "platform/com/numbers.h"
 #include "platform/com/text.h"
 #include "platform/core/file.h"
+#include "platform/core/file_stamp.h"
 #include "platform/core/json.h"
 #include "platform/core/path.h"
 #include "platform/core/process.h"
@@ -102,14 +103,15 @@ public:
             writeTrace(tool_.name, line);
         }
         const std::string failure = "Failed to execute " + std::string(tool_.name) + ".";
-        int code = 0;
+        std::optional<int> code;
         try {
             code = runProgram(programFor(tool_.name), arguments, &status_);
         } catch (const Failure& cause) {
             if (cause.code() == E_CANCELLED) throw;
             fail(cause.code(), failure + " " + cause.text());
         }
-        if (code != 0) fail(E_FAIL, failure + " It ended with " + numberText(code) + ".");
+        if (code.value_or(0) != 0) fail(E_FAIL, failure + " It ended with " + numberText(*code) + ".");
+        if (!code && !hasMadeSomething(stampOf(arguments[0]))) fail(E_FAIL, failure + " It made nothing.");
         if (isStaged_)
             for (const std::string& name : companionsOf(local_))
                 transferFile(joinPath(staging_, name), joinedTo(folderOf(output_), name), true, goOn());
@@ -120,6 +122,16 @@ private:
     const std::string& stagingFolder() {
         if (staging_.empty()) staging_ = scratch_.makeFolder(tool_.name);
         return staging_;
+    }
+    // An older product may lie there.
+    bool hasMadeSomething(const FileStamp& start) const {
+        const auto isNew = [&](const std::string& path) {
+            const FileStamp file = stampOf(path);
+            return std::pair(file.seconds, file.nanoseconds) >= std::pair(start.seconds, start.nanoseconds);
+        };
+        return isNew(local_) || std::ranges::any_of(companionsOf(local_), [&](const std::string& name) {
+                   return isNew(joinedTo(folderOf(local_), name));
+               });
     }
     std::function<bool()> goOn() {
         return [&] { return !status_.IsCancelled(); };
