@@ -8,6 +8,8 @@
 #include <gdal_priv.h>
 
 #include <csignal>
+#include <cstring>
+#include <fstream>
 #include <sys/resource.h>
 #include <unistd.h>
 
@@ -91,6 +93,47 @@ protected:
         return value;
     }
 
+    // LZW as programs wrote it before 1990, with the bits the other way round: nothing of today makes such a file.
+    static void saveWithOldLzw(GDALDataset& source, const std::string& path) {
+        constexpr uint32_t start = 256, end = 257, rowsInStrip = 10, strips = rows / rowsInStrip;
+        std::string file("II*\0\0\0\0\0", 8);
+        const auto number = [&](uint32_t value, int bytes) {
+            for (; bytes > 0; --bytes, value >>= 8) file += static_cast<char>(value);
+        };
+        std::vector<uint32_t> offsets, sizes;
+        for (uint32_t strip = 0; strip < strips; ++strip) {
+            std::vector<uint8_t> pixels(columns * rowsInStrip);
+            EXPECT_EQ(
+                source.GetRasterBand(1)->RasterIO(GF_Read, 0, static_cast<int>(strip * rowsInStrip), columns,
+                                                  rowsInStrip, pixels.data(), columns, rowsInStrip, GDT_Byte, 0, 0),
+                CE_None);
+            offsets.push_back(static_cast<uint32_t>(file.size()));
+            uint32_t bits = 0, count = 0;
+            const auto put = [&](uint32_t code) {
+                bits |= code << count;
+                for (count += 9; count >= 8; count -= 8) number(bits, 1), bits >>= 8;
+            };
+            for (size_t i = 0; i < pixels.size(); ++i) {
+                if (i % 200 == 0) put(start);  // before codes get longer
+                put(pixels[i]);
+            }
+            put(end), put(0);
+            sizes.push_back(static_cast<uint32_t>(file.size()) - offsets.back());
+        }
+        const auto lists = static_cast<uint32_t>(file.size());
+        for (const auto* list : {&offsets, &sizes})
+            for (const uint32_t value : *list) number(value, 4);
+        const auto directory = static_cast<uint32_t>(file.size());
+        const uint32_t tags[][3] = {{256, 1, columns}, {257, 1, rows},        {258, 1, 8},
+                                    {259, 1, 5},       {262, 1, 1},           {273, strips, lists},
+                                    {277, 1, 1},       {278, 1, rowsInStrip}, {279, strips, lists + 4 * strips}};
+        number(std::size(tags), 2);
+        for (const auto& [id, count, value] : tags) number(id, 2), number(4, 2), number(count, 4), number(value, 4);
+        number(0, 4);
+        std::memcpy(file.data() + 4, &directory, 4);
+        std::ofstream(path, std::ios::binary) << file;
+    }
+
 private:
     std::optional<std::string> usual_;
 };
@@ -157,9 +200,10 @@ TEST_F(RasterTransactionTest, CommitsIntoFilesOfAnyFormatAndType) {
     for (const char* driver : {"PNG", "COG", "HFA", "JPEG"})
         GDALClose(GetGDALDriverManager()->GetDriverByName(driver)->CreateCopy(
             path(driver == std::string("COG") ? "cog.tif" : driver).c_str(), ramp, FALSE, nullptr, nullptr, nullptr));
+    saveWithOldLzw(*ramp, path("old.tif"));
     GDALClose(ramp);
     make("bits.tif", 1, PT_U1), make("complex.tif", 1, PT_CF32), make("short.img", 1, PT_S16, "IMAGINE Image");
-    for (const char* name : {"PNG", "cog.tif", "HFA", "JPEG", "bits.tif", "complex.tif", "short.img"}) {
+    for (const char* name : {"PNG", "cog.tif", "HFA", "JPEG", "bits.tif", "complex.tif", "short.img", "old.tif"}) {
         SCOPED_TRACE(name);
         const Ref<IRasterDataset> dataset = open(name);
         const Ref<IRasterBand> band = bandOf(dataset);

@@ -15,6 +15,7 @@
 #include "platform/raster_store/raster_describe.h"
 #include "platform/raster_store/save_folder.h"
 #include "platform/raster_store/shared_tiles.h"
+#include "platform/raster_store/tiff_file.h"
 #include "platform/raster_store/variable_path.h"
 #include "platform/raster_store/window_read.h"
 #include "platform/raster_store/write_claim.h"
@@ -170,6 +171,8 @@ struct RasterSource::State {
         // Before anything is given up that follows from the pixels.
         if (!formatNamed(info->driver).canEdit)
             fail(E_FAIL, handles.path() + " can't be changed in place: its format is written as a whole.");
+        if (info->compression == "LZW" && hasOldLzw(*handles.take()))
+            fail(E_FAIL, handles.path() + " can't be changed in place: its way of packing isn't written any more.");
         isWriting = true;
         try {
             handles.waitForReaders();

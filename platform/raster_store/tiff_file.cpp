@@ -2,6 +2,10 @@
 
 #include "platform/com/error.h"
 
+#include <gdal_priv.h>
+
+#include <cstdlib>
+
 namespace vexa {
 
 TiffFile::TiffFile(const std::string& path) : path_(path), file_(VSIFOpenL(path.c_str(), "rb")) {
@@ -39,6 +43,16 @@ void TiffFile::write(const std::vector<std::pair<uint64_t, std::string>>& parts)
         isWritten = isWritten && VSIFSeekL(file_.get(), place, SEEK_SET) == 0 &&
                     VSIFWriteL(bytes.data(), 1, bytes.size(), file_.get()) == bytes.size();
     if (!file_ || VSIFCloseL(file_.release()) != 0 || !isWritten) fail(STG_E_WRITEFAULT, path_ + " can't be written.");
+}
+
+bool hasOldLzw(GDALDataset& dataset) {
+    const char* const packing = dataset.GetMetadataItem("COMPRESSION", "IMAGE_STRUCTURE");
+    if (!packing || !EQUAL(packing, "LZW") || dataset.GetRasterCount() == 0) return false;
+    const char* const first = dataset.GetRasterBand(1)->GetMetadataItem("BLOCK_OFFSET_0_0", "TIFF");
+    TiffFile file(dataset.GetDescription());
+    if (!first || !file) return false;
+    const std::string start = file.bytes(std::strtoull(first, nullptr, 10), 2);
+    return start[0] == 0 && (start[1] & 1) != 0;  // as libtiff tells them apart
 }
 
 }  // namespace vexa

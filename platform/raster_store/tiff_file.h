@@ -10,6 +10,8 @@
 #include <utility>
 #include <vector>
 
+class GDALDataset;
+
 namespace vexa {
 
 class TiffFile {
@@ -45,5 +47,9 @@ private:
     size_t wide_ = 0;
     bool isBigEndian_ = false, isWhole_ = true;
 };
+
+// Programs of before 1990 put the bits of LZW the other way round. GDAL reads that, but writes today's into the same file, and
+// nobody can read such a mixture.
+bool hasOldLzw(GDALDataset& dataset);
 
 }  // namespace vexa
