@@ -22,7 +22,8 @@ HRESULT ProgIDFromCLSID(const Guid& classId, BSTR* progId);
 // Loads the raster library at `path`; its classes can then be created whether they are registered or not.
 HRESULT LoadServer(const char* path);
 // Unloads the servers that say that nothing of theirs is alive. Call it when no other thread is making or releasing
-// objects.
+// objects. A thread that has used a server keeps some objects of it until it ends, and the server with them; only those of
+// the thread that calls are let go here.
 HRESULT FreeUnusedServers();
 
 HRESULT GetErrorInfo(uint32_t reserved,

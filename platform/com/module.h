@@ -20,7 +20,7 @@ struct Module {
     const char* programPrefix = VEXA_PROGRAM_PREFIX;  // of the program ids of its classes
     std::atomic<int32_t> live = 0;                    // objects, locks and threads of the library
     std::array<ClassEntry*, 512> classes{};           // open addressing by class id; filled while the library loads
-    std::array<void (*)(), 8> keepers{};              // called when the host asks whether the library may go
+    std::array<void (*)(), 8> keepers{};              // called when the host asks whether libraries may go
 };
 
 // Constant-initialised: classes register themselves before any order of constructors holds.

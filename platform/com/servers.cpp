@@ -1,6 +1,7 @@
 // Libraries of classes that are loaded on demand, and the names under which registered classes are found.
 #include "platform/com/activation.h"
 #include "platform/com/give.h"
+#include "platform/com/module.h"
 #include "platform/com/servers.h"
 #include "platform/core/settings.h"
 
@@ -104,12 +105,18 @@ HRESULT LoadServer(const char* path) {
 
 HRESULT FreeUnusedServers() {
     return guarded([&] {
+        const auto letGo = [] {  // of what this library keeps, and others have made
+            for (void (*const drop)() : thisModule.keepers)
+                if (drop) drop();
+        };
+        letGo();
         std::unique_lock guard(lock);
         std::vector<Server> libraries = std::exchange(loaded(), {});
         guard.unlock();  // a library that is asked lets go of the thread's objects, and those may make others
-        std::erase_if(libraries, [](const Server& one) {
+        std::erase_if(libraries, [&](const Server& one) {
             const auto canUnload = reinterpret_cast<CanUnload>(dlsym(one.library, "DllCanUnloadNow"));
             if (!canUnload || canUnload() != S_OK) return false;
+            letGo();
             if (one.source) detachServer(one.source);
             delete one.source;
             dlclose(one.library);

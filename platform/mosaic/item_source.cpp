@@ -2,6 +2,7 @@
 
 #include "platform/com/activation.h"
 #include "platform/com/error.h"
+#include "platform/com/module.h"
 #include "platform/com/text.h"
 #include "platform/core/depth.h"
 #include "platform/core/scratch.h"
@@ -52,6 +53,13 @@ void keepOpen(const std::shared_ptr<RasterSource>& file) {
         recent.erase(recent.begin() + static_cast<ptrdiff_t>(i));
     }
 }
+
+// Some are computed by what a library of classes made, and mustn't outlive it.
+const Keeper keeper([] {
+    std::deque<OpenFile> closed;  // when the lock is gone
+    const std::lock_guard lock(recentMutex);
+    closed.swap(recent);
+});
 
 class ItemSource;
 

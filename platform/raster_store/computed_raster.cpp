@@ -1,5 +1,6 @@
 #include "platform/raster_store/computed_raster.h"
 
+#include "platform/com/module.h"
 #include "platform/raster_core/mask_bytes.h"
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_store/gdal.h"
@@ -22,6 +23,23 @@ constexpr std::string_view prefix = "/vsifunction/";
 std::mutex& namesMutex = *new std::mutex;
 auto& names = *new std::map<uint64_t, std::weak_ptr<const PixelSource>>;
 
+// Where GDAL keeps statistics and whatever else is said of a raster that has no file: in memory, for all who open it.
+std::string notesOf(std::string_view number) { return "/vsimem/function" + std::string(number); }
+
+void forgetThoseThatAreOver() {  // with the mutex held
+    std::erase_if(names, [](const auto& name) {
+        const bool isOver = name.second.expired();
+        if (isOver) VSIUnlink((notesOf(std::to_string(name.first)) + ".aux.xml").c_str());
+        return isOver;
+    });
+}
+
+// What is left of a source when it has gone is freed by code of the library that made it.
+const Keeper keeper([] {
+    const std::lock_guard lock(namesMutex);
+    forgetThoseThatAreOver();
+});
+
 std::shared_ptr<const PixelSource> sourceNamed(std::string_view path) {
     uint64_t number = 0;
     const std::string_view digits = path.substr(prefix.size());
@@ -30,9 +48,6 @@ std::shared_ptr<const PixelSource> sourceNamed(std::string_view path) {
     const auto found = names.find(number);
     return found == names.end() ? nullptr : found->second.lock();
 }
-
-// Where GDAL keeps statistics and whatever else is said of a raster that has no file: in memory, for all who open it.
-std::string notesOf(std::string_view number) { return "/vsimem/function" + std::string(number); }
 
 class ComputedDataset final : public GDALPamDataset {
 public:
@@ -197,11 +212,7 @@ int32_t colorRoleOf(const PixelSource& source, int32_t band) {
 std::string nameOf(const std::shared_ptr<const PixelSource>& source) {
     static uint64_t last = 0;
     const std::lock_guard lock(namesMutex);
-    std::erase_if(names, [](const auto& name) {
-        const bool isOver = name.second.expired();
-        if (isOver) VSIUnlink((notesOf(std::to_string(name.first)) + ".aux.xml").c_str());
-        return isOver;
-    });
+    forgetThoseThatAreOver();
     names[++last] = source;
     return std::string(prefix) + std::to_string(last);
 }
