@@ -7,6 +7,7 @@
 #include "platform/com/give.h"
 #include "platform/core/containers.h"
 #include "platform/core/file.h"
+#include "platform/core/file_stamp.h"
 #include "platform/core/json.h"
 #include "platform/core/messages.h"
 #include "platform/core/path.h"
@@ -18,11 +19,13 @@
 #include "platform/mosaic/mosaic_definition.h"
 #include "platform/raster_core/raster_info_object.h"
 #include "platform/raster_store/computed_raster.h"
+#include "platform/raster_store/dataset_files.h"
 #include "platform/raster_store/files.h"
 #include "platform/raster_store/own_key_properties.h"
 #include "platform/raster_store/path_tests.h"
 #include "platform/tables/objects.h"
 
+#include <atomic>
 #include <map>
 #include <mutex>
 #include <thread>
@@ -233,13 +236,26 @@ protected:
     }
     void lastRelease() override { inside_.end(); }
     IUnknown* whole() const override { return outer(); }
+    // Rows are hidden, changed and deleted through the catalog itself, too, by this process and others.
+    void ready() override {
+        if (shownFiles_ != 0 && stateOfFiles() != shownFiles_) {
+            const std::lock_guard turn(inside_.filling());
+            const int64_t files = stateOfFiles();
+            if (store().stateOfShown() != shownRows_) fillAnew();
+            else shownFiles_ = files;
+        }
+        DatasetOfImages::ready();
+    }
     // Shows the images that the catalog has now.
     void fill() override {
+        const int64_t files = stateOfFiles();
+        const uint64_t rows = store().stateOfShown();
         pixels_ = newCatalogSource(store());
         check(within<IRasterDatasetPrivate>()->put_Registered(VARIANT_FALSE));
         shownAs_ = nameOf(pixels_);
         if (const auto known = store().statistics()) files::write(notesOn(shownAs_), *known);
         check(within<IRasterDataset2>()->OpenFromFile(Bstr(shownAs_)));
+        shownFiles_ = files, shownRows_ = rows;
     }
 
     void definitionChanged() override {
@@ -307,8 +323,8 @@ private:
         if (opened_.empty()) fail(E_PENDING, "The mosaic dataset isn't open yet.");
         const auto id = std::this_thread::get_id();
         const auto found = opened_.find(id);
-        return found != opened_.end() ? found->second
-                                      : opened_.emplace(id, MosaicStore::open(state.path)).first->second;
+        if (found != opened_.end() && found->second.store.database().isThere()) return found->second;
+        return opened_.insert_or_assign(id, Opened(MosaicStore::open(state.path))).first->second;
     }
     MosaicStore store() override { return here().store; }
     void take(MosaicStore store, const std::string& path) {
@@ -324,6 +340,11 @@ private:
 
     mutable std::mutex opening_;
     mutable std::map<std::thread::id, Opened> opened_;
+    // Changes with each write into the catalog's file, or the log beside it.
+    int64_t stateOfFiles() const { return stampOfAll({stampOf(state.path), stampOf(state.path + "-wal")}); }
+
+    std::atomic<int64_t> shownFiles_ = 0;  // as they were when the images below were read; 0: never
+    uint64_t shownRows_ = 0;               // belongs to who fills the dataset inside, and so does all below
     std::shared_ptr<const PixelSource> pixels_;
     std::string shownAs_;  // by which the dataset inside reads them
     Ref<IPropertySet> properties_;

@@ -15,6 +15,7 @@
 #include "platform/geometry/objects.h"
 #include "platform/geometry/projection.h"
 #include "platform/mosaic/item_dataset.h"
+#include "platform/mosaic/mosaic_definition.h"
 #include "platform/raster_store/dataset_files.h"
 #include "platform/raster_store/path_tests.h"
 
@@ -345,6 +346,27 @@ int64_t MosaicStore::replaceFolders(std::vector<std::pair<std::string, std::stri
     }
     all.commit();
     return changed;
+}
+
+uint64_t MosaicStore::stateOfShown() const {
+    const Table rows = catalog();
+    const TableSchema& schema = rows.schema();
+    std::string fields = schema.fields[static_cast<size_t>(schema.findRaster())].name + ", " + schema.shapeName;
+    for (const std::string& more : {std::string("LowPS"), value(definition::orderField).value_or("")})
+        if (schema.find(more) >= 0) fields += ", " + more;
+    uint64_t state = 0;
+    const auto add = [&](const void* bytes, size_t size) {
+        state = state * 31 + std::hash<std::string_view>()({static_cast<const char*>(bytes), size});
+    };
+    Cursor shown = rows.search({.fields = fields, .where = shownImages, .orderBy = schema.idName});
+    for (Row row; shown.next(row);) {
+        add(&row.id, sizeof row.id);
+        add(row.shape.points.data(), row.shape.points.size() * sizeof row.shape.points[0]);
+        for (const Value& value : row.values)
+            if (const auto* blob = std::get_if<Blob>(&value)) add(blob->data(), blob->size());
+            else if (const std::string text = textOf(value); !text.empty()) add(text.data(), text.size());
+    }
+    return state;
 }
 
 std::optional<Table> MosaicStore::colorCorrection() const {

@@ -57,6 +57,8 @@ public:
     Database database() const { return base_; }
     Table catalog() const;  // raises E_FAIL when another program took its field of rasters away
     Table stereoPairs() const { return table("STR"); }
+    // Another number whenever other images are shown than before, or others of them, elsewhere or in another order.
+    uint64_t stateOfShown() const;
     // What colour correction keeps for the images; it is made when somebody first corrects them.
     std::optional<Table> colorCorrection() const;
     void createColorCorrection();

@@ -2,6 +2,7 @@
 
 #include "platform/com/error.h"
 #include "platform/core/draft.h"
+#include "platform/core/file_stamp.h"
 #include "platform/tables/database_locks.h"
 #include "platform/tables/gpkg_shape.h"
 
@@ -49,6 +50,8 @@ Connection::Connection(const std::string& path, int flags, const char* access) :
         sqlite3_close(handle_);
         fail(STG_E_FILENOTFOUND, path + " can't be opened: " + reason + ".");
     }
+    const FileStamp file = stampOf(path);
+    device_ = file.device, number_ = file.number;
     sqlite3_extended_result_codes(handle_, 1);
     sqlite3_busy_timeout(handle_, patience);
     // What a killed writer left half done has to be taken back first, and who only reads can't.
@@ -75,6 +78,16 @@ Connection::Connection(const std::string& path, int flags, const char* access) :
 Connection::~Connection() {
     for (const auto& [sql, statement] : idle_) sqlite3_finalize(statement);
     sqlite3_close_v2(handle_);
+}
+
+bool Connection::isThere() const {
+    if (number_ == 0) return true;  // in memory
+    const FileStamp file = stampOf(path);
+    return file.device == device_ && file.number == number_;
+}
+void Connection::checkIsThere() const {
+    if (!isThere())
+        fail(E_FAIL, "The database " + withoutDrafts(path) + " was removed or replaced since it was opened.");
 }
 
 void Connection::complain() const {

@@ -34,6 +34,11 @@ public:
     int64_t changes() const { return sqlite3_total_changes64(handle_) + undone; }  // another number after each
     [[noreturn]] void complain() const;
 
+    // Whether the file is still the one that was opened. One that was removed or made anew can be read and written for ever
+    // without a word: nobody would see what is written, and old rows would pass for those of now.
+    bool isThere() const;
+    void checkIsThere() const;  // raises when it isn't
+
     static constexpr int patience = 30000;  // milliseconds to wait for another writer
 
     sqlite3* handle() const { return handle_; }
@@ -70,6 +75,7 @@ public:
 private:
     friend class Statement;
     sqlite3* handle_ = nullptr;
+    uint64_t device_ = 0, number_ = 0;  // of the file
     std::map<std::string, Box2> grown_;
     std::unordered_map<std::string, sqlite3_stmt*> idle_;  // prepared before and free now
 };

@@ -76,7 +76,7 @@ Database Database::ofThread(const std::string& path, Mode mode) {
     std::erase_if(open, [](const auto& one) { return one.second.expired(); });
     Database base;
     base.connection_ = open[key].lock();
-    if (base.connection_) return base;
+    if (base.connection_ && base.connection_->isThere()) return base;
     base = Database::open(path, mode);
     open[key] = base.connection_;
     return base;
@@ -142,7 +142,10 @@ void Database::keep() {
     connection_->kept = connection_->changes();
 }
 
+bool Database::isThere() const { return connection_->isThere(); }
+
 void Database::renew() const {
+    if (connection_->transactions.empty()) connection_->checkIsThere();
     if (!connection_->renew || !connection_->transactions.empty() || connection_->kept != connection_->changes())
         return;
     std::function<void(const Database&)> way;
@@ -159,6 +162,7 @@ void Database::renew() const {
 }
 
 std::vector<std::string> Database::tables() const {
+    connection_->checkIsThere();
     std::vector<std::string> names;
     for (Statement all(
              *connection_,
@@ -221,7 +225,9 @@ void Transaction::commit() {
     if (running.empty() || running.back() != this)
         fail(E_UNEXPECTED, "The transaction has ended, or one inside it still runs.");
     const size_t level = running.size() - 1;
-    if (level == 0) connection_->tellExtents(), connection_->runScript("COMMIT; PRAGMA synchronous = NORMAL");
+    if (level == 0)
+        connection_->checkIsThere(), connection_->tellExtents(),
+            connection_->runScript("COMMIT; PRAGMA synchronous = NORMAL");
     else connection_->run("RELEASE part" + std::to_string(level));
     running.pop_back();
 }

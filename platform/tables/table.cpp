@@ -227,6 +227,7 @@ int64_t Table::insert(const Row& row) {
     if (row.values.size() != fields.size())
         fail(E_INVALIDARG, "The row has another number of values than the table has fields.");
     const bool together = !connection_->transactions.empty();
+    if (!together) connection_->checkIsThere();
     struct Holding {
         explicit Holding(bool& flag, bool value) : flag(flag) { flag = value; }
         ~Holding() { flag = false; }

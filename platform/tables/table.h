@@ -164,7 +164,7 @@ public:
     enum Mode { read, write, create };  // create: made when it isn't there
     static Database open(const std::string& path, Mode mode = write);
     static Database inMemory();
-    // The one that this thread has open already, or a new one. Writing by two doors would make one wait for the other
+    // The one that this thread has open already, if that is still there, or a new one. Writing by two doors would make one wait for the other
     // for ever.
     static Database ofThread(const std::string& path, Mode mode = write);
     static bool isOne(const std::string& path);  // a GeoPackage
@@ -178,6 +178,9 @@ public:
     Table createTable(const std::string& name, const TableSchema& schema);
     void dropTable(const std::string& name);
     const std::string& path() const;
+    // False once its file was removed or replaced: all that is asked of it and its tables fails then, and who opens the path
+    // gets the one of now.
+    bool isThere() const;
 
     // Changes outside of a transaction are written as they come, but a power cut may take back the last of them; after
     // this they are sure.
