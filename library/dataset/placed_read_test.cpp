@@ -296,23 +296,27 @@ TEST_F(PlacedReadTest, SatellitesImagesLieOnTheGroundBelow) {
     check(props->get_Extent(extent.out()));
     const Box2 box = boxOf(extent.get()), around = box.grown(box.width() / 4, box.height() / 4);
 
-    // Hills of 200 m, in degrees.
+    // Hills of 200 m, in degrees; and the same in feet above a level that only a grid could tell, as nations have them.
     constexpr int side = 400;
-    GDALDataset* const hills = GetGDALDriverManager()->GetDriverByName("GTiff")->Create(path("hills.tif").c_str(), side,
-                                                                                        side, 1, GDT_Float32, nullptr);
-    double t[]{around.xMin, around.width() / side, 0, around.yMax, 0, -around.height() / side};
-    hills->SetGeoTransform(t);
-    OGRSpatialReference degrees;
-    degrees.importFromEPSG(4326);
-    hills->SetSpatialRef(&degrees);
-    std::vector<float> heights;
-    for (int row = 0; row < side; ++row)
-        for (int column = 0; column < side; ++column)
-            heights.push_back(static_cast<float>(300 + 200 * std::sin(column / 40.0) * std::cos(row / 50.0)));
-    EXPECT_EQ(
-        hills->GetRasterBand(1)->RasterIO(GF_Write, 0, 0, side, side, heights.data(), side, side, GDT_Float32, 0, 0),
-        CE_None);
-    GDALClose(hills);
+    for (const auto& [name, reference, unit] :
+         {std::tuple("hills.tif", "EPSG:4326", 1.0), {"national.tif", "EPSG:4326+6360", 1200.0 / 3937}}) {
+        GDALDataset* const hills = GetGDALDriverManager()->GetDriverByName("GTiff")->Create(
+            path(name).c_str(), side, side, 1, GDT_Float32, nullptr);
+        double t[]{around.xMin, around.width() / side, 0, around.yMax, 0, -around.height() / side};
+        hills->SetGeoTransform(t);
+        OGRSpatialReference degrees;
+        degrees.SetFromUserInput(reference);
+        hills->SetSpatialRef(&degrees);
+        std::vector<float> heights;
+        for (int row = 0; row < side; ++row)
+            for (int column = 0; column < side; ++column)
+                heights.push_back(
+                    static_cast<float>((300 + 200 * std::sin(column / 40.0) * std::cos(row / 50.0)) / unit));
+        EXPECT_EQ(hills->GetRasterBand(1)->RasterIO(GF_Write, 0, 0, side, side, heights.data(), side, side, GDT_Float32,
+                                                    0, 0),
+                  CE_None);
+        GDALClose(hills);
+    }
 
     Ref<IGeodataXform> xform;
     check(raster.query<IRaster2>()->get_GeodataXform(xform.out()));
@@ -338,6 +342,17 @@ TEST_F(PlacedReadTest, SatellitesImagesLieOnTheGroundBelow) {
     EXPECT_GT(seen, width * height / 2);
     EXPECT_LT(off / seen, 0.3);
     EXPECT_GT(moved / seen, 5);
+
+    check(innerXform<ISensorXform>(xform.get())->putref_DEM(full(open("national.tif")).get()));
+    check(raster.query<IRaster2>()->put_GeodataXform(xform.get()));
+    check(props->put_Extent(extent.get()));
+    const Ref<IPixelBlock> again = read(raster, 0, 0, columns, rows);
+    const auto same = planeOf(again.get(), 0).as<uint8_t>();
+    double apart = 0;
+    for (int32_t y = 0; y < rows; ++y)
+        for (int32_t x = 0; x < columns; ++x)
+            if (ours.isValid(x, y) && same.isValid(x, y)) apart += std::abs(ours.at(x, y) - same.at(x, y));
+    EXPECT_LT(apart / seen, 0.01);
 }
 
 TEST_F(PlacedReadTest, AStoredTransformComesBack) {

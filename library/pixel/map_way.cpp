@@ -34,12 +34,12 @@ SpatialReference referenceBehind(IGeodataXform* xform, const SpatialReference& o
 MapWay::MapWay(const GridGeometry& grid, const SpatialReference& own, Ref<IGeodataXform> xform,
                const SpatialReference& map, Ref<IGeoTransformationOperationSet> transformations)
     : grid_(grid),
-      side_(referenceBehind(xform.get(), own)),
-      map_(map),
+      side_(referenceBehind(xform.get(), own).withVertical(0)),  // pixels have no height
+      map_(map.withVertical(0)),
       xform_(std::move(xform)),
       transformations_(std::move(transformations)) {
-    if (side_.isKnown() && map.isKnown() && !side_.sameAs(map, SpatialReference::exceptHeights))
-        toSource_ = CoordinateChain(map, side_, transformations_.get());
+    if (side_.isKnown() && map_.isKnown() && !side_.sameAs(map_))
+        toSource_ = CoordinateChain(map_, side_, transformations_.get());
     makeReady(xform_.get());
     if (!xform_ && own.isGeographic()) turn_ = 360 / own.degreesPerUnit() / grid.cellWidth;
 }

@@ -103,8 +103,8 @@ std::shared_ptr<const Ground> Ground::read(IRaster* dem, const Box2& wanted, Cel
     check(props->get_Extent(extent.out()));
     check(props->get_SpatialReference(side.out()));
     const Box2 whole = boxOf(extent.get());
-    if (const SpatialReference to = systemOf(map);
-        to.isProjected() && systemOf(side.get()).sameAs(to, SpatialReference::exceptHeights))
+    const SpatialReference told = systemOf(side.get());
+    if (const SpatialReference to = systemOf(map); to.isProjected() && told.sameAs(to, SpatialReference::exceptHeights))
         ground->whole_ = whole;
     const Box2 part = ground->partOf(wanted), area = part.isEmpty() ? wanted : part;
     const double width = std::max(ground->finest_.width, area.width() / mostAcross),
@@ -126,13 +126,17 @@ std::shared_ptr<const Ground> Ground::read(IRaster* dem, const Box2& wanted, Cel
 
     ground->plane_ = std::make_unique<const OwnedPlane>(grid.columns, grid.rows, PT_F32);
     SourceBands heights = pixelsOf(raster.get());
-    if (scale.factor == 1) heights.source = trueValues(heights.source);
+    double factor = scale.factor;
+    if (factor == 1) {
+        heights.source = trueValues(heights.source);
+        if (told.verticalCode()) factor = told.verticalUnitFactor();
+    }
     heights.read({0, 0, static_cast<double>(grid.columns), static_cast<double>(grid.rows)},
                  {&ground->plane_->plane(), 1});
     const PlaneView<float> view = ground->plane_->plane().as<float>();
     ground->heights_ = view.pixels;
 
-    const SpatialReference given = systemOf(map), reference = given.isKnown() ? given : systemOf(side.get());
+    const SpatialReference given = systemOf(map), reference = given.isKnown() ? given : told;
     const auto sea =
         scale.aboveSea && reference.isKnown() ? std::make_unique<const SeaLevel>(grid, reference) : nullptr;
     constexpr auto none = static_cast<float>(noHeight);
@@ -146,7 +150,7 @@ std::shared_ptr<const Ground> Ground::read(IRaster* dem, const Box2& wanted, Cel
                 continue;
             }
             const double level = sea ? sea->at(grid.centreOf(column, row)) : 0;
-            height = static_cast<float>(height * scale.factor + scale.offset + level);
+            height = static_cast<float>(height * factor + scale.offset + level);
             lowest = std::min(lowest, height), highest = std::max(highest, height);
         }
     if (lowest <= highest) ground->lowest_ = lowest, ground->highest_ = highest;

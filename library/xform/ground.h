@@ -15,7 +15,8 @@
 
 namespace vexa {
 
-// What a raster's values stand for. Its file may tell that, too, which counts unless a factor is told here.
+// What a raster's values stand for. Its file and its reference may tell that, too, which counts unless a factor is told
+// here.
 struct GroundScale {
     double factor = 1, offset = 0;
     bool aboveSea = false;  // they count from the geoid, transforms from the ellipsoid

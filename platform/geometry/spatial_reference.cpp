@@ -264,21 +264,23 @@ SpatialReference SpatialReference::inDegrees() const {
 
 SpatialReference SpatialReference::withVertical(int verticalCode) const {
     if (!definition_ || verticalCode == definition_->verticalCode) return *this;
-    PJ_CONTEXT* proj = context().handle;
-    PjPtr flat = horizontalOf(handle());
-    if (PJ* two = proj_crs_demote_to_2D(proj, nullptr, flat.get())) flat.reset(two);
-    if (verticalCode == 0) return describe(flat.release(), 0);
-    if (verticalCode == unnamedHeights) fail(E_INVALIDARG, "Heights without a code can't be asked for by one.");
-    PjPtr whole;
-    if (verticalCode == ellipsoidalHeights) {
-        whole.reset(proj_crs_promote_to_3D(proj, nullptr, flat.get()));
-    } else {
-        const PjPtr vertical = fromAuthority(verticalCode);
-        const std::string name = std::string(proj_get_name(flat.get())) + " + " + proj_get_name(vertical.get());
-        whole.reset(proj_create_compound_crs(proj, name.c_str(), flat.get(), vertical.get()));
-    }
-    if (!whole) fail(E_INVALIDARG, "These heights don't go with " + definition_->name + ".");
-    return describe(whole.release(), verticalCode);
+    return remembered(std::pair(definition_->id, verticalCode), [&] {
+        PJ_CONTEXT* proj = context().handle;
+        PjPtr flat = horizontalOf(handle());
+        if (PJ* two = proj_crs_demote_to_2D(proj, nullptr, flat.get())) flat.reset(two);
+        if (verticalCode == 0) return describe(flat.release(), 0);
+        if (verticalCode == unnamedHeights) fail(E_INVALIDARG, "Heights without a code can't be asked for by one.");
+        PjPtr whole;
+        if (verticalCode == ellipsoidalHeights) {
+            whole.reset(proj_crs_promote_to_3D(proj, nullptr, flat.get()));
+        } else {
+            const PjPtr vertical = fromAuthority(verticalCode);
+            const std::string name = std::string(proj_get_name(flat.get())) + " + " + proj_get_name(vertical.get());
+            whole.reset(proj_create_compound_crs(proj, name.c_str(), flat.get(), vertical.get()));
+        }
+        if (!whole) fail(E_INVALIDARG, "These heights don't go with " + definition_->name + ".");
+        return describe(whole.release(), verticalCode);
+    });
 }
 
 bool SpatialReference::sameAs(const SpatialReference& other, Compare how) const {
