@@ -1,4 +1,5 @@
-// PROJ for the calling thread: it isn't safe for several at once. No network: grids are those that are installed.
+// PROJ for the calling thread: it isn't safe for several at once. Grids are those that are installed, unless the
+// environment lets PROJ fetch others (PROJ_NETWORK).
 #pragma once
 
 #include "platform/com/error.h"

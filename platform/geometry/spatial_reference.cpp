@@ -26,7 +26,6 @@ struct Context {
         const std::lock_guard lock(opening);
         handle = forksWait == 0 ? proj_context_create() : nullptr;
         if (!handle) throw std::bad_alloc();
-        proj_context_set_enable_network(handle, 0);
         proj_log_level(handle, PJ_LOG_NONE);  // callers hear of errors by result
         proj_context_get_database_path(handle);
     }

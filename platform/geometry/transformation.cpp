@@ -42,8 +42,10 @@ std::vector<PjPtr> operationsBetween(const SpatialReference& from, const Spatial
     const std::unique_ptr<PJ_OPERATION_FACTORY_CONTEXT, Destroy> factory(
         proj_create_operation_factory_context(proj, nullptr));
     proj_operation_factory_context_set_allow_ballpark_transformations(proj, factory.get(), withGuesses);
-    proj_operation_factory_context_set_grid_availability_use(proj, factory.get(),
-                                                             PROJ_GRID_AVAILABILITY_DISCARD_OPERATION_IF_MISSING_GRID);
+    proj_operation_factory_context_set_grid_availability_use(
+        proj, factory.get(),
+        proj_context_is_network_enabled(proj) ? PROJ_GRID_AVAILABILITY_KNOWN_AVAILABLE
+                                              : PROJ_GRID_AVAILABILITY_DISCARD_OPERATION_IF_MISSING_GRID);
     proj_operation_factory_context_set_spatial_criterion(proj, factory.get(),
                                                          PROJ_SPATIAL_CRITERION_PARTIAL_INTERSECTION);
     if (!area.isEmpty())
