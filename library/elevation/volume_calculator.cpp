@@ -33,13 +33,15 @@ struct Surface {
         }
         const SpatialReference reference = this->reference();
         if (reference.isProjected()) unit = reference.unitFactor();
-        if (reference.verticalCode()) heightUnit = reference.verticalUnitFactor();
+        tellsHeightUnit = reference.verticalCode() != 0;
+        if (tellsHeightUnit) heightUnit = reference.verticalUnitFactor();
     }
     const SpatialReference& reference() const { return pixels.source->shape()->reference; }
 
     Ref<IUnknown> object;
     SourceBands pixels;
     double unit = 1, heightUnit = 1;
+    bool tellsHeightUnit = false;
 };
 
 // The differences go into a dataset whose cells have the same size. Cells without a difference keep what another zone may
@@ -150,19 +152,25 @@ Json zoneResult(const Surface& surface, IUnknown* given, const Request& request,
                     volume.mean);
 }
 
-// A raster that lies in another reference is seen in that of the surface.
+// A raster that lies in another reference is seen in that of the surface, and its heights in the same unit.
 Surface otherSurface(const Variant& given, const Surface& surface) {
     Surface other(given);
     const SpatialReference reference = surface.reference();
+    const ValueScale units{surface.tellsHeightUnit && other.tellsHeightUnit ? other.heightUnit / surface.heightUnit : 1,
+                           0};
     if (!reference.isKnown() || !other.reference().isKnown() ||
-        reference.sameAs(other.reference(), SpatialReference::exceptHeights))
+        reference.sameAs(other.reference(), SpatialReference::exceptHeights)) {
+        other.pixels = trueValues(other.pixels, units);
         return other;
+    }
     Ref<IClone> copy;
     const auto cloning = other.object.query<IClone>();
     if (!cloning) fail(E_INVALIDARG, "The second surface lies in another reference.");
     check(cloning->Clone(copy.out()));
     check(copy.query<IRasterProps>()->put_SpatialReference(newReference(reference).get()));
-    return Surface(Variant(copy));
+    Surface moved{Variant(copy)};
+    moved.pixels = trueValues(moved.pixels, units);
+    return moved;
 }
 
 Json differenceOf(const Surface& surface, const Surface& other, const Request& request, const Output* output) {

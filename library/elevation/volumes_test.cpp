@@ -41,10 +41,11 @@ private:
     std::shared_ptr<const SourceShape> shape_;
 };
 
-template<class Height> SourceBands surface(int32_t size, double cell, int code, const Height& heightAt) {
+template<class Height>
+SourceBands surface(int32_t size, double cell, int code, const Height& heightAt, int heightCode = 0) {
     const GridGeometry grid{0, size * cell, cell, cell, size, size};
     const auto source = std::make_shared<MemorySource>(
-        SourceShape{grid, code ? SpatialReference::fromCode(code) : SpatialReference(), {{PT_F32}}});
+        SourceShape{grid, code ? SpatialReference::fromCode(code, heightCode) : SpatialReference(), {{PT_F32}}});
     const auto view = source->plane(1).as<float>();
     for (int32_t row = 0; row < size; ++row)
         for (int32_t column = 0; column < size; ++column) {
@@ -243,6 +244,14 @@ TEST(VolumeCalculator, comparesTwoSurfaces) {
     EXPECT_EQ(of[0]["cutCellCount"].get<int32_t>(), above);
     EXPECT_EQ(of[0]["area"].get<double>(), 160000);
     EXPECT_EQ(of[0]["meanz"].get<double>(), 7);
+
+    // Each in its own unit: one lies 2 m above the other.
+    constexpr int metres = 5703, feet = 6360;
+    const double foot = SpatialReference::fromCode(32633, feet).verticalUnitFactor();
+    const auto level = [](double height) { return [=](double, double) { return height; }; };
+    const auto low = surface(100, 1, 32633, level(100 / foot), feet), high = surface(100, 1, 32633, level(102), metres);
+    EXPECT_NEAR(volumes(objectOf(high), objectOf(low), 0, VolumeOtherSurface)[0]["cut"].get<double>(), 2e4, 1);
+    EXPECT_NEAR(volumes(objectOf(low), objectOf(high), 0, VolumeOtherSurface)[0]["fill"].get<double>(), -2e4, 1);
 }
 
 TEST(VolumeCalculator, tellsFailures) {
