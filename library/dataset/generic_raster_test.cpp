@@ -9,6 +9,8 @@
 #include "platform/core/test_persisted.h"
 #include "platform/tables/objects.h"
 
+#include <gdal_priv.h>
+
 namespace vexa {
 namespace {
 
@@ -165,6 +167,16 @@ TEST_F(GenericRasterTest, TellsTheHeightOfAPlace) {
     const Ref<IRaster> file = full(open("a.tif"));
     check(file.query<IRasterEdit>()->Write(newPnt(20, 20).get(), unknown.get()));
     EXPECT_EQ(heights->GetZ(newPoint({left + 20.5 * cell, top - 20.5 * cell}).get(), &z), E_FAIL);
+
+    // Stored in other numbers.
+    make("scaled.tif");
+    GDALDataset* const scaled = GDALDataset::Open(path("scaled.tif").c_str(), GDAL_OF_UPDATE);
+    scaled->GetRasterBand(1)->SetScale(0.1), scaled->GetRasterBand(1)->SetOffset(50);
+    GDALClose(scaled);
+    const auto meant = create<IRasterBandCollection>(classes::GenericRaster);
+    check(meant->AppendBands(open("scaled.tif").query<IRasterBandCollection>().get()));
+    ASSERT_EQ(meant.query<IElevation>()->GetZ(newPoint({left + 10.5 * cell, top - 7.5 * cell}).get(), &z), S_OK);
+    EXPECT_NEAR(z, 50 + 0.1 * valueAt(10, 7), 1e-6);
 }
 
 // The blocks of one band, and those that reach beyond the edges.

@@ -17,6 +17,7 @@
 #include "platform/geometry/objects.h"
 #include "platform/raster_core/grid_geometry.h"
 #include "platform/raster_core/plane_view.h"
+#include "platform/raster_store/value_scale.h"
 #include "filter/filter_over.h"
 #include "raster/band_collection.h"
 #include "raster/raster_place.h"
@@ -210,8 +211,8 @@ protected:
     Analysis analysisOf(const RasterSettings& said) const;
     HRESULT sayOfAnalysis(const std::function<void(RasterSettings&)>& edit);
 
-    // The first band's value at a place, mixed from the cells around it; none where it has no data.
-    std::optional<double> valueAt(Coord place) const;
+    // The first band's true value at a place, mixed from the cells around it; none where it has no data.
+    std::optional<double> valueAt(Coord place);
     // Pixels as callers see them; a band below 0 stands for all of them.
     void readPixels(int32_t column, int32_t row, int32_t band, IPixelBlock* block);
     void writePixels(double column, double row, int32_t band, IPixelBlock* block);
@@ -243,7 +244,8 @@ private:
     bool isStale_ = false;  // bands or settings changed while the place had to stay
     rstPixelType bandsType_ = PT_U8;
     Ref<IPixelFilter> filter_;
-    OpenPixels view_;  // the last one, and of what it was made
+    std::optional<std::pair<BandOfRaster, ValueScale>> scaled_;  // what the first band told of its values
+    OpenPixels view_;                                            // the last one, and of what it was made
     std::vector<BandOfRaster> viewedBands_;
     rstResamplingTypes viewedMethod_ = ResampleNearest;
     FilterState viewedFilter_;

@@ -78,8 +78,10 @@ void BasicRaster::readPixels(int32_t column, int32_t row, int32_t band, IPixelBl
                            std::span(planes).first(std::min(wanted, planes.size())));
 }
 
-std::optional<double> BasicRaster::valueAt(Coord place) const {
+std::optional<double> BasicRaster::valueAt(Coord place) {
     if (bands_.empty()) return std::nullopt;
+    const BandOfRaster band = bandOf(0);
+    if (!scaled_ || scaled_->first != band) scaled_.emplace(band, scaleOf(bands_[0]));
     const GridGeometry all = grid();
     place = ontoCells(all, place);
     const OwnedPlane pixel(1, 1, PT_F64);
@@ -87,9 +89,10 @@ std::optional<double> BasicRaster::valueAt(Coord place) const {
         place.x - all.cellWidth / 2, place.y + all.cellHeight / 2, all.cellWidth, all.cellHeight, 1, 1};
     View around = viewIn(one);
     around.method = ResampleBilinear;
-    RasterView(around, {bandOf(0)}, PT_F64).readFrom(1, 0, 0, {&pixel.plane(), 1});
+    RasterView(around, {band}, PT_F64).readFrom(1, 0, 0, {&pixel.plane(), 1});
     const double value = pixel.plane().as<double>().at(0, 0);  // files may keep not-a-number for what they don't know
-    return pixel.plane().valid.isValid(0) && !std::isnan(value) ? std::optional(value) : std::nullopt;
+    const auto [factor, offset] = scaled_->second;
+    return pixel.plane().valid.isValid(0) && !std::isnan(value) ? std::optional(value * factor + offset) : std::nullopt;
 }
 
 HRESULT BasicRaster::CreatePixelBlock(IPnt* size, IPixelBlock** block) {
