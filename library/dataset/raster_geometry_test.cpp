@@ -433,6 +433,23 @@ TEST_F(RasterGeometryTest, ShapesLieInTheSpaceOfAnImage) {
     EXPECT_FALSE(same);
     ASSERT_EQ(copy.query<IClone>()->Assign(space.query<IClone>().get()), S_OK);
     EXPECT_EQ(copy->IsSame(space.get(), &same), S_OK);
+
+    // Four degrees around 180; places there have several longitudes.
+    const auto degrees = newReference(SpatialReference::fromCode(4326));
+    const auto far = create<IPolynomialXform>(classes::PolynomialXform);
+    check(far->putref_SpatialReference(degrees.get()));
+    check(far->Move(TransformForward, 178, 10)), check(far->Move(TransformReverse, -178, -10));
+    const auto across = create<IImageCoordinateSystem>(classes::ImageCoordinateSystem);
+    check(across->putref_GeodataXform(far.get()));
+    check(across->putref_NativeExtent(newEnvelope({0, 0, 4, 4}).get()));
+    check(across->putref_Extent(newEnvelope({178, 10, 182, 14}, degrees.get()).get()));
+    for (const double longitude : {-179.0, 181.0}) {
+        const Ref<IGeometry> spot = newGeometry(polygonOf({longitude, 11, longitude + 0.5, 12}), degrees.get());
+        ASSERT_EQ(spot->Project(across.get()), S_OK);
+        const Box2 there = vexa::extentOf(shapeOf(spot.get()));
+        EXPECT_NEAR(there.xMin, 3, 1e-6) << longitude;
+        EXPECT_NEAR(there.yMax, 2, 1e-6);
+    }
 }
 
 }  // namespace

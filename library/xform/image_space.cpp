@@ -314,8 +314,15 @@ private:
     void moveIn(IGeometry* geometry) {
         const Ref<ISpatialReference> map = mapReference();
         if (map.query<ILocalCoordinateSystem>()) fail(E_FAIL, "The image is tied to another image, not to a map.");
-        if (map) check(geometry->Project(map.get()));
-        if (clip(geometry, boxOf(state.extent.get()))) move(TransformReverse, geometry);
+        const Box2 extent = boxOf(state.extent.get());
+        ReferenceState turned = referenceOf(map.get());
+        if (turned.system.isGeographic() && !extent.isEmpty()) {  // an image across 180 degrees lies in its own turn
+            turned.leftLongitude = extent.centre().x * turned.system.degreesPerUnit() - 180;
+            check(geometry->Project(newReference(turned).get()));
+        } else if (map) {
+            check(geometry->Project(map.get()));
+        }
+        if (clip(geometry, extent)) move(TransformReverse, geometry);
         if (const auto envelope = queryAs<IEnvelope>(geometry)) clip(envelope.get(), domainBox());
         check(geometry->putref_SpatialReference(this));
     }
