@@ -18,8 +18,8 @@ void project(const std::optional<Projection>& way, std::span<WKSPointZ> points) 
 
 RadarImage::RadarImage(SarProduct product, const SpatialReference& map)
     : product_(std::move(product)), model_(product_.scene()) {
-    if (!map.isKnown() || map.isGeographic()) return;
     const SpatialReference degrees = SpatialReference::fromCode(4326);
+    if (!map.isKnown() || map.sameAs(degrees, SpatialReference::exceptHeights)) return;
     fromDegrees_.emplace(degrees, map), toDegrees_.emplace(map, degrees);
 }
 

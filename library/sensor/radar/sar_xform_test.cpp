@@ -5,6 +5,7 @@
 #include "platform/core/file.h"
 #include "platform/core/test_persisted.h"
 #include "platform/geometry/objects.h"
+#include "platform/geometry/projection.h"
 #include "platform/raster_core/block_planes.h"
 
 #include <gtest/gtest.h>
@@ -39,6 +40,18 @@ TEST(SARXform, leadsBothWaysWithoutAnyGuess) {
         EXPECT_NEAR(pixel.x, place.x, 1e-6);
         EXPECT_NEAR(pixel.y, place.y, 1e-6);
     }
+    // An older datum has other degrees for the same ground.
+    const SpatialReference wgs84 = SpatialReference::fromCode(4326), old = SpatialReference::fromCode(4230);
+    const Json& tie = all["geolocationGrid"][7];
+    Coord there{tie["longitude"], tie["latitude"]};
+    const Ref<ISARXform> other = sarTransform(all);
+    ASSERT_EQ(other->putref_SpatialReference(newReference(old).get()), S_OK);
+    WKSPointZ seen{tie["sample"], -tie["line"].get<double>(), tie["height"]};
+    ASSERT_EQ(other.query<IGeodataXform2>()->Transform3D(TransformForward, 1, &seen), S_OK);
+    EXPECT_GT(std::abs(seen.y - there.y), 5e-4);
+    Projection(wgs84, old).apply({&there, 1});
+    EXPECT_NEAR(seen.x, there.x, 5e-5);
+    EXPECT_NEAR(seen.y, there.y, 5e-5);
     Ref<IGeometryCollection> domains;
     ASSERT_EQ(xform->get_Domains(domains.out()), S_OK);
     ASSERT_TRUE(domains);
