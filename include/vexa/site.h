@@ -10,9 +10,13 @@ namespace vexa {
 
 // Operations that nobody calls from here; they keep those behind them in their places.
 template<int count, class Before = IUnknown> struct Unused : Unused<count - 1, Before> {
+    using Unused<count - 1, Before>::unused;
     virtual HRESULT unused(std::integral_constant<int, count>, Before*) { return E_NOTIMPL; }
 };
 template<class Before> struct Unused<0, Before> : Before {};
+template<> struct Unused<0, IUnknown> : IUnknown {
+    void unused() = delete;  // the first one, for those that follow
+};
 
 struct IEnumSite : IUnknown {
     static constexpr Guid iid{"22F74B48-C152-4641-9B76-AB59BF446971"};
