@@ -42,7 +42,9 @@ extern "C" int fclose(FILE* file) {
 // GDAL's threads pack blocks, and tell nobody when they have no memory for that.
 extern "C" int deflateInit_(z_streamp stream, int level, const char* version, int size) {
     static const auto next = real<int(z_streamp, int, const char*, int)>("deflateInit_");
-    return failsNow() ? Z_MEM_ERROR : next(stream, level, version, size);
+    if (!failsNow()) return next(stream, level, version, size);
+    errno = ENOMEM;
+    return Z_MEM_ERROR;
 }
 
 namespace vexa {

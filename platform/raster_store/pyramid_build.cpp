@@ -6,6 +6,7 @@
 #include "platform/raster_store/gdal.h"
 #include "platform/raster_store/handle_pool.h"
 #include "platform/raster_store/window_read.h"
+#include "platform/raster_store/written_file.h"
 
 #include <algorithm>
 #include <bit>
@@ -122,6 +123,15 @@ void buildLevels(const std::string& path, const char* how, std::vector<int> fact
         const bool together =
             holdsBandsTogether(*dataset) && dataset->GetMetadataItem("COMPRESSION", "IMAGE_STRUCTURE");
         const ThreadOption order("INTERLEAVE_OVERVIEW", together ? "PIXEL" : nullptr);
+        if (const char* const packing = CPLGetConfigOption("COMPRESS_OVERVIEW", nullptr)) {
+            CPLStringList options;
+            options.SetNameValue("COMPRESS", packing).SetNameValue("TILED", "YES");
+            options.SetNameValue("INTERLEAVE", CPLGetConfigOption("INTERLEAVE_OVERVIEW", "BAND"));
+            checkPacking(
+                formatNamed("TIFF"), pixelTypeOf(*dataset->GetRasterBand(1)),
+                {dataset->GetRasterXSize(), dataset->GetRasterYSize(), static_cast<size_t>(dataset->GetRasterCount())},
+                options);
+        }
         const auto make = [&](const char* filled, GDALProgressFunc tell) {
             checked(dataset->BuildOverviews(filled, static_cast<int>(factors.size()), factors.data(), 0, nullptr, tell,
                                             &progress));

@@ -176,6 +176,7 @@ void RasterWriter::State::begin() {
     for (size_t i = 0; i < shape.noDataOfBands.size() && i < wanted.noData.size(); ++i)
         wanted.noData[i] = usableNoData(shape.noDataOfBands[i], type);
     const CPLStringList wantedOptions = optionsOf(format, shape.options);
+    checkPacking(format, type, {shape.columns, shape.rows, static_cast<size_t>(shape.bands)}, wantedOptions);
     std::vector<int32_t> roles = shape.colorRoles;
     roles.resize(static_cast<size_t>(shape.bands), GCI_Undefined);
     if (shape.hasAlpha) roles.back() = GCI_AlphaBand;

@@ -354,6 +354,33 @@ TEST_F(RasterWriterTest, keepsManyBandsApart) {
     }
 }
 
+// By its name, before anything is written; what others save meanwhile isn't taken for damaged.
+TEST_F(RasterWriterTest, refusesPackingsThatCantHoldThePixels) {
+    RasterWriter other(path("other.tif"), formatNamed("TIFF"), plain);
+    other.write(0, 0, std::array{pattern(PT_U8, 0).plane()});
+    NewRaster shape = plain;
+    shape.type = PT_U16, shape.columns = shape.rows = 600;
+    const auto source = write("a.tif", "TIFF", shape);
+    const auto isRefused = [&](const std::string& packing, const std::function<void()>& work) {
+        try {
+            work();
+        } catch (const Failure& failure) {
+            return failure.text().starts_with("The packing " + packing + " can't hold these pixels: ");
+        }
+        return false;
+    };
+    for (const std::string packing : {"JPEG", "WEBP", "CCITTFAX4"}) {
+        SCOPED_TRACE(packing);
+        shape.options = {"COMPRESS=" + packing};
+        EXPECT_TRUE(isRefused(packing, [&] { write("b.tif", "TIFF", shape); }));
+        EXPECT_TRUE(isRefused(
+            packing, [&] { saveRaster(*source, path("b.tif"), formatNamed("TIFF"), {.options = shape.options}); }));
+    }
+    EXPECT_TRUE(isRefused("JPEG", [&] { source->buildPyramids(Resampling::bilinear, 2, "JPEG", 0); }));
+    EXPECT_NO_THROW(other.finish());
+    EXPECT_EQ(listing(), (std::set<std::string>{"a.tif", "other.tif"}));
+}
+
 // One band's value for "no data" is data in another.
 TEST_F(RasterWriterTest, copiesBandsOfDifferentNoData) {
     NewRaster shape = plain;

@@ -226,6 +226,7 @@ std::shared_ptr<RasterSource> translate(const RasterSource& source, const std::s
         format, type, {part.columns, part.rows, info->bands.size(), !info->bands.back().isAlpha}, options.options);
     const bool areOfOthers = changesPixels(format, creation) || isAuxOutdated(source.path());  // the statistics
     const bool isRetold = areOfOthers || type != info->type() || options.part || options.place ||
+    checkPacking(format, type, {part.columns, part.rows, info->bands.size()}, creation);
                           told.transform != FilePlace::of(source).ofPart(part).transform;
     const auto descriptions = descriptionsOf(source);
     SaveFolder save(path);

@@ -3,11 +3,13 @@
 #include <vexa/raster_dataset.h>
 
 #include "platform/core/draft.h"
+#include "platform/core/scratch.h"
 #include "platform/core/trace.h"
 #include "platform/geometry/projection.h"
 #include "platform/raster_core/nodata.h"
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_store/file_place.h"
+#include "platform/raster_store/gdal.h"
 #include "platform/raster_store/plain_header.h"
 #include "platform/raster_store/lost_writes.h"
 #include "platform/raster_store/path_tests.h"
@@ -142,6 +144,29 @@ CPLStringList creationOptions(const RasterFormat& format, rstPixelType type, con
     for (const std::string& option : format.options) add(option);
     for (const std::string& option : more) add(option);
     return options;
+}
+
+// By packing a few rows, which fails with the packing's own reason.
+void checkPacking(const RasterFormat& format, rstPixelType type, const FileSize& size, const CPLStringList& options) {
+    const char* const packing = options.FetchNameValue("COMPRESS");
+    const bool isCog = format.driver == "COG";
+    if (!packing || (format.driver != "GTiff" && !isCog)) return;
+    constexpr int rows = 16;
+    CPLStringList own;
+    for (const char* name : {"COMPRESS", "NBITS", "TILED", "BLOCKXSIZE", "INTERLEAVE", "PHOTOMETRIC", "PIXELTYPE"})
+        if (const char* value = options.FetchNameValue(name)) own.SetNameValue(name, value);
+    own.SetNameValue("BLOCKYSIZE", std::to_string(rows).c_str());
+    const auto columns = static_cast<int>(isCog || own.FetchBool("TILED", false) ? rows : size.columns);
+    const std::string name = "The packing " + std::string(packing), path = "/vsimem/" + GetUniqueName("packing_");
+    const GdalErrors errors(name);
+    const PackingThreads none(false);
+    DatasetHandle trial(GetGDALDriverManager()->GetDriverByName("GTiff")->Create(
+        path.c_str(), columns, rows, static_cast<int>(size.bands), gdalTypeOf(type), own.List()));
+    if (!trial) return;  // who makes the file will hear why
+    for (GDALRasterBand* band : trial->GetBands()) band->Fill(1);
+    trial.reset();
+    VSIUnlink(path.c_str());
+    if (errors.any()) errors.raise("can't hold these pixels", E_INVALIDARG);
 }
 
 bool changesPixels(const RasterFormat& format, const CPLStringList& options) {

@@ -26,6 +26,9 @@ struct FileSize {
 // The caller's options come last and win.
 CPLStringList creationOptions(const RasterFormat& format, rstPixelType type, const FileSize& size,
                               const std::vector<std::string>& more);
+// Raises E_INVALIDARG where the packing of a TIFF file can't hold such pixels: JPEG has none of 16 bits. Whoever writes asks
+// before the file is begun, as GDAL's threads would neither stop nor say whose file it was.
+void checkPacking(const RasterFormat& format, rstPixelType type, const FileSize& size, const CPLStringList& options);
 // Whether files made with these options give back other values: none of them can tell of holes then.
 bool changesPixels(const RasterFormat& format, const CPLStringList& options);
 
