@@ -28,13 +28,16 @@ void OwnHoles::keep(int32_t column, int32_t row, std::span<const Plane> planes,
 
     if (!writer_) {
         makeFolders(splitPath(path_).folder);
+        // GDAL leaves out strips of bits that have some only at their end, if their rows don't fill whole bytes.
+        const std::vector<std::string> options{"COMPRESS=LZW", "SPARSE_OK=TRUE", "TILED=YES", "BLOCKXSIZE=256",
+                                               "BLOCKYSIZE=256"};
         writer_ = std::make_unique<RasterWriter>(path_, formatNamed("TIFF"),
                                                  NewRaster{.columns = columns_,
                                                            .rows = rows_,
                                                            .bands = bands_,
                                                            .type = PT_U1,
                                                            .hasHoles = false,
-                                                           .options = {"COMPRESS=LZW", "SPARSE_OK=TRUE"}});
+                                                           .options = options});
     }
     std::vector<OwnedPlane> owned;
     std::vector<Plane> holes;

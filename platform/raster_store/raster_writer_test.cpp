@@ -436,22 +436,25 @@ TEST_F(RasterWriterTest, keepsHolesWhereNothingMarksThem) {
     }
 }
 
-// The second band's value for holes is data in the first, which has none.
+// The second band's value for holes is data in the first, which has none; or it has no such value, and a single hole at its
+// very end.
 TEST_F(RasterWriterTest, marksHolesInOneBandAlone) {
-    NewRaster shape = plain;
-    shape.bands = 2;
-    shape.noDataOfBands = {std::nullopt, 1};
-    RasterWriter writer(path("a.tif"), formatNamed("TIFF"), shape);
-    const OwnedPlane whole(width, height, PT_U8), holed(width, height, PT_U8);
-    for (const OwnedPlane* plane : {&whole, &holed}) {
-        fillPlane(plane->plane(), plane == &whole ? 1 : 2);
-        plane->plane().valid.setAll();
+    for (const bool hasValue : {true, false}) {
+        NewRaster shape = plain;
+        shape.bands = 2, shape.columns = 100, shape.rows = 700;
+        if (hasValue) shape.noDataOfBands = {std::nullopt, 1};
+        RasterWriter writer(path("a.tif"), formatNamed("TIFF"), shape, true);
+        const OwnedPlane whole(100, 700, PT_U8), holed(100, 700, PT_U8);
+        for (const OwnedPlane* plane : {&whole, &holed}) {
+            fillPlane(plane->plane(), plane == &whole ? 1 : 2);
+            plane->plane().valid.setAll();
+        }
+        holed.plane().valid.clear(holed.plane().size() - 1);
+        writer.write(0, 0, std::array{whole.plane(), holed.plane()});
+        const auto source = writer.finish();
+        EXPECT_EQ(differences(whole.plane(), readAll(*source, 1).plane()), 0);
+        EXPECT_EQ(differences(holed.plane(), readAll(*source, 2).plane()), 0);
     }
-    holed.plane().valid.clear(5);
-    writer.write(0, 0, std::array{whole.plane(), holed.plane()});
-    const auto source = writer.finish();
-    EXPECT_EQ(differences(whole.plane(), readAll(*source, 1).plane()), 0);
-    EXPECT_EQ(differences(holed.plane(), readAll(*source, 2).plane()), 0);
 }
 
 // The last of four bands tells of holes in the others only when it is said to.
