@@ -53,8 +53,8 @@ constexpr Row rows[] = {
 // tomorrow; the next take some valid values for holes; the last end the process.
 constexpr std::string_view unsound[] = {"VRT",  "DERIVED", "XPM",  "ISIS2", "ISIS3",   "RMF",
                                         "FITS", "GS7BG",   "GSBG", "GTX",   "CTable2", "MBTiles"};
-// These have to know the whole raster before they begin.
-constexpr std::string_view copyOnly[] = {"NITF", "MRF", "netCDF"};
+// These have to know the whole raster before they begin; the last one, which value is free to stand for no data.
+constexpr std::string_view copyOnly[] = {"NITF", "MRF", "netCDF", "SAGA"};
 // Who makes rasters block by block also changes them, but for these two kinds: some are done with a file once it is closed,
 // or lose the other bands of a block that gets new pixels in one of them; others only change what is there.
 constexpr std::string_view closedForGood[] = {"BAG", "HDF4Image", "ILWIS", "ISIS3", "MRF", "Zarr"};

@@ -245,11 +245,13 @@ void RasterWriter::State::tellNoData() {
     for (GDALRasterBand* band : dataset->GetBands()) band->SetNoDataValue(*value);
 }
 
-// A variable of a netCDF file always has a value that stands for no data, but for bytes, and nothing else tells of holes.
+// A SAGA grid always has a value that stands for no data, a variable of a netCDF file, too, but for bytes, and nothing else tells
+// of holes.
 bool RasterWriter::State::needsNoData() const {
-    const auto isMissing = [&](size_t i) { return !wanted.noData[i] && (type != PT_U8 || hasHoles[i]); };
+    const bool isGrid = format.driver == "SAGA";
+    const auto isMissing = [&](size_t i) { return !wanted.noData[i] && (isGrid || type != PT_U8 || hasHoles[i]); };
     if (isToldByMask && !canHaveMask(format)) return true;
-    if (format.driver != "netCDF") return holes.any();
+    if (format.driver != "netCDF" && !isGrid) return holes.any();
     for (size_t i = 0; i < hasHoles.size(); ++i)
         if (isMissing(i) || !sameNoData(wanted.noData[i], wanted.noData[0])) return true;
     return false;

@@ -154,9 +154,9 @@ TEST_F(RasterWriterTest, filesThatChangePixelsKeepOneMask) {
 TEST_F(RasterWriterTest, formatsKeepAllOrRefuse) {
     const std::map<std::string, int> kept{
         // of 30 pairs of a pixel type and one band with a mask or three with a NoData value
-        {"TIFF", 30}, {"COG", 30}, {"IMAGINE Image", 30}, {"CRF", 30}, {"ENVI", 30}, {"BSQ", 30},
-        {"BIP", 30},  {"BIL", 20}, {"MRF", 22},           {"JP2", 14}, {"PNG", 7},   {"BMP", 4},
-        {"WEBP", 4},  {"ASC", 9},  {"RST", 12},           {"HDF", 22}, {"NITF", 20}, {"netCDF", 22}};
+        {"TIFF", 30}, {"COG", 30}, {"IMAGINE Image", 30}, {"CRF", 30},    {"ENVI", 30}, {"BSQ", 30}, {"BIP", 30},
+        {"BIL", 20},  {"MRF", 22}, {"JP2", 14},           {"PNG", 7},     {"BMP", 4},   {"WEBP", 4}, {"ASC", 9},
+        {"RST", 12},  {"HDF", 22}, {"NITF", 20},          {"netCDF", 22}, {"SAGA", 12}};
     for (const auto& [name, expected] : kept) {
         const RasterFormat format = formatNamed(name);
         int count = 0;
@@ -379,6 +379,20 @@ TEST_F(RasterWriterTest, refusesPackingsThatCantHoldThePixels) {
     EXPECT_TRUE(isRefused("JPEG", [&] { source->buildPyramids(Resampling::bilinear, 2, "JPEG", 0); }));
     EXPECT_NO_THROW(other.finish());
     EXPECT_EQ(listing(), (std::set<std::string>{"a.tif", "other.tif"}));
+}
+
+// These grids always have a value that stands for no data.
+TEST_F(RasterWriterTest, keepsAllValuesInAGrid) {
+    const OwnedPlane all = pattern(PT_U8, 0);
+    for (const bool hasHole : {false, true}) {
+        all.plane().valid.setAll();
+        for (size_t i = 0; i < all.plane().size(); ++i) static_cast<uint8_t*>(all.plane().pixels)[i] = i % 256;
+        if (hasHole) all.plane().valid.clear(300);
+        RasterWriter writer(path("a.tif"), formatNamed("TIFF"), plain, true);
+        writer.write(0, 0, {&all.plane(), 1});
+        const auto saved = saveRaster(*writer.finish(), path("a.sdat"), formatNamed("SAGA"), {.replace = true});
+        EXPECT_EQ(differences(all.plane(), readAll(*saved, 1, PT_U8).plane()), 0) << hasHole;
+    }
 }
 
 // One band's value for "no data" is data in another.
