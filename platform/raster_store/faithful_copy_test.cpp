@@ -124,9 +124,14 @@ TEST_F(FaithfulCopyTest, staysUprightWithoutAPlace) {
 
 // Some drivers forget the unit, take a sphere for an ellipsoid, or write a file that only tells of an unknown map.
 TEST_F(FaithfulCopyTest, namesTheMapSoThatOthersFindThePlace) {
-    const std::pair<const char*, Coord> maps[]{
-        {"EPSG:32633", {500000, 5500000}}, {"EPSG:2263", {1000000, 200000}}, {"EPSG:3857", {1000000, 6000000}},
-        {"EPSG:4326", {10, 50}},           {"EPSG:4807", {5, 53}},           {"EPSG:2056", {2600000, 1200000}}};
+    const std::pair<const char*, Coord> maps[]{{"EPSG:32633", {500000, 5500000}},
+                                               {"EPSG:2263", {1000000, 200000}},
+                                               {"EPSG:3857", {1000000, 6000000}},
+                                               {"EPSG:4326", {10, 50}},
+                                               {"EPSG:4807", {5, 53}},
+                                               {"EPSG:2056", {2600000, 1200000}},
+                                               {"EPSG:31467", {3500000, 5500000}},
+                                               {"EPSG:27700", {400000, 300000}}};
     std::map<std::string, int> kept;
     for (const char* format : {"TIFF", "IMG", "ENVI", "BIL", "BIP", "RST", "PCIDSK", "ERS", "NITF", "GRIB"})
         for (const auto& [map, corner] : maps) {
@@ -158,6 +163,12 @@ TEST_F(FaithfulCopyTest, namesTheMapSoThatOthersFindThePlace) {
             };
             EXPECT_NEAR(degrees(told).x, degrees(reference).x, 1e-6);
             EXPECT_NEAR(degrees(told).y, degrees(reference).y, 1e-6);
+            const auto onTheGlobe = [&](const SpatialReference& of) {
+                return Projection(of, SpatialReference::fromCode(4326)).apply(corner);
+            };
+            const SpatialReference own = RasterSource::open(name)->info()->reference;
+            EXPECT_NEAR(onTheGlobe(own).x, onTheGlobe(reference).x, 1e-4) << "the datum is lost";
+            EXPECT_NEAR(onTheGlobe(own).y, onTheGlobe(reference).y, 1e-4) << "the datum is lost";
             removeRasterFiles(name);
             EXPECT_EQ(std::distance(std::filesystem::directory_iterator(path("")), {}), 1) << "something is left of it";
         }

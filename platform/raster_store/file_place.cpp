@@ -84,6 +84,14 @@ FilePlace FilePlace::inHeader(const RasterFormat& format) const {
                              ? reference.degreesPerUnit() == 1
                              : reference.unitFactor() == 1 && gdalReferenceOf(reference).GetUTMZone() != 0;
     if (format.driver == "NITF" && transform && !isTaken) place.transform.reset(), place.reference = {};
+    // It knows few datums, and writes the ellipsoids of others, which lie a hundred metres off.
+    const int datum = reference.isKnown() ? reference.geographic().code() : 0;
+    if (format.driver == "PCIDSK" && reference.isKnown() && datum != 4267 && reference.semiMajorAxis() != 6378137)
+        place.reference = {};
+    if (format.driver == "HFA" && reference.isKnown()) {
+        OGRSpatialReference shifted = gdalReferenceOf(reference);  // others would take it for none
+        if (shifted.AddGuessedTOWGS84() == OGRERR_NONE) place.reference = referenceOf(&shifted);
+    }
     return place;
 }
 

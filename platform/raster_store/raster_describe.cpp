@@ -8,6 +8,7 @@
 #include <gdal_rat.h>
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 
 namespace vexa {
@@ -102,7 +103,7 @@ RasterInfo describeRaster(const std::string& path, GDALDataset& dataset) {
     for (int i = 0; i < dataset.GetGCPCount(); ++i)
         info.groundPoints.push_back(
             {points[i].dfGCPPixel, points[i].dfGCPLine, points[i].dfGCPX, points[i].dfGCPY, points[i].dfGCPZ});
-    info.reference = referenceOf(dataset.GetSpatialRef() ? dataset.GetSpatialRef() : dataset.GetGCPSpatialRef());
+    info.reference = ownReferenceOf(dataset);
     return info;
 }
 
@@ -119,6 +120,27 @@ SpatialReference referenceOf(const OGRSpatialReference* reference) {
     } catch (const Failure&) {
         return {};  // of a kind that we have no use for; the pixels are there all the same
     }
+}
+
+namespace {
+
+// IMAGINE files tell the shift to WGS 84 in any case, by zeros where nobody knew it. One that says no more than the name of the
+// datum does isn't worth a system of its own.
+SpatialReference withoutUsualShift(const OGRSpatialReference& told) {
+    std::array<double, 7> shift{}, usual{};
+    OGRSpatialReference plain(told);
+    if (told.GetTOWGS84(shift.data(), 7) != OGRERR_NONE || !plain.StripTOWGS84IfKnownDatum()) return referenceOf(&told);
+    OGRSpatialReference guessed(plain);
+    if (guessed.AddGuessedTOWGS84() == OGRERR_NONE) guessed.GetTOWGS84(usual.data(), 7);
+    return referenceOf(shift == usual || shift == std::array<double, 7>{} ? &plain : &told);
+}
+
+}  // namespace
+
+SpatialReference ownReferenceOf(GDALDataset& dataset) {
+    const OGRSpatialReference* const told =
+        dataset.GetSpatialRef() ? dataset.GetSpatialRef() : dataset.GetGCPSpatialRef();
+    return told && EQUAL(dataset.GetDriverName(), "HFA") ? withoutUsualShift(*told) : referenceOf(told);
 }
 
 OGRSpatialReference gdalReferenceOf(const SpatialReference& reference) {

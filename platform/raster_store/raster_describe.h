@@ -13,6 +13,7 @@ RasterInfo describeRaster(const std::string& path, GDALDataset& dataset);
 bool isLevelOf(GDALRasterBand& whole, GDALRasterBand* level);
 
 SpatialReference referenceOf(const OGRSpatialReference* reference);
+SpatialReference ownReferenceOf(GDALDataset& dataset);  // not that of a .prj file which GDAL doesn't read
 OGRSpatialReference gdalReferenceOf(const SpatialReference& reference);
 
 AttributeTable attributesOf(const GDALRasterAttributeTable* table);

@@ -197,6 +197,7 @@ DatasetHandle retold(GDALDataset& dataset, const CellWindow& part, rstPixelType 
     if (!view) errors.raise("can't be written");
     place.tell(*view);
     tellDescriptions(descriptions, *view);  // of parts and other types GDAL forgets some
+    if (!place.reference.isKnown()) view->SetSpatialRef(nullptr);
     return view;
 }
 
@@ -226,8 +227,8 @@ std::shared_ptr<RasterSource> translate(const RasterSource& source, const std::s
         format, type, {part.columns, part.rows, info->bands.size(), !info->bands.back().isAlpha}, options.options);
     const bool areOfOthers = changesPixels(format, creation) || isAuxOutdated(source.path());  // the statistics
     const bool isRetold = areOfOthers || type != info->type() || options.part || options.place ||
-    checkPacking(format, type, {part.columns, part.rows, info->bands.size()}, creation);
-                          told.transform != FilePlace::of(source).ofPart(part).transform;
+                          told.transform != FilePlace::of(source).ofPart(part).transform ||
+                          !(told.reference == info->reference);
     const auto descriptions = descriptionsOf(source);
     SaveFolder save(path);
     const auto write = [&](GDALDataset& dataset) {
