@@ -10,10 +10,14 @@
 #include "platform/geometry/spatial_reference.h"
 #include "platform/raster_store/aux_file.h"
 #include "platform/raster_store/derived_data.h"
+#include "platform/raster_store/file_change.h"
 #include "platform/raster_store/files.h"
+#include "platform/raster_store/formats.h"
 #include "platform/raster_store/gdal.h"
+#include "platform/raster_store/georeference_files.h"
 #include "platform/raster_store/handle_pool.h"
 #include "platform/raster_store/path_tests.h"
+#include "platform/raster_store/raster_describe.h"
 #include "platform/raster_store/save_folder.h"
 #include "platform/raster_store/write_claim.h"
 #include "platform/tables/table.h"
@@ -33,12 +37,10 @@ std::string withoutExtension(const std::string& path) { return fs::path(path).re
 
 bool isThere(const std::string& path) { return isWholeName(path) ? files::exists(path) : fileExists(path); }
 
-// Which may read companions that are named by the stem: a.img beside a.tif.
-std::vector<std::string> rastersBeside(const std::string& path) {
+std::vector<std::string> filesOfStem(const std::string& path) {
     std::vector<std::string> found;
     const auto look = [&](const std::string& other) {
-        if (hasExtension(other, ".json")) return;  // tells of files that have their own
-        if (other != path && stemOf(other) == stemOf(path) && IsRasterFile(other)) found.push_back(other);
+        if (other != path && stemOf(other) == stemOf(path)) found.push_back(other);
     };
     if (isWholeName(path)) {
         const std::string folder = path.substr(0, path.rfind('/'));
@@ -52,6 +54,25 @@ std::vector<std::string> rastersBeside(const std::string& path) {
     return found;
 }
 
+// Which may read companions that are named by the stem: a.img beside a.tif.
+std::vector<std::string> rastersBeside(const std::string& path) {
+    std::vector<std::string> files = filesOfStem(path);
+    std::erase_if(files, [](const std::string& file) {
+        return hasExtension(file, ".json") || !IsRasterFile(file);  // the former tell of files that have their own
+    });
+    return files;
+}
+
+bool isPrj(const std::string& path) { return equalNoCase(extensionOf(path), ".prj"); }
+
+// Shapes, points or drawings that a .prj file tells the reference of; empty without any.
+std::string placedBy(const std::string& prj) {
+    constexpr std::string_view extensions[] = {".shp", ".csv", ".las", ".laz", ".zlas", ".dxf", ".dwg"};
+    for (const std::string& file : filesOfStem(prj))
+        if (std::ranges::any_of(extensions, [&](std::string_view one) { return hasExtension(file, one); })) return file;
+    return "";
+}
+
 // What the format says, and who describes bands; nothing of a file that is damaged or no raster.
 std::vector<std::string> filesTold(const std::string& path) {
     std::vector<std::string> files;
@@ -60,6 +81,7 @@ std::vector<std::string> filesTold(const std::string& path) {
         const GdalErrors errors(path);
         const CPLStringList list(dataset->GetFileList());
         for (int i = 0; i < list.size(); ++i) files.emplace_back(list[i]);
+        if (!ownReferenceOf(*dataset).isKnown() && referenceBeside(path).isKnown()) files.push_back(prjFileOf(path));
         if (const std::string colors = withExtension(path, "clr");
             EQUAL(dataset->GetDriverName(), "EHdr") && isThere(colors))
             files.push_back(colors);
@@ -74,24 +96,19 @@ bool isPixelsOfHeader(const std::string& path, const std::string& file) {
     return hasExtension(path, ".ers") && file == withoutExtension(path);
 }
 
-void checkLeaves(const std::string& from, const std::string& to) {
-    if (!fileExists(from)) fail(STG_E_FILENOTFOUND, "There is no " + from + ".");
-    if (splitPath(from).folder != splitPath(to).folder && showsOtherFiles(from))
-        fail(E_FAIL, from + " shows other files and wouldn't find them from another folder. It can be saved there.");
-}
-
 // For all who read it: formats write the same reference in other words.
 bool saysTheSame(const std::string& companion, const std::string& other) {
     std::string text, otherText;
     if (!readFileIfThere(companion, text) || !readFileIfThere(other, otherText)) return false;
-    return text == otherText || (equalNoCase(extensionOf(companion), ".prj") &&
-                                 SpatialReference::fromPrjFile(companion) == SpatialReference::fromPrjFile(other));
+    return text == otherText ||
+           (isPrj(companion) && SpatialReference::fromPrjFile(companion) == SpatialReference::fromPrjFile(other));
 }
 
 }  // namespace
 
 bool isShared(const std::string& path, const std::string& companion) {
     if (companion.starts_with(path)) return false;
+    if (isPrj(companion) && !placedBy(companion).empty()) return true;
     return std::ranges::any_of(rastersBeside(path), [&](const std::string& other) {
         return other != companion && std::ranges::count(filesOfRaster(other), companion) > 0;
     });
@@ -107,6 +124,9 @@ void checkCompanions(const std::string& path, const std::map<std::string, std::s
     for (const std::string& name : news)
         if (!filesTold(name).empty() && (!fileExists(path) || std::ranges::count(filesOfRaster(path), name) == 0))
             fail(E_FAIL, name + " is another raster, and would be overwritten.");
+    for (const std::string& name : news)
+        if (const std::string other = isPrj(name) && fileExists(name) ? placedBy(name) : ""; !other.empty())
+            fail(E_FAIL, name + " belongs to " + other + ", which would lie elsewhere.");
     for (const std::string& other : rastersBeside(path)) {
         const std::vector<std::string> told = filesTold(other), own = datasetFiles(other, told);
         if (companions.contains(other) || told.empty()) continue;  // nobody can read it
@@ -152,7 +172,9 @@ std::vector<std::string> filesNamedBy(const std::string& path, const std::vector
     if (!extensionOf(stem).empty() && IsRasterFile(stem))
         stem = path;  // a.tif.aux is that of a.tif, and not of a.tif.dm
     if (stem != path) {
-        for (const char* end : {".RPB", ".rpb", ".IMD", ".imd", ".rrd", ".aux"}) add(stem + end);
+        for (const char* end : {".RPB", ".rpb", ".IMD", ".imd", ".rrd", ".aux", "_rpc.txt", "_RPC.TXT", "_gcp.txt",
+                                "_GCP.TXT", "_metadata.txt", "_METADATA.TXT"})
+            add(stem + end);
         add(worldFileOf(path));
         if (equalNoCase(path.substr(stem.size()), ".mrf"))  // whose driver doesn't tell where the pixels are
             for (const char* end : {".idx", ".ppg", ".pjg", ".pzp", ".ptf", ".til", ".lrc"}) add(stem + end);
@@ -174,17 +196,56 @@ std::vector<std::string> datasetFiles(const std::string& path, const std::vector
 
 std::vector<std::string> filesOfRaster(const std::string& path) { return datasetFiles(path, filesTold(path)); }
 
-bool showsOtherFiles(const std::string& path) {
-    const std::vector<std::string> told = filesTold(path), own = datasetFiles(path, told);
-    return std::ranges::any_of(told,
-                               [&](const std::string& file) { return std::ranges::find(own, file) == own.end(); });
+namespace {
+
+std::vector<std::string> filesOfOthers(const std::string& path) {
+    std::vector<std::string> told = filesTold(path);
+    const std::vector<std::string> own = datasetFiles(path, told);
+    std::erase_if(told, [&](const std::string& file) { return std::ranges::find(own, file) != own.end(); });
+    return told;
 }
+
+// Suppliers lay texts beside the images of a scene, which tell of all of them.
+bool havePixels(const std::vector<std::string>& others, const std::string& path) {
+    static constexpr std::string_view texts[] = {".txt", ".xml", ".dim", ".imd", ".rpb", ".rpc", ".pvl", ".pass"};
+    const auto isText = [](const std::string& file) {
+        return std::ranges::any_of(texts, [&](std::string_view extension) { return hasExtension(file, extension); });
+    };
+    if (others.empty()) return false;
+    return !std::ranges::all_of(others, isText) || driverOf(path) == "VRT";  // which shows files of any kind
+}
+
+}  // namespace
+
+bool showsOtherFiles(const std::string& path) { return havePixels(filesOfOthers(path), path); }
 
 std::string companionOf(const std::string& newPath, const std::string& oldPath, const std::string& companion) {
     if (companion.starts_with(oldPath)) return newPath + companion.substr(oldPath.size());
     if (companion == worldFileOf(oldPath)) return worldFileOf(newPath);
     return withoutExtension(newPath) + companion.substr(withoutExtension(oldPath).size());
 }
+
+namespace {
+
+void checkLeaves(const std::string& from, const std::string& to) {
+    if (!fileExists(from)) fail(STG_E_FILENOTFOUND, "There is no " + from + ".");
+    if (splitPath(from).folder != splitPath(to).folder && showsOtherFiles(from))
+        fail(E_FAIL, from + " shows other files and wouldn't find them from another folder. It can be saved there.");
+}
+
+// What a supplier's texts say stays behind with them.
+void keepCoefficients(const std::string& from, const std::string& raster) {
+    const std::vector<std::string> others = filesOfOthers(from);
+    if (others.empty() || havePixels(others, from)) return;
+    const CPLStringList told(CSLDuplicate(openRasterFile(from)->GetMetadata("RPC")));
+    if (told.empty()) return;
+    changeFile(
+        raster,
+        {.make = [&](GDALDataset& dataset) { return dataset.SetMetadata(const_cast<char**>(told.List()), "RPC"); },
+         .isThere = [&](GDALDataset& dataset) { return CSLCount(dataset.GetMetadata("RPC")) >= told.size(); }});
+}
+
+}  // namespace
 
 void copyRasterFiles(const std::string& from, const std::string& to) {
     checkLeaves(from, to);
@@ -203,12 +264,14 @@ void copyRasterFiles(const std::string& from, const std::string& to) {
         failWithErrno(to, "can't be written");
     }
     if (isAuxOutdated(from)) dropAuxStatistics(save.path());  // nobody could tell by the age of the copies
+    keepCoefficients(from, save.path());
     save.publish(false);
 }
 
 void moveRasterFiles(const std::string& from, const std::string& to) {
     checkLeaves(from, to);
     if (fileExists(to)) fail(E_FAIL, to + " exists.");
+    keepCoefficients(from, from);
     const std::vector<std::string> files = filesOfRaster(from);
     SaveFolder save(to);
     std::vector<std::string> old;
@@ -295,6 +358,8 @@ std::vector<FileStamp> companionsOf(const std::string& path, FolderNames* names)
     for (const std::string& file : filesNamedBy(path, {}, names)) stamps.push_back(stampOf(file));
     stamps.push_back(stampOf(withExtension(path, "hdr")));
     if (hasExtension(path, ".ers")) stamps.push_back(stampOf(withoutExtension(path)));
+    if (!names || names->mayHave(withExtension(path, "prj")))
+        if (const std::string prj = prjFileOf(path); !prj.empty()) stamps.push_back(stampOf(prj));
     return stamps;
 }
 

@@ -7,8 +7,11 @@
 #include "platform/core/path.h"
 #include "platform/core/xml.h"
 #include "platform/raster_store/aux_file.h"
+#include "platform/raster_store/files.h"
+#include "platform/raster_store/raster_describe.h"
 #include "platform/raster_store/raster_source.h"
 
+#include <cpl_string.h>
 #include <pugixml.hpp>
 
 #include <map>
@@ -75,6 +78,30 @@ void storeXform(const std::string& raster, IUnknown* xform) {
 Ref<IUnknown> storedXform(const std::string& raster) {
     const auto element = auxElement(raster, xformName);
     return element ? fromXml(*element) : Ref<IUnknown>();
+}
+
+std::string prjFileOf(const std::string& raster) {
+    if (isWholeName(raster) && !raster.starts_with("/vsi")) return "";
+    for (const char* extension : {"prj", "PRJ"})
+        if (std::string file = withExtension(raster, extension);
+            isWholeName(raster) ? files::exists(file) : fileExists(file))
+            return file;
+    return "";
+}
+
+SpatialReference referenceBeside(const std::string& raster) {
+    const std::string file = prjFileOf(raster);
+    if (file.empty()) return {};
+    try {
+        const std::string text = isWholeName(file) ? files::read(file) : readFile(file);
+        if (text.find('[') != std::string::npos) return SpatialReference::fromText(text);
+        OGRSpatialReference inWords;  // "Projection UTM", "Zone 10": the older kind
+        const CPLStringList lines(CSLTokenizeString2(text.c_str(), "\r\n", 0));
+        return inWords.importFromESRI(const_cast<char**>(lines.List())) == OGRERR_NONE ? referenceOf(&inWords)
+                                                                                       : SpatialReference();
+    } catch (const Failure&) {
+        return {};  // of something else that is called so; the pixels are there all the same
+    }
 }
 
 std::optional<std::array<double, 90>> readCoefficients(const std::string& raster) {

@@ -18,6 +18,10 @@ namespace vexa {
 void storeXform(const std::string& raster, IUnknown* xform);
 Ref<IUnknown> storedXform(const std::string& raster);  // null when there is none
 
+// a.prj beside a.tif: the reference of rasters that tell none themselves. Empty without one.
+std::string prjFileOf(const std::string& raster);
+SpatialReference referenceBeside(const std::string& raster);  // what it says; unknown without one that can be read
+
 // The coefficients of a rational polynomial model from a_rpc.txt or a.rpb, else from the raster's own tags: offsets of line,
 // sample, latitude, longitude and height, their scales, and 20 numbers each above and below the line for line and sample. None
 // when there are none; raises E_FAIL when one is missing.

@@ -4,6 +4,10 @@
 #include "platform/com/numbers.h"
 #include "platform/core/containers.h"
 #include "platform/core/file.h"
+#include "platform/core/path.h"
+#include "platform/raster_core/nodata.h"
+#include "platform/raster_core/owned_plane.h"
+#include "platform/raster_store/dataset_files.h"
 #include "platform/raster_store/gdal.h"
 #include "platform/raster_store/raster_writer.h"
 #include "platform/raster_store/test_folder.h"
@@ -17,6 +21,126 @@ protected:
         RasterWriter(path("a.tif"), formatNamed("TIFF"), {.columns = 40, .rows = 30}).finish();
     }
 };
+
+namespace {
+
+// For the upper left part of a raster, each in its own words. The numbers are offsets, scales and four lists.
+std::string coefficients(bool asXml) {
+    std::string text, lists;
+    const auto put = [&](std::string& to, const std::string& name, const std::string& value) {
+        to += asXml ? "<" + name + ">" + value + "</" + name + ">" : name + ": " + value + "\n";
+    };
+    for (const char* name : {"LINE", "SAMP", "LAT", "LONG", "HEIGHT"}) {
+        put(text, name + std::string("_OFF"), "20");
+        put(text, name + std::string("_SCALE"), "10");
+    }
+    for (const char* name : {"LINE_NUM", "LINE_DEN", "SAMP_NUM", "SAMP_DEN"})
+        for (int i = 1; i <= 20; ++i)
+            put(lists, name + std::string("_COEFF_") + std::to_string(i), i == 1 + (name[5] == 'N') ? "1" : "0");
+    return asXml ? "<Dimap_Document><Rational_Function_Model><Global_RFM><Inverse_Model>" + lists +
+                       "</Inverse_Model><RFM_Validity>" + text +
+                       "</RFM_Validity></Global_RFM></Rational_Function_Model></Dimap_Document>"
+                 : text + lists;
+}
+
+}  // namespace
+
+// Scenes as their suppliers deliver them, and rasters of other programs with what tells their place beside them: whatever
+// happens to a raster, its own bytes stay, it lies where it lay, and texts of others are left alone.
+TEST_F(GeoreferenceFilesTest, goAlongWithTheirRaster) {
+    const std::string dimap =
+                          "<Dimap_Document><Metadata_Id><METADATA_FORMAT version=\"2.0\">DIMAP</METADATA_FORMAT>"
+                          "</Metadata_Id></Dimap_Document>",
+                      utm = SpatialReference::fromCode(32633).prjText(), world = "10\n0\n0\n-10\n500005\n4999995\n";
+    const struct {
+        const char *raster, *format;
+        std::map<std::string, std::string> own, ofAll;
+    } kinds[] = {
+        {"LC08_B1.TIF",
+         "TIFF",
+         {},
+         {{"LC08_MTL.txt", "GROUP = L1_METADATA_FILE\nEND_GROUP = L1_METADATA_FILE\nEND\n"}}},
+        {"IMAGERY.TIF", "TIFF", {}, {{"METADATA.DIM", dimap}}},
+        {"IMG_X_R1C1.TIF", "TIFF", {}, {{"DIM_X.XML", dimap}, {"RPC_X.XML", coefficients(true)}}},
+        {"po_1.tif", "TIFF", {{"po_1_rpc.txt", coefficients(false)}, {"po_1_metadata.txt", "Version Number: 1\n"}}, {}},
+        {"po_2.tif", "TIFF", {{"po_2_RPC.TXT", coefficients(false)}, {"po_2_gcp.txt", "1 2 3 4\n"}}, {}},
+        {"map.tif", "TIFF", {{"map.prj", utm}, {"map.tfw", world}}, {}},
+        {"map.png", "PNG", {{"map.prj", utm}, {"map.pgw", world}}, {}},
+        {"map.jpg", "JPEG", {{"map.prj", utm}, {"map.jgw", world}}, {}},
+        {"roads.tif", "TIFF", {{"roads.tfw", world}}, {{"roads.prj", utm}, {"roads.shp", "shapes"}}},
+    };
+    const auto placeOf = [&](const std::string& raster) {
+        const auto info = RasterSource::open(raster)->info();
+        return std::tuple(info->reference.code(), info->transform, readCoefficients(raster),
+                          readControlPoints(raster, 40, 30).size());
+    };
+    removeRasterFiles(path("a.tif"));
+    for (const auto& kind : kinds) {
+        SCOPED_TRACE(kind.raster);
+        const std::string scene = path("scene"), raster = scene + "/" + kind.raster;
+        const auto whole = [&](const std::string& file) { return readFile(scene + "/" + file); };
+        const auto names = [&] {
+            std::set<std::string> found;
+            for (const auto& file : std::filesystem::directory_iterator(scene))
+                found.insert(file.path().filename().string());
+            return found;
+        };
+        std::filesystem::create_directories(scene);
+        std::filesystem::create_directories(path("away"));
+        const auto make = [&] {
+            RasterWriter writer(raster, formatNamed(kind.format), {.columns = 40, .rows = 30, .hasHoles = false});
+            const OwnedPlane pixels(40, 30, PT_U8);
+            fillPlane(pixels.plane(), 7);
+            pixels.plane().valid.setAll();
+            writer.write(0, 0, {&pixels.plane(), 1});
+            writer.finish();
+        };
+        make();
+        const auto placeOfNone = placeOf(raster);
+        for (const auto* files : {&kind.own, &kind.ofAll})
+            for (const auto& [name, text] : *files) replaceFile(scene + "/" + name, text);
+        const auto place = placeOf(raster);
+        EXPECT_EQ(place == placeOfNone, kind.own.empty() && kind.ofAll.size() < 2);  // two say nothing of it
+        const std::string bytes = readFile(raster);
+
+        RasterSource::open(raster)->setStatistics(1, {7, 7, 7, 0});
+        EXPECT_TRUE(RasterSource::open(raster)->info()->bands[0].statistics);
+        EXPECT_EQ(placeOf(raster), place);
+        copyRasterFiles(raster, path("away/b") + extensionOf(raster));
+        EXPECT_EQ(placeOf(path("away/b") + extensionOf(raster)), place);
+        EXPECT_EQ(readFile(raster), bytes);
+        if (formatNamed(kind.format).canEdit) {
+            editRasterFiles(raster, [&](const std::string& copy) {
+                const OwnedPlane pixel(1, 1, PT_U8);
+                pixel.plane().valid.setAll();
+                fillPlane(pixel.plane(), 9);
+                const auto edited = RasterSource::open(copy);
+                edited->write(1, 3, 3, {&pixel.plane(), 1});
+                edited->flush();
+            });
+            EXPECT_EQ(placeOf(raster), place);
+        }
+        const auto other = SpatialReference::fromCode(25832);
+        RasterSource::open(raster)->setReference(other);
+        const auto moved = placeOf(raster);
+        EXPECT_EQ(std::get<0>(moved), 25832);
+        if (const auto beside = referenceBeside(raster); !kind.ofAll.contains("roads.prj"))
+            EXPECT_TRUE(!beside.isKnown() || beside == other);
+        const std::string renamed = scene + "/c" + extensionOf(raster);
+        moveRasterFiles(raster, renamed);
+        EXPECT_EQ(placeOf(renamed), moved);
+        for (const auto& [name, text] : kind.own) EXPECT_FALSE(fileExists(scene + "/" + name)) << name;
+        removeRasterFiles(renamed);
+        std::set<std::string> left;
+        for (const auto& [name, text] : kind.ofAll) {
+            left.insert(name);
+            EXPECT_EQ(whole(name), text);
+        }
+        EXPECT_EQ(names(), left);
+        std::filesystem::remove_all(scene);
+        std::filesystem::remove_all(path("away"));
+    }
+}
 
 // Both texts that suppliers write, and GDAL finds the same numbers in them.
 TEST_F(GeoreferenceFilesTest, readsCoefficients) {

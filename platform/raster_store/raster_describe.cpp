@@ -4,6 +4,7 @@
 #include "platform/core/path.h"
 #include "platform/raster_store/aux_file.h"
 #include "platform/raster_store/formats.h"
+#include "platform/raster_store/georeference_files.h"
 
 #include <gdal_rat.h>
 
@@ -104,6 +105,7 @@ RasterInfo describeRaster(const std::string& path, GDALDataset& dataset) {
         info.groundPoints.push_back(
             {points[i].dfGCPPixel, points[i].dfGCPLine, points[i].dfGCPX, points[i].dfGCPY, points[i].dfGCPZ});
     info.reference = ownReferenceOf(dataset);
+    if (!info.reference.isKnown()) info.reference = referenceBeside(path);
     return info;
 }
 

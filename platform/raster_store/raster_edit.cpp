@@ -8,6 +8,7 @@
 #include "platform/raster_store/dataset_files.h"
 #include "platform/raster_store/file_change.h"
 #include "platform/raster_store/file_place.h"
+#include "platform/raster_store/georeference_files.h"
 #include "platform/raster_store/plain_header.h"
 #include "platform/raster_store/path_tests.h"
 #include "platform/raster_store/pyramid_build.h"
@@ -310,9 +311,7 @@ void RasterSource::setNoData(int32_t band, std::optional<double> value) {
 
 namespace {
 
-// GDAL only writes it together with the pixels.
-void tellInPrjFile(const std::string& raster, const SpatialReference& reference) {
-    const std::string file = withExtension(raster, "prj");
+void tellInPrjFile(const std::string& raster, const std::string& file, const SpatialReference& reference) {
     ScratchFileHelper scratch;
     const std::string made = joinPath(scratch.makeFolder(), splitPath(file).name);
     replaceFile(made, reference.prjText());
@@ -323,7 +322,17 @@ void tellInPrjFile(const std::string& raster, const SpatialReference& reference)
 }  // namespace
 
 void RasterSource::setReference(const SpatialReference& reference) {
-    if (info()->driver == "AAIGrid") return tellInPrjFile(path(), reference), refresh();
+    // GDAL only writes this one together with the pixels.
+    if (info()->driver == "AAIGrid") return tellInPrjFile(path(), withExtension(path(), "prj"), reference), refresh();
+    SpatialReference own;
+    use([&](GDALDataset& dataset) { own = ownReferenceOf(dataset); });
+    std::string beside = own.isKnown() ? "" : prjFileOf(path());
+    const bool isShared = !beside.empty() && vexa::isShared(path(), beside);
+    if (!reference.isKnown() && isShared) fail(E_FAIL, beside + " also tells the reference of others.");
+    if (isShared) beside.clear();
+    if (!beside.empty() && reference.isKnown() &&
+        SpatialReference::fromText(reference.prjText()).sameAs(reference))  // such texts know no heights
+        return tellInPrjFile(path(), beside, reference), refresh();
     const OGRSpatialReference text = gdalReferenceOf(reference);
     change({.make = [&](GDALDataset& dataset) { return dataset.SetSpatialRef(reference.isKnown() ? &text : nullptr); },
             .isThere =
@@ -336,6 +345,7 @@ void RasterSource::setReference(const SpatialReference& reference) {
                     if (reference.isKnown()) setAuxReference(path, reference.text());
                 },
             .correct = [&](const std::string& path) { correctFeet(path, reference.unitFactor()); }});
+    if (!beside.empty()) removeFile(beside), refresh();  // it would go on to say what was true before
 }
 
 void RasterSource::setTransform(const std::array<double, 6>& transform) {

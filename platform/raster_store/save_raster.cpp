@@ -13,6 +13,7 @@
 #include "platform/raster_store/lost_writes.h"
 #include "platform/raster_store/key_properties.h"
 #include "platform/raster_store/path_tests.h"
+#include "platform/raster_store/raster_describe.h"
 #include "platform/raster_store/raster_writer.h"
 #include "platform/raster_store/save_folder.h"
 #include "platform/raster_store/window_read.h"
@@ -196,8 +197,8 @@ DatasetHandle retold(GDALDataset& dataset, const CellWindow& part, rstPixelType 
     DatasetHandle view(GDALDataset::FromHandle(GDALTranslate("", GDALDataset::ToHandle(&dataset), how.get(), nullptr)));
     if (!view) errors.raise("can't be written");
     place.tell(*view);
-    tellDescriptions(descriptions, *view);  // of parts and other types GDAL forgets some
     if (!place.reference.isKnown()) view->SetSpatialRef(nullptr);
+    tellDescriptions(descriptions, *view);  // of parts and other types GDAL forgets some
     return view;
 }
 
@@ -225,6 +226,7 @@ std::shared_ptr<RasterSource> translate(const RasterSource& source, const std::s
     const FilePlace told = place.inHeader(format);
     const CPLStringList creation = creationOptions(
         format, type, {part.columns, part.rows, info->bands.size(), !info->bands.back().isAlpha}, options.options);
+    checkPacking(format, type, {part.columns, part.rows, info->bands.size()}, creation);
     const bool areOfOthers = changesPixels(format, creation) || isAuxOutdated(source.path());  // the statistics
     const bool isRetold = areOfOthers || type != info->type() || options.part || options.place ||
                           told.transform != FilePlace::of(source).ofPart(part).transform ||
@@ -248,7 +250,9 @@ std::shared_ptr<RasterSource> translate(const RasterSource& source, const std::s
             return !stopped;
         };
         GDALTranslateOptionsSetProgress(how.get(), &report, const_cast<Progress*>(&progress));
-        const DatasetHandle view = isRetold ? retold(dataset, part, type, told, descriptions, errors) : nullptr;
+        const bool isPlacedBeside = told.reference.isKnown() && !ownReferenceOf(dataset).isKnown();
+        const DatasetHandle view =
+            isRetold || isPlacedBeside ? retold(dataset, part, type, told, descriptions, errors) : nullptr;
         if (areOfOthers) forgetStatistics(*view);
         int wrongUse = FALSE;
         DatasetHandle copy(GDALDataset::FromHandle(GDALTranslate(
