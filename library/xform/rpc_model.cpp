@@ -1,8 +1,10 @@
 #include "xform/rpc_model.h"
 
 #include "platform/com/error.h"
+#include "platform/geometry/longitudes.h"
 #include "platform/raster_core/vectorized.h"
 #include "xform/control_points.h"
+#include "xform/ground.h"
 
 #include <Eigen/QR>
 
@@ -146,6 +148,7 @@ RpcModel RpcModel::fit(std::span<const WKSPointZ> ground, std::span<const Coord>
         const double sum = ground[i].x + ground[i].y + ground[i].z + image[i].x + image[i].y;
         if (std::isfinite(sum)) from.push_back(ground[i]), to.push_back({image[i].x, -image[i].y});
     }
+    joinOverDateLine(std::span(from));
     const size_t count = from.size();
     if (count < 8) fail(E_TOO_FEW_POINTS, "A rational polynomial model needs at least 8 control points.");
 
@@ -171,8 +174,9 @@ RpcModel RpcModel::fit(std::span<const WKSPointZ> ground, std::span<const Coord>
     if (sample.offset > 1) sample.scale = sample.offset;
 
     RpcModel model;
-    const double head[10] = {line.offset, sample.offset, latitude.offset, longitude.offset, height.offset,
-                             line.scale,  sample.scale,  latitude.scale,  longitude.scale,  height.scale};
+    const double head[10] = {line.offset,     sample.offset, latitude.offset, wrappedLongitude(longitude.offset),
+                             height.offset,   line.scale,    sample.scale,    latitude.scale,
+                             longitude.scale, height.scale};
     std::ranges::copy(head, model.values.begin());
 
     const auto rows = static_cast<Eigen::Index>(count);

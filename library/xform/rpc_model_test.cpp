@@ -64,6 +64,9 @@ TEST(RpcModel, fitsAScannerAndLeadsBack) {
             EXPECT_NEAR(places[i].y, given.ground[i].y, 1e-9);
         }
     }
+    Pairs acrossDateLine = pairs(7, 4, 1000);
+    for (WKSPointZ& place : acrossDateLine.ground) place.x += place.x < 12 ? 168 : -192;
+    EXPECT_LT(worstOff(RpcModel::fit(acrossDateLine.ground, acrossDateLine.image), acrossDateLine), 1e-3);
     const Pairs between = pairs(12, 5, 611);
     const Pairs given = pairs(7, 4, 1000);
     EXPECT_LT(worstOff(RpcModel::fit(given.ground, given.image), between), 2e-3);
