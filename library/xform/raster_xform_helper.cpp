@@ -19,17 +19,34 @@ Box2 areaOf(IEnvelope* envelope) {
     return area;
 }
 
-// About `count` places a square apart, from the lower left; the right and upper edges are left out.
-std::vector<Coord> places(const Box2& area, int32_t count) {
+// About `count` places a square apart, from the lower left; the right and upper edges are left out. In a long area they
+// lie closer together across it, so that there are at least so many lines of them each way.
+std::vector<Coord> places(const Box2& area, int32_t count, int32_t leastLines = 1) {
     const double step = std::sqrt(area.width() * area.height() / count);
-    const auto columns = static_cast<int64_t>(std::ceil(area.width() / step - 1e-9)),
-               rows = static_cast<int64_t>(std::ceil(area.height() / step - 1e-9));
+    const auto along = [&](double from, double length) {
+        const auto lines = static_cast<int64_t>(std::ceil(length / step - 1e-9));
+        std::vector<double> all(static_cast<size_t>(std::max<int64_t>(lines, leastLines)));
+        const double apart = lines < leastLines ? length / leastLines : step;
+        for (size_t i = 0; i < all.size(); ++i) all[i] = from + static_cast<double>(i) * apart;
+        return all;
+    };
+    const std::vector<double> columns = along(area.xMin, area.width()), rows = along(area.yMin, area.height());
     std::vector<Coord> all;
-    for (int64_t column = 0; column < columns; ++column)
-        for (int64_t row = 0; row < rows; ++row)
-            all.push_back(
-                {area.xMin + static_cast<double>(column) * step, area.yMin + static_cast<double>(row) * step});
+    for (const double x : columns)
+        for (const double y : rows) all.push_back({x, y});
     return all;
+}
+
+void sample(IGeodataXform& xform, IEnvelope* area, std::vector<Coord> points, IPointCollection* image,
+            IPointCollection* map) {
+    const auto size = static_cast<int32_t>(points.size());
+    const auto* data = reinterpret_cast<const WKSPoint*>(points.data());
+    Ref<ISpatialReference> reference;
+    check(area->get_SpatialReference(reference.out()));
+    setReference(map, reference.get());
+    check(map->AddPoints(size, data));
+    moveThrough(xform, TransformReverse, points);
+    check(image->AddPoints(size, data));
 }
 
 class RasterXformHelper final : public Object<RasterXformHelper, IRasterXformHelper2> {
@@ -61,31 +78,21 @@ public:
     HRESULT SamplePoints(IGeodataXform* xform, IEnvelope* area, int32_t count, IPointCollection* image,
                          IPointCollection* map) override {
         if (!xform || !area || !image || !map || count < 1) return E_INVALIDARG;
-        return guarded([&] {
-            std::vector<Coord> points = places(areaOf(area), count);
-            const auto size = static_cast<int32_t>(points.size());
-            const auto* data = reinterpret_cast<const WKSPoint*>(points.data());
-            Ref<ISpatialReference> reference;
-            check(area->get_SpatialReference(reference.out()));
-            setReference(map, reference.get());
-            check(map->AddPoints(size, data));
-            moveThrough(*xform, TransformReverse, points);
-            check(image->AddPoints(size, data));
-        });
+        return guarded([&] { sample(*xform, area, places(areaOf(area), count), image, map); });
     }
     HRESULT ApproximatePolynomial(IGeodataXform* xform, IEnvelope* area, int32_t order,
                                   IGeodataXform** simpler) override {
         if (!Poly2::isOrder(order)) return E_INVALIDARG;
         const int32_t count = 4 * (std::max(order, 1) + 1) * (std::max(order, 1) + 2);
         return approximate<IPolynomialXform>(
-            classes::PolynomialXform, xform, area, count, simpler,
+            classes::PolynomialXform, xform, area, count, std::max(order, 1) + 1, simpler,
             [order](IPolynomialXform& made, IPointCollection* image, IPointCollection* map) {
                 return made.DefineFromControlPoints(image, map, order);
             });
     }
     HRESULT ApproximateProjective(IGeodataXform* xform, IEnvelope* area, IGeodataXform** simpler) override {
         return approximate<IProjectiveXform>(
-            classes::ProjectiveXform, xform, area, 80, simpler,
+            classes::ProjectiveXform, xform, area, 80, 2, simpler,
             [](IProjectiveXform& made, IPointCollection* image, IPointCollection* map) {
                 return made.DefineFromControlPoints(image, map);
             });
@@ -147,14 +154,15 @@ public:
 
 private:
     template<class I, class Fit>
-    HRESULT approximate(const Guid& classId, IGeodataXform* xform, IEnvelope* area, int32_t count,
+    HRESULT approximate(const Guid& classId, IGeodataXform* xform, IEnvelope* area, int32_t count, int32_t leastLines,
                         IGeodataXform** simpler, Fit&& fit) {
         if (!simpler) return E_POINTER;
         *simpler = nullptr;
+        if (!xform || !area) return E_INVALIDARG;
         return guarded([&] {
             const auto image = create<IPointCollection>(classes::Multipoint),
                        map = create<IPointCollection>(classes::Multipoint);
-            check(SamplePoints(xform, area, count, image.get(), map.get()));
+            sample(*xform, area, places(areaOf(area), count, leastLines), image.get(), map.get());
             const auto made = create<I>(classId);
             check(fit(*made, image.get(), map.get()));
             return give(simpler, Ref<IGeodataXform>(made));

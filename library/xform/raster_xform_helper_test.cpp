@@ -67,6 +67,9 @@ TEST(RasterXformHelper, FindsSimplerTransforms) {
     Ref<IGeodataXform> simpler;
     ASSERT_EQ(helper->ApproximatePolynomial(xform.get(), area.get(), 2, simpler.out()), S_OK);
     EXPECT_LT(misses(simpler), 1e-6);
+    const auto strip = newEnvelope({9, 47.0499, 9.2, 47.0501});
+    ASSERT_EQ(helper->ApproximatePolynomial(xform.get(), strip.get(), 2, simpler.out()), S_OK);
+    EXPECT_LT(misses(simpler), 1e-3) << "one row of points says nothing of what lies beside it";
     ASSERT_EQ(helper->ApproximateProjective(xform.get(), area.get(), simpler.out()), S_OK);
     EXPECT_LT(misses(simpler), 0.5);
     ASSERT_EQ(helper->ApproximateAffine(xform.get(), area.get(), simpler.out()), S_OK);
