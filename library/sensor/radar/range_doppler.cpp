@@ -54,7 +54,8 @@ RangeDopplerModel::Pixel RangeDopplerModel::toImage(const Geocentric& ground, do
         if (!(moved < 1e9) || i == 30) return {none, none, none, none};
     }
     const double line = (time - scene_.firstLineTime) / scene_.lineInterval;
-    if (!(line >= -0.5 && line <= scene_.lines - 0.5)) return {none, none, none, none};
+    constexpr double edge = 0.51;  // half a line, and what the way to the ground and back rounds
+    if (!(line >= -edge && line <= scene_.lines - 1 + edge)) return {none, none, none, none};
     near = time;
     const double range = lengthOf(way);
     const double along = scales_.empty() ? range - scene_.slantRange : scaleAt(time).toGround(range);

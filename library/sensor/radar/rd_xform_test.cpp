@@ -83,6 +83,20 @@ TEST(RDXform, placesTheTiePointsOfAProductAndLeadsBack) {
     }
 }
 
+// Its edges are the image's, to the last bit or not.
+TEST(RDXform, aFootprintIsTheWholeImageAgain) {
+    const Ref<IRDXform> xform = transformOf("sentinel1_slc");
+    int32_t columns = 0, rows = 0;
+    ASSERT_EQ(xform->get_Cols(&columns), S_OK);
+    ASSERT_EQ(xform->get_Rows(&rows), S_OK);
+    const Shape image = polygonOf({-0.5, 0.5 - rows, columns - 0.5, 0.5});
+    Ref<IGeometry> ground, back;
+    const auto high = xform.query<IGeodataXform2>();
+    ASSERT_EQ(high->ComputeFootprint(TransformForward, newGeometry(image).get(), 40, ground.out()), S_OK);
+    ASSERT_EQ(high->ComputeFootprint(TransformReverse, ground.get(), 40, back.out()), S_OK);
+    EXPECT_NEAR(areaOf(shapeOf(back.get())) / areaOf(image), 1, 0.001);
+}
+
 TEST(RDXform, changedPropertiesChangeTheAnswer) {
     const Ref<IRDXform> xform = transformOf("sentinel1_slc");
     const Json point = sample("sentinel1_slc")->all["geolocationGrid"][5];
