@@ -8,6 +8,7 @@
 
 #include "dataset/test_ramps.h"
 #include "platform/com/variant.h"
+#include "xform/transform_chain.h"
 
 #include <gdal_priv.h>
 
@@ -138,6 +139,33 @@ TEST_F(RasterGeometryTest, MovesTheExtentWithTheRaster) {
     EXPECT_TRUE(failed(proc->Warp(twice.get(), twice.get(), 1, raster.get())));
     EXPECT_EQ(proc->Resample(0, -1, raster.get()), E_INVALIDARG);
     EXPECT_TRUE(near(extentOf(raster), {whole.xMin + 10, whole.yMin, whole.xMax + 10, whole.yMax}));
+}
+
+// Such as a polynomial through control points, which a host made itself.
+TEST_F(RasterGeometryTest, TransformsWithoutAReferenceStayInTheLastOne) {
+    const Ref<IRasterDataset> dataset = make("a.tif");
+    const auto chains = proc.query<IRasterGeometryProc4>();
+    for (const int code : {32633, 3857}) {
+        const SpatialReference map = SpatialReference::fromCode(code);
+        const Ref<IRaster> raster = full(dataset);
+        check(raster.query<IRasterProps>()->put_SpatialReference(newReference(map).get()));
+        const Box2 before = extentOf(raster);
+        for (int i = 0; i < 2; ++i)
+            ASSERT_EQ(chains->AppendTransform(raster.get(), affineXform({1, 0, 35, 0, 1, 0}, nullptr).get()), S_OK);
+        Ref<ISpatialReference> reference;
+        check(raster.query<IRasterProps>()->get_SpatialReference(reference.out()));
+        EXPECT_TRUE(systemOf(reference.get()).sameAs(map)) << systemOf(reference.get()).name();
+        EXPECT_TRUE(near(extentOf(raster), {before.xMin + 70, before.yMin, before.xMax + 70, before.yMax}, 20)) << code;
+
+        Ref<IRasterDataset> saved;
+        const std::string name = std::to_string(code) + ".tif";
+        ASSERT_EQ(
+            raster.query<ISaveAs2>()->SaveAsRasterDataset(Bstr(name), place.get(), Bstr("TIFF"), nullptr, saved.out()),
+            S_OK);
+        const std::unique_ptr<GDALDataset> there(GDALDataset::Open(path(name).c_str()));
+        ASSERT_TRUE(there && there->GetSpatialRef());
+        EXPECT_STREQ(there->GetSpatialRef()->GetAuthorityCode(nullptr), std::to_string(code).c_str());
+    }
 }
 
 // Boxes around boxes would make it larger with every step.

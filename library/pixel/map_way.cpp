@@ -25,9 +25,7 @@ void makeReady(IGeodataXform* xform) {
 
 SpatialReference referenceBehind(IGeodataXform* xform, const SpatialReference& own) {
     if (!xform) return own;
-    Ref<ISpatialReference> reference;
-    check(xform->get_SpatialReference(reference.out()));
-    const SpatialReference side = systemOf(reference.get());
+    const SpatialReference side = systemOf(lastReferenceOf(*xform).get());
     return side.isKnown() ? side : own;
 }
 

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "pixel/map_way.h"
 #include "platform/com/activation.h"
 #include "platform/geometry/objects.h"
 #include "platform/raster_store/georeference_files.h"
@@ -96,12 +97,13 @@ bool areSame(const std::vector<Coord>& a, const std::vector<Coord>& b, const Gri
     return true;
 }
 
+SpatialReference referenceOf(const RasterInfo& file, IGeodataXform* way) {
+    return isIdentity(way) ? file.reference : referenceBehind(way, file.gridReference());
+}
+
 bool sayTheSame(const RasterInfo& file, IGeodataXform* way, const GridGeometry& cells) {
     const Ref<IGeodataXform> own = ownWay(file);
-    const auto referenceOf = [&](IGeodataXform* of) {
-        return isIdentity(of) ? file.reference : systemOf(referenceBehind(*of, TransformForward).get());
-    };
-    const SpatialReference here = referenceOf(own.get()), there = referenceOf(way);
+    const SpatialReference here = referenceOf(file, own.get()), there = referenceOf(file, way);
     const bool isSame = !there.isKnown() || here.sameAs(there);
     const std::vector<Coord> places = latticeOver(cells, 4);
     return isSame && areSame(inMap(own.get(), file.grid(), places), inMap(way, cells, places), cells);
@@ -193,7 +195,7 @@ std::optional<std::array<double, 6>> sixNumbersOf(IGeodataXform* way, const Grid
 std::optional<FilePlace> toldPlace(const RasterInfo& file, IGeodataXform* way) {
     const GridGeometry cells = file.grid();
     if (sayTheSame(file, way, cells)) return std::nullopt;
-    FilePlace place{isIdentity(way) ? file.reference : systemOf(referenceBehind(*way, TransformForward).get())};
+    FilePlace place{referenceOf(file, way)};
     const bool seesHeights = innerXform<ISensorXform>(way) != nullptr;
     if (!seesHeights) place.transform = sixNumbersOf(way, cells);
     if (place.transform) return place;

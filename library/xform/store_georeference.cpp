@@ -2,6 +2,7 @@
 #include "platform/core/containers.h"
 #include "platform/core/file.h"
 #include "platform/function_rasters/function_file.h"
+#include "platform/geometry/extent_through.h"
 #include "platform/raster_core/grid_geometry.h"
 #include "platform/raster_core/raster_settings.h"
 #include "platform/raster_store/dataset_files.h"
@@ -30,7 +31,7 @@ Ref<IGeodataXform> storeForAll(const std::string& path, const std::string& world
     const GridGeometry cells = file->info()->grid();
     const auto place = sixNumbersOf(&way, cells);
     if (!place) return Ref(&way);
-    const Ref<ISpatialReference> reference = referenceBehind(way, TransformForward);
+    const Ref<ISpatialReference> reference = lastReferenceOf(way);
     const bool isKnown = systemOf(reference.get()).isKnown();
     const auto left = [&] {
         file->refresh();

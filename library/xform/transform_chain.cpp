@@ -106,7 +106,7 @@ void EditedRaster::set(IGeodataXform* whole, Coord more) const {
         const Ref<IGeodataXform> way = whole ? Ref(whole) : ownChain().whole();
         check(raster->put_GeodataXform(way.get()));
         const Ref<IEnvelope> extent =
-            newEnvelope(extentThrough(*way).grown(more.x, more.y), vexa::referenceBehind(*way, TransformForward).get());
+            newEnvelope(extentThrough(*way).grown(more.x, more.y), lastReferenceOf(*way).get());
         if (const auto analysis = raster.query<IRasterAnalysisProps>())
             check(analysis->putref_AnalysisExtent(extent.get()));
         check(props->put_Extent(extent.get()));

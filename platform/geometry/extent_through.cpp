@@ -23,17 +23,44 @@ Box2 asTold(IGeodataXform& way, const Box2& area) {
     return boxOf(extent.get());
 }
 
+void collect(const Ref<IGeodataXform>& way, std::vector<Ref<IGeodataXform>>& steps) {
+    if (!way) return;
+    if (const auto approximation = way.query<IApproximationXform>()) {
+        Ref<IGeodataXform> inner;
+        check(approximation->get_GeodataXform(inner.out()));
+        return collect(inner, steps);
+    }
+    const auto chain = way.query<ICompositeXform>();
+    if (!chain) return steps.push_back(way);
+    int32_t count = 0;
+    check(chain->get_Count(&count));
+    for (int32_t i = 0; i < count; ++i) {
+        Ref<IGeodataXform> member;
+        check(chain->get_Xform(i, member.out()));
+        collect(member, steps);
+    }
+}
+
 }  // namespace
 
+std::vector<Ref<IGeodataXform>> stepsOf(IGeodataXform& way) {
+    std::vector<Ref<IGeodataXform>> steps;
+    collect(Ref(&way), steps);
+    return steps;
+}
+
+Ref<ISpatialReference> lastReferenceOf(IGeodataXform& way) {
+    const std::vector<Ref<IGeodataXform>> steps = stepsOf(way);
+    for (size_t i = steps.size(); i-- > 0;) {
+        Ref<ISpatialReference> reference;
+        check(steps[i]->get_SpatialReference(reference.out()));
+        if (reference && !reference.query<IUnknownCoordinateSystem>()) return reference;
+    }
+    return nullptr;
+}
+
 Box2 extentThrough(IGeodataXform& way, const Box2& area) {
-    Ref<IGeodataXform> inner(&way);
-    if (const auto approximation = inner.query<IApproximationXform>())
-        check(approximation->get_GeodataXform(inner.out()));
-    const auto chain = inner.query<ICompositeXform>();
-    int32_t count = 0;
-    if (chain) check(chain->get_Count(&count));
-    std::vector<Ref<IGeodataXform>> steps(static_cast<size_t>(count));
-    for (int32_t i = 0; i < count; ++i) check(chain->get_Xform(i, steps[static_cast<size_t>(i)].out()));
+    const std::vector<Ref<IGeodataXform>> steps = stepsOf(way);
     size_t first = steps.size();
     while (first > 0 && isOfPlane(steps[first - 1])) --first;
     if (steps.size() - first < 2) return asTold(way, area);
