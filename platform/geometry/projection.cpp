@@ -280,6 +280,20 @@ double metresBetween(const SpatialReference& map, Coord a, Coord b) {
     return distanceIn(down.to(), down.apply(a), down.apply(b));
 }
 
+namespace {
+
+// Maps that look down on a pole show it as any other place. Elsewhere it is a line or a sharp corner, or lies nowhere.
+bool isPlainAround(const SpatialReference& map, double pole) {
+    if (!map.isProjected()) return false;
+    const double latitude = std::copysign(89, pole);
+    Coord p[] = {{0, latitude}, {90, latitude}, {180, latitude}, {-90, latitude}};
+    Projection(map.geographic().inDegrees(), map.withVertical(0)).apply(p);
+    return std::hypot(p[0].x + p[2].x - p[1].x - p[3].x, p[0].y + p[2].y - p[1].y - p[3].y) <
+           0.1 * std::hypot(p[0].x - p[2].x, p[0].y - p[2].y);  // false for not-a-number
+}
+
+}  // namespace
+
 bool ProjectCellSize(double& width, double& height, const SpatialReference& from, const SpatialReference& to,
                      const Box2& extent) {
     if (from.sameAs(to, SpatialReference::exceptHeights)) return true;
@@ -295,9 +309,11 @@ bool ProjectCellSize(double& width, double& height, const SpatialReference& from
                      : Coord{};
             middle = Projection(from.geographic().inDegrees(), from.withVertical(0)).apply(place);
         }
-        const bool goesRoundPole = to.isGeographic() && from.isProjected() &&
-                                   (holdsPole(extent, projection, 90 / to.degreesPerUnit()) ||
-                                    holdsPole(extent, projection, -90 / to.degreesPerUnit()));
+        const auto goesRound = [&](double pole) {
+            return holdsPole(extent, Projection(from.withVertical(0), from.geographic().inDegrees()), pole) &&
+                   !isPlainAround(to, pole);
+        };
+        const bool goesRoundPole = from.isProjected() && (goesRound(90) || goesRound(-90));
         // Where a cell in the middle is torn apart by the end of the longitudes, or goes round a pole, another one tells more.
         double newWidth = 0, newHeight = 0;
         for (const double share : {0.5, 0.25, 0.75, 0.05}) {
