@@ -1,14 +1,13 @@
 #include "pixel/map_way.h"
 
 #include <vexa/camera.h>
+#include <vexa/xforms.h>
 
 #include "platform/com/error.h"
 #include "platform/geometry/extent_through.h"
 
+#include <algorithm>
 #include <cmath>
-#include <limits>
-#include <numbers>
-#include <vector>
 
 namespace vexa {
 
@@ -19,6 +18,30 @@ void makeReady(IGeodataXform* xform) {
     double z = 0;
     if (queryAs<ICameraXform2>(xform) && queryAs<ISensorXform2>(xform)->GetNearestZ(0, 0, &z) == E_NO_TERRAIN)
         check(queryAs<IRasterXform>(xform)->Prepare(0, 0, 0, nullptr));
+}
+
+HRESULT move(IGeodataXform& step, vexaTransformDirection direction, std::span<Coord> places) {
+    static_assert(sizeof(Coord) == sizeof(WKSPoint));
+    return step.Transform(direction, static_cast<int32_t>(places.size()), reinterpret_cast<WKSPoint*>(places.data()));
+}
+
+// A chain that waits for heights is one step: without them it changes nothing.
+std::vector<Ref<IGeodataXform>> membersOf(const Ref<IGeodataXform>& xform) {
+    const auto chain = xform.query<ICompositeXform>();
+    VARIANT_BOOL waits = VARIANT_FALSE;
+    if (const auto sensor = chain.query<ISensorXform>()) check(sensor->get_RequireDEM(&waits));
+    if (!chain || waits) return xform ? std::vector{xform} : std::vector<Ref<IGeodataXform>>();
+    int32_t count = 0;
+    check(chain->get_Count(&count));
+    std::vector<Ref<IGeodataXform>> members(static_cast<size_t>(count));
+    for (int32_t i = 0; i < count; ++i) check(chain->get_Xform(i, members[static_cast<size_t>(i)].out()));
+    return members;
+}
+
+// Models of sensors find a place whatever turn its longitude is told in.
+bool seesGlobe(IGeodataXform& step) {
+    const std::vector<Ref<IGeodataXform>> steps = stepsOf(step);
+    return !steps.empty() && steps.back().query<ISensorXform>();
 }
 
 }  // namespace
@@ -38,41 +61,82 @@ MapWay::MapWay(const GridGeometry& grid, const SpatialReference& own, Ref<IGeoda
       transformations_(std::move(transformations)) {
     if (side_.isKnown() && map_.isKnown() && !side_.sameAs(map_))
         toSource_ = CoordinateChain(map_, side_, transformations_.get());
+    if (toSource_)
+        if (const ReturnTest test(map_); side_.isProjected() || test.isNeeded()) test_ = test;
     makeReady(xform_.get());
-    if (!xform_ && own.isGeographic()) turn_ = 360 / own.degreesPerUnit() / grid.cellWidth;
+    divide();
+    findTurn();
 }
 
-// Far from where a projection is meant to be used, it may answer with a place that belongs to another one: only what leads
-// back again is true. Between two datums the way back may be another one, some hundred metres apart.
+void MapWay::divide() {
+    const std::vector<Ref<IGeodataXform>> members = membersOf(xform_);
+    Stretch stretch;
+    const auto end = [&](size_t count, const SpatialReference& reference) {
+        const bool isSensor = !stretch.steps.empty() && seesGlobe(*stretch.steps.back());
+        if (reference.isGeographic() && !isSensor) {
+            stretch.middle = grid_.extent().centre();
+            for (size_t i = 0; i < count; ++i)
+                if (failed(move(*members[i], TransformForward, {&stretch.middle, 1}))) stretch.middle.x = NAN;
+            if (std::isfinite(stretch.middle.x)) stretch.turn = 360 / reference.degreesPerUnit();
+        }
+        stretches_.push_back(std::exchange(stretch, {}));
+    };
+    for (size_t i = 0; i < members.size(); ++i) {
+        if (const auto projection = members[i].query<ICoordinateXform2>()) {
+            Ref<ISpatialReference> input;
+            check(projection->get_InputSpatialReference(input.out()));
+            end(i, systemOf(input.get()));
+        }
+        stretch.steps.push_back(members[i]);
+    }
+    end(members.size(), side_);
+}
+
+// Where the cells lie evenly in degrees, whatever way up, a turn is the same number of them everywhere. Their columns then
+// tell better than longitudes where a tilted source begins and ends.
+void MapWay::findTurn() {
+    const auto& [steps, turn, middle] = stretches_.front();
+    if (turn == 0 || std::ranges::any_of(steps, [](const auto& step) { return seesGlobe(*step); })) return;
+    if (steps.empty()) {
+        turn_ = turn / grid_.cellWidth;
+        return;
+    }
+    const double x = middle.x + turn / 8, y = middle.y + turn / 32;
+    Coord p[] = {{middle.x - turn, middle.y}, middle, {middle.x + turn, middle.y}, {x, y}, {x + turn, y}};
+    for (size_t i = steps.size(); i-- > 0;)
+        if (failed(move(*steps[i], TransformReverse, p))) return;
+    for (Coord& place : p) place = grid_.cellsAt(place);
+    const Coord one{p[2].x - p[1].x, p[2].y - p[1].y};
+    const auto isOne = [&](Coord a, Coord b) { return std::hypot(b.x - a.x - one.x, b.y - a.y - one.y) < 0.01; };
+    if (!isOne(p[0], p[1]) || !isOne(p[3], p[4]) || std::abs(one.x) <= std::abs(one.y)) return;
+    turn_ = std::abs(one.x), rise_ = std::abs(one.y) < 0.01 ? 0 : std::copysign(one.y, one.x * one.y);
+}
+
 void MapWay::project(std::span<Coord> places) const {
+    if (!test_) return toSource_->apply(TransformForward, places);
     const std::vector<Coord> wanted(places.begin(), places.end());
     toSource_->apply(TransformForward, places);
-    if (!side_.isProjected()) return;
     std::vector<Coord> back(places.begin(), places.end());
     toSource_->apply(TransformReverse, back);
-    const double unit = map_.isGeographic() ? map_.degreesPerUnit() : 0;
-    for (size_t i = 0; i < back.size(); ++i) {
-        double x = std::abs(back[i].x - wanted[i].x);
-        const double y = std::abs(back[i].y - wanted[i].y);
-        if (unit > 0)  // all longitudes are one at a pole
-            x = std::abs(std::remainder(x * unit, 360)) * std::cos(wanted[i].y * unit * std::numbers::pi / 180);
-        const double most = unit > 0 ? 0.01 : 1000 / map_.unitFactor();
-        if (!(x < most && y < most))
-            places[i] = {std::numeric_limits<double>::quiet_NaN(), std::numeric_limits<double>::quiet_NaN()};
-    }
+    test_->apply(wanted, back, places);
+}
+
+void MapWay::Stretch::toCells(std::span<Coord> places) const {
+    if (steps.empty()) return;
+    if (turn > 0)
+        for (Coord& place : places) place.x -= std::round((place.x - middle.x) / turn) * turn;
+    for (size_t i = steps.size(); i-- > 0;) check(move(*steps[i], TransformReverse, places));
 }
 
 void MapWay::toCells(std::span<Coord> places) const {
     if (toSource_) project(places);
-    if (xform_) {
-        static_assert(sizeof(Coord) == sizeof(WKSPoint));
-        check(xform_->Transform(TransformReverse, static_cast<int32_t>(places.size()),
-                                reinterpret_cast<WKSPoint*>(places.data())));
-    }
+    for (size_t i = stretches_.size(); i-- > 0;) stretches_[i].toCells(places);
     const double first = grid_.columns / 2.0 - turn_ / 2;
     for (Coord& place : places) {
         place = grid_.cellsAt(place);
-        if (turn_ > 0) place.x -= std::floor((place.x - first) / turn_) * turn_;
+        if (!(turn_ > 0)) continue;
+        const double turns = std::floor((place.x - first) / turn_);
+        place.x -= turns * turn_, place.y -= turns * rise_;
     }
 }
 

@@ -1,7 +1,9 @@
 // The one way from the cells of a source to the map and back: through a geodata transform where there is one, then into
 // the map's reference. Extents, cell sizes and the places of pixels all follow it.
 //
-// Longitudes go round: a place comes back in the turn in which the source lies, be it from -180 or from 0 on.
+// Longitudes go round: the same place lies at -170 and at 190. Projections answer in any turn, but transforms that shift,
+// tilt or bend a plane lead from one of them to the cells, the one in which they show the source. So the way back to the
+// cells is walked in stretches that begin behind a projection, or in the map: there, places come into the source's turn.
 #pragma once
 
 #include <vexa/ref.h>
@@ -31,7 +33,8 @@ public:
     // Columns and rows in the source, counted from its upper left corner; not-a-number where none leads there. Columns
     // lie in the turn that has the source in its middle.
     void toCells(std::span<Coord> places) const;
-    double turn() const { return turn_; }  // cells in a whole turn of longitudes; 0: the source's don't go round
+    // Cells in a whole turn of longitudes; 0: the source's don't go round, or not along its rows.
+    double turn() const { return rise_ == 0 ? turn_ : 0; }
     // A column in the turn that has the source in its middle; it is out by one turn at most.
     double inTurn(double column) const {
         const double first = grid_.columns / 2.0 - turn_ / 2;
@@ -46,6 +49,14 @@ public:
     std::pair<double, double> toMap(double cellWidth, double cellHeight, const Box2& area) const;  // of cells there
 
 private:
+    struct Stretch {
+        std::vector<Ref<IGeodataXform>> steps;  // from the cells on
+        double turn = 0;                        // of the longitudes in which it ends; 0: they may lie in any
+        Coord middle;                           // of the source there
+        void toCells(std::span<Coord> places) const;
+    };
+    void divide();
+    void findTurn();
     void project(std::span<Coord> places) const;
 
     const GridGeometry grid_;
@@ -54,8 +65,10 @@ private:
     const Ref<IGeodataXform> xform_;
     const Ref<IGeoTransformationOperationSet> transformations_;
     std::optional<CoordinateChain> toSource_;
+    std::optional<ReturnTest> test_;  // where the projection may answer with other places
+    std::vector<Stretch> stretches_;  // from the cells on
     bool smooth_ = true;
-    double turn_ = 0;
+    double turn_ = 0, rise_ = 0;  // columns and rows in a whole turn
 };
 
 // The reference in which a transform shows a source.

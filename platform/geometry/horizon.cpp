@@ -80,28 +80,23 @@ Horizon findHorizon(const SpatialReference& reference) {
     return {whole.left, generalized(unionOf(runs), 1e-9)};
 }
 
-}  // namespace
-
-Horizon horizonOf(const SpatialReference& reference) {
-    if (!reference.isProjected()) return {};
+// What `find` answers for a reference, worked out once.
+template<class T, T find(const SpatialReference&)> T kept(const SpatialReference& reference) {
     static std::mutex lock;
-    static std::map<uint64_t, Horizon> known;
+    static std::map<uint64_t, T> known;
     {
         const std::lock_guard guard(lock);
         if (const auto found = known.find(reference.id()); found != known.end()) return found->second;
     }
-    const Horizon found = findHorizon(reference);
+    const T found = find(reference);
     const std::lock_guard guard(lock);
     if (known.size() >= 1000) known.clear();
     return known[reference.id()] = found;
 }
 
-std::optional<std::pair<double, double>> turnOf(const SpatialReference& reference) {
-    if (reference.isGeographic()) {
-        const double half = std::numbers::pi / reference.unitFactor();
-        return std::pair(-half, half);
-    }
-    if (!reference.isProjected()) return std::nullopt;
+using Turn = std::optional<std::pair<double, double>>;
+
+Turn findTurn(const SpatialReference& reference) {
     // On an upright cylinder meridians are lines of equal x at equal distances, and parallels are lines of equal y.
     const SpatialReference flat = reference.withVertical(0);
     const Projection projection(flat.geographic().inDegrees(), flat);
@@ -114,6 +109,20 @@ std::optional<std::pair<double, double>> turnOf(const SpatialReference& referenc
         !near(p[3].y, p[4].y))
         return std::nullopt;
     return std::pair(p[0].x - 6 * std::fabs(step), p[0].x + 6 * std::fabs(step));
+}
+
+}  // namespace
+
+Horizon horizonOf(const SpatialReference& reference) {
+    return reference.isProjected() ? kept<Horizon, findHorizon>(reference) : Horizon();
+}
+
+Turn turnOf(const SpatialReference& reference) {
+    if (reference.isGeographic()) {
+        const double half = std::numbers::pi / reference.unitFactor();
+        return std::pair(-half, half);
+    }
+    return reference.isProjected() ? kept<Turn, findTurn>(reference) : std::nullopt;
 }
 
 bool wrapsAround(const SpatialReference& reference, double xMin, double xMax, double cellWidth) {

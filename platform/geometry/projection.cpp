@@ -105,6 +105,22 @@ Coord Projection::apply(Coord point, vexaTransformDirection direction) const {
     return point;
 }
 
+ReturnTest::ReturnTest(const SpatialReference& map)
+    : unit_(map.isGeographic() ? map.degreesPerUnit() : 0), most_(unit_ > 0 ? 0.01 : 1000 / map.unitFactor()) {
+    if (const auto turn = turnOf(map)) turn_ = turn->second - turn->first;
+    needed_ = map.isProjected() && turn_ == 0;
+}
+
+void ReturnTest::apply(std::span<const Coord> places, std::span<const Coord> back, std::span<Coord> there) const {
+    for (size_t i = 0; i < places.size(); ++i) {
+        double x = std::fabs(back[i].x - places[i].x);
+        const double y = std::fabs(back[i].y - places[i].y);
+        if (turn_ > 0 && x > turn_ / 2) x = std::fabs(std::remainder(x, turn_));
+        if (unit_ > 0) x *= unit_ * std::cos(places[i].y * unit_ * std::numbers::pi / 180);  // all are one at a pole
+        if (!(x < most_ && y < most_)) there[i] = {nan, nan};
+    }
+}
+
 namespace {
 
 // Between two datums longitudes change by next to nothing; but they may pass the end of the turn, and close to a pole
@@ -161,10 +177,9 @@ struct Rim {
     std::vector<Coord> places;
     std::vector<size_t> neighbours;  // of each, the one on the earth
 };
-Rim rimIn(std::span<const Coord> grid, size_t row, const SpatialReference& reference) {
-    const Projection toEarth(reference, reference.geographic());
-    std::vector<Coord> earth(grid.begin(), grid.end());
-    toEarth.apply(earth);
+template<class ToEarth>
+Rim rimIn(std::span<const Coord> grid, std::span<const Coord> onEarth, size_t row, ToEarth&& toEarth) {
+    std::vector<Coord> earth(onEarth.begin(), onEarth.end());
     Rim rim;
     std::vector<Coord> beside;
     for (size_t i = 0; i < grid.size(); ++i)
@@ -180,7 +195,7 @@ Rim rimIn(std::span<const Coord> grid, size_t row, const SpatialReference& refer
         for (size_t i = 0; i < middles.size(); ++i)
             middles[i] = {std::midpoint(middles[i].x, beside[i].x), std::midpoint(middles[i].y, beside[i].y)};
         earth = middles;
-        toEarth.apply(earth);
+        toEarth(earth);
         for (size_t i = 0; i < middles.size(); ++i) (std::isnan(earth[i].x) ? beside : rim.places)[i] = middles[i];
     }
     return rim;
@@ -238,7 +253,16 @@ Box2 projected(const Box2& box, const Projection& projection, double leftLongitu
             grid.push_back({std::lerp(box.xMin, box.xMax, static_cast<double>(k) / steps),
                             std::lerp(box.yMin, box.yMax, static_cast<double>(i) / steps)});
     const std::vector<Coord> source = grid;
-    projectArea(projection, grid, nullptr);
+    const ReturnTest test(projection.from());
+    const auto move = [&](std::span<Coord> points) {
+        const std::vector<Coord> before(points.begin(), points.end());
+        projectArea(projection, points, nullptr);
+        if (!test.isNeeded()) return;
+        std::vector<Coord> back(points.begin(), points.end());
+        projection.apply(back, nullptr, TransformReverse);
+        test.apply(before, back, points);
+    };
+    move(grid);
     const bool toLongitudes = projection.to().isGeographic();
     if (toLongitudes)
         for (size_t i = 0; i <= steps; ++i) {
@@ -247,9 +271,12 @@ Box2 projected(const Box2& box, const Projection& projection, double leftLongitu
             unwrapLongitudes(std::span(grid).subspan(i * row, row));
         }
     Box2 result;
-    for (const Coord p : grid) result.add(p);
+    constexpr double farthest = 1e8;  // metres; a pole that lies at no end of the map has no place there
+    const double metres = toLongitudes ? 0 : projection.to().unitFactor();
+    for (const Coord p : grid)
+        if (!(std::fabs(p.y) * metres > farthest)) result.add(p);
     if (projection.from().isProjected() && std::ranges::any_of(grid, [](Coord p) { return std::isnan(p.x); })) {
-        Rim rim = rimIn(source, row, projection.from());
+        Rim rim = rimIn(source, grid, row, move);
         projection.apply(rim.places);
         for (size_t i = 0; i < rim.places.size(); ++i) {
             Coord& place = rim.places[i];

@@ -37,6 +37,22 @@ private:
 // Whether places may be taken over where no transformation between the datums can be carried out: heights can't.
 bool goesWithoutShift(const SpatialReference& from, const SpatialReference& to);
 
+// Beyond its outline, or far from where it is meant to be used, a map may answer with a place that belongs to another one:
+// only what leads back again is true. Where a map goes round, as longitudes do, a whole turn leads back, too.
+class ReturnTest {
+public:
+    explicit ReturnTest(const SpatialReference& map);
+    bool isNeeded() const { return needed_; }  // on an upright cylinder everything leads back
+
+    // `places` of the map have led to `there`, and that leads to `back`. What doesn't return becomes not-a-number. Between
+    // two datums the way back may be another one, some hundred metres apart.
+    void apply(std::span<const Coord> places, std::span<const Coord> back, std::span<Coord> there) const;
+
+private:
+    double unit_ = 0, turn_ = 0, most_ = 0;  // degrees a unit, of a geographic system; and the map's own units
+    bool needed_ = false;
+};
+
 // As moved_shape.h says.
 Shape projected(const Shape& shape, const Projection& projection, double leftLongitude = -180);
 void projectPoints(Shape& shape, const Projection& projection,
