@@ -7,15 +7,17 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <chrono>
+#include <dirent.h>
 #include <fcntl.h>
 #include <filesystem>
 #include <linux/magic.h>
 #include <map>
+#include <memory>
 #include <mutex>
 #include <sys/file.h>
 #include <sys/stat.h>
 #include <sys/vfs.h>
+#include <thread>
 #include <unistd.h>
 #include <utility>
 
@@ -117,6 +119,72 @@ Draft::~Draft() {
     fs::remove_all(path_, ignored);
     ::close(lock_);
 }
+
+namespace {
+
+// Names are looked up in the open folder alone, whatever has taken its place since.
+void clearFolder(int folder) {
+    const int all = ::openat(folder, ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    const std::unique_ptr<DIR, int (*)(DIR*)> entries(all < 0 ? nullptr : ::fdopendir(all), ::closedir);
+    while (const dirent* const entry = entries ? ::readdir(entries.get()) : nullptr) {
+        const std::string_view name = entry->d_name;
+        if (name == "." || name == ".." || ::unlinkat(folder, entry->d_name, 0) == 0) continue;
+        const int below = ::openat(folder, entry->d_name, O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
+        if (below < 0) continue;
+        clearFolder(below);
+        ::close(below);
+        ::unlinkat(folder, entry->d_name, AT_REMOVEDIR);
+    }
+}
+
+// There are disks where everything belongs to one user, whoever made it.
+bool isOwn(const struct stat& facts, const std::string& target) {
+    if (facts.st_uid == ::geteuid()) return true;
+    try {
+        struct stat made;
+        return ::lstat(Draft::fileFor(target).path().c_str(), &made) == 0 && made.st_uid == facts.st_uid;
+    } catch (const Failure&) {
+        return false;
+    }
+}
+
+}  // namespace
+
+FoundFolder::FoundFolder(std::string path, const std::string& target, std::chrono::milliseconds patience)
+    : path_(std::move(path)) {
+    const auto refuse = [&](const char* why) {
+        fail(STG_E_ACCESSDENIED, target + " can't be written: " + path_ + " " + why + ".");
+    };
+    const auto end = std::chrono::steady_clock::now() + patience;
+    struct stat held, there;
+    for (;;) {
+        if (::mkdir(path_.c_str(), 0777) != 0 && errno != EEXIST) failWithErrno(target, "can't be written");
+        handle_ = ::open(path_.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
+        if (handle_ < 0 && errno == ENOENT) continue;  // its owner has just finished
+        if (handle_ < 0 && (errno == ENOTDIR || errno == ELOOP)) refuse("is in its way");
+        if (handle_ < 0) failWithErrno(target, "can't be written");
+        const bool isOurs = lock(handle_, LOCK_EX | LOCK_NB);
+        if (isOurs && ::fstat(handle_, &held) == 0 && ::lstat(path_.c_str(), &there) == 0 &&
+            held.st_ino == there.st_ino && held.st_dev == there.st_dev)
+            break;
+        ::close(std::exchange(handle_, -1));
+        if (isOurs) continue;
+        if (std::chrono::steady_clock::now() > end)
+            fail(STG_E_ACCESSDENIED, target + " is being written by somebody else.");
+        std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    }
+    if (isOwn(held, target)) return;
+    ::close(std::exchange(handle_, -1));
+    refuse("belongs to another user");
+}
+FoundFolder::~FoundFolder() {
+    if (!stays_) {
+        clear();
+        ::rmdir(path_.c_str());
+    }
+    ::close(handle_);
+}
+void FoundFolder::clear() const { clearFolder(handle_); }
 
 std::string temporaryFolder() {
     std::error_code error;

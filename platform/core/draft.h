@@ -7,6 +7,7 @@
 //     renameFile(draft.path() + "/City.qmd", "City.qmd");
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <string>
 #include <string_view>
@@ -34,6 +35,26 @@ private:
     Draft(const std::string& target, std::string path, bool isFolder, uint32_t mode);
     std::string path_;
     int lock_ = -1;
+};
+
+// A hidden folder whose name others shall find, as long as one of them works there. Whoever knows the name can put something
+// there first: a link isn't followed, and what another user has left isn't touched. Both are told.
+class FoundFolder {
+public:
+    // Made if need be, and held by one at a time, thread or process. What a killed one left is still in it. `target`: what is
+    // made there, by which failures are told.
+    FoundFolder(std::string path, const std::string& target, std::chrono::milliseconds patience);
+    FoundFolder(const FoundFolder&) = delete;
+    ~FoundFolder();  // gone, with all that is in it, unless it stays
+
+    const std::string& path() const { return path_; }
+    void clear() const;
+    void stay() { stays_ = true; }  // for whoever comes next
+
+private:
+    std::string path_;
+    int handle_ = -1;
+    bool stays_ = false;
 };
 
 bool isDraft(std::string_view path);

@@ -37,8 +37,8 @@ public:
             if (put > 0) content.remove_prefix(static_cast<size_t>(put));
         }
     }
-    void finish() {
-        if (::fsync(handle_) != 0 && errno != EINVAL) failWithErrno(path_, "can't be written");
+    void finish(bool waits = true) {
+        if (waits && ::fsync(handle_) != 0 && errno != EINVAL) failWithErrno(path_, "can't be written");
         if (::close(std::exchange(handle_, -1)) != 0) failWithErrno(path_, "can't be written");
     }
 
@@ -108,6 +108,15 @@ void replaceFile(const std::string& path, std::string_view content, uint32_t mod
     renameFile(draft.path(), path);
 }
 
+void writeSmallFile(const std::string& path, std::string_view content) {
+    const Draft draft = Draft::fileFor(path);
+    Handle file(draft, path);
+    if (!file) failWithErrno(path, "can't be written");
+    file.write(content);
+    file.finish(false);
+    if (::rename(draft.path().c_str(), path.c_str()) != 0) failWithErrno(path, "can't be written");
+}
+
 void renameFile(const std::string& from, const std::string& to) {
     if (::rename(from.c_str(), to.c_str()) != 0) failToRename(from, to);
     syncFolderOf(to);
@@ -170,7 +179,7 @@ std::string reserveTemporaryName(const std::string& name, const std::string& ext
 FileLock::FileLock(const std::string& path, Way way) {
     const bool waits = way == waiting || way == inTurn;
     for (;;) {
-        const int handle = ::open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0666);
+        const int handle = ::open(path.c_str(), O_RDWR | O_CREAT | O_NOFOLLOW | O_CLOEXEC, 0666);
         if (handle < 0) failWithErrno(path, "can't be locked");
         int locked;
         do locked = ::flock(handle, waits ? LOCK_EX : LOCK_EX | LOCK_NB);

@@ -17,6 +17,9 @@ bool readFileIfThere(const std::string& path,
 // that is there keeps its own.
 void replaceFile(const std::string& path, std::string_view content, uint32_t mode = 0666);
 
+// The same for thousands of files: none waits for the disk, and new ones have the usual mode.
+void writeSmallFile(const std::string& path, std::string_view content);
+
 void renameFile(const std::string& from, const std::string& to);    // takes the place of `to`
 bool renameIfFree(const std::string& from, const std::string& to);  // false when `to` exists: neither is touched
 void copyFile(const std::string& from, const std::string& to);      // with its mode; a killed process leaves a part

@@ -1,6 +1,7 @@
 #include "platform/raster_store/block_store.h"
 
 #include "platform/core/file.h"
+#include "platform/core/path.h"
 #include "platform/raster_core/nodata.h"
 #include "platform/raster_core/owned_plane.h"
 
@@ -73,7 +74,7 @@ void checkLayout(const BlockStoreLayout& layout) {
 class BlockLock {
 public:
     BlockLock(const std::string& store, int64_t block)
-        : handle_(::open((store + "/blocks.lock").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0666)) {
+        : handle_(::open((store + "/blocks.lock").c_str(), O_RDWR | O_CREAT | O_NOFOLLOW | O_CLOEXEC, 0666)) {
         if (handle_ < 0) failWithErrno(store, "can't be written");
         struct flock range {};
         range.l_type = F_WRLCK;
@@ -187,29 +188,8 @@ void BlockStore::replace(const std::string& path, const Plane& block) const {
     content.append(reinterpret_cast<const char*>(block.valid.data()), maskSize);
     content.append(static_cast<const char*>(packedSize ? packed : block.pixels), packedSize ? packedSize : size);
 
-    // The block is locked, so nobody else uses this name. What a killed writer left there is overwritten.
-    const std::string beside = path + ".part";
-    int handle = ::open(beside.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0666);
-    if (handle < 0 && errno == ENOENT) {
-        makeFolders(path.substr(0, path.rfind('/')), 0777);
-        handle = ::open(beside.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0666);
-    }
-    if (handle < 0) failWithErrno(path, "can't be written");
-    size_t done = 0;
-    while (done < content.size()) {
-        const ssize_t put = ::write(handle, content.data() + done, content.size() - done);
-        if (put < 0 && errno == EINTR) continue;
-        if (put <= 0) break;
-        done += static_cast<size_t>(put);
-    }
-    const int error = errno;
-    if (::close(handle) != 0 || done < content.size() || ::rename(beside.c_str(), path.c_str()) != 0) {
-        if (done < content.size()) errno = error;
-        const int reason = errno;
-        ::unlink(beside.c_str());
-        errno = reason;
-        failWithErrno(path, "can't be written");
-    }
+    makeFolders(splitPath(path).folder);
+    writeSmallFile(path, content);
 }
 
 // change(block, x, y, width, height, fromX, fromY) for each block that the window touches: its part of the window, and

@@ -48,34 +48,18 @@ SaveFolder::SaveFolder(std::string target, Others others) : target_(std::move(ta
     path_ = joinPath(folder_, parts.name);
 
     clearDrafts(parts.folder.empty() ? "." : parts.folder);
-    int turns = others == Others::wait ? 2000 : 10;  // of 5 milliseconds; who clears the folder needs less
-    for (;;) {
-        if (::mkdir(folder_.c_str(), 0777) != 0 && errno != EEXIST) failWithErrno(target_, "can't be written");
-        lock_ = ::open(folder_.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
-        if (lock_ < 0 && errno == ENOENT) continue;  // its owner has just finished
-        if (lock_ < 0) failWithErrno(target_, "can't be written");
-        if (::flock(lock_, LOCK_EX | LOCK_NB) != 0) {
-            ::close(lock_);
-            if (turns-- <= 0) fail(STG_E_ACCESSDENIED, target_ + " is being written by somebody else.");
-            ::usleep(5000);
-            continue;
-        }
-        struct stat held, there;
-        if (::fstat(lock_, &held) == 0 && ::stat(folder_.c_str(), &there) == 0 && held.st_ino == there.st_ino) break;
-        ::close(lock_);
+    // Who clears the folder needs little time.
+    beside_.emplace(folder_, target_, std::chrono::milliseconds(others == Others::wait ? 10'000 : 50));
+    try {
+        finishOld();
+    } catch (...) {
+        beside_->stay();
+        throw;
     }
-    finishOld();
-    std::error_code ignored;
-    for (const fs::directory_entry& left : fs::directory_iterator(folder_, ignored))
-        fs::remove_all(left.path(), ignored);
+    beside_->clear();
 }
 
-SaveFolder::~SaveFolder() {
-    std::error_code ignored;
-    if (!isHalfDone_) fs::remove_all(folder_, ignored);
-    forgetLostWrites(folder_ + "/");
-    if (lock_ >= 0) ::close(lock_);
-}
+SaveFolder::~SaveFolder() { forgetLostWrites(folder_ + "/"); }
 
 void SaveFolder::publish(bool replace) {
     checkLostWrites(folder_ + "/", target_);
@@ -126,18 +110,23 @@ void SaveFolder::checkOthers() const {
 }
 
 void SaveFolder::noteWhatIsLeft(const std::string& raster, const std::vector<std::string>& old) const {
+    const auto folderOf = [](const std::string& file) { return splitPath(absolutePath(file)).folder; };
     std::string note = std::to_string(numberOf(raster)) + "\n";
-    for (const std::string& file : old) note += file + "\n";
+    for (const std::string& file : old)
+        if (folderOf(file) == folderOf(target_)) note += splitPath(file).name + "\n";
     // For a killed process, not for a failing disk: nothing has to wait until it is written there.
     std::ofstream(notePath() + ".new") << note << std::flush;
     if (::rename((notePath() + ".new").c_str(), notePath().c_str()) != 0) failWithErrno(target_, "can't be written");
 }
 
 void SaveFolder::finish(const std::vector<std::string>& old) {
-    isHalfDone_ = true;  // it is the new raster by now: who opens it next makes up for what fails here
-    takePlace(old);
-    removeFile(notePath());
-    isHalfDone_ = false;
+    try {
+        takePlace(old);
+        removeFile(notePath());
+    } catch (...) {
+        beside_->stay();  // it is the new raster by now: who opens it next makes up for what failed here
+        throw;
+    }
 }
 
 // The raster comes last, when all that tells of it is there.
@@ -156,7 +145,7 @@ std::vector<std::string> SaveFolder::companions() const {
     std::vector<std::string> files;
     for (const fs::directory_entry& entry : fs::directory_iterator(folder_))
         if (entry.path() != path_ && entry.path() != notePath())
-            files.push_back(joinPath(splitPath(target_).folder, entry.path().filename().string()));
+            files.push_back(fs::path(splitPath(target_).folder) / entry.path().filename());
     return files;
 }
 
@@ -172,8 +161,10 @@ void SaveFolder::finishOld() {
     if (!readFileIfThere(notePath(), note)) return;
     std::vector<std::string> lines = splitList(note, "\n");
     if (lines.empty() || lines[0] != std::to_string(numberOf(target_))) return;  // the old raster is still there
-    lines.erase(lines.begin());
-    takePlace(lines);
+    std::vector<std::string> old;
+    for (auto name = lines.begin() + 1; name != lines.end(); ++name)
+        if (name->find('/') == std::string::npos) old.push_back(fs::path(splitPath(target_).folder) / *name);
+    takePlace(old);
 }
 
 void SaveFolder::finishFor(const std::string& target) {

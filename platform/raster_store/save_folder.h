@@ -3,10 +3,14 @@
 // a raster can be saved over the very file that it is read from. A process that is killed while its raster takes the
 // place of an old one, or whose disk fails just then, leaves a note of what is still to do, and the next who opens or
 // saves the raster does it. What goes into a cloud store is made among the temporary files, and sent when it is whole.
+//
+// The folder may come with a raster of strangers: only its own user's counts, and the note names nothing but files that lie
+// beside the raster.
 #pragma once
 
 #include "platform/core/scratch.h"
 
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -45,8 +49,7 @@ private:
 
     std::string target_, folder_, path_;
     ScratchFileHelper elsewhere_;
-    int lock_ = -1;
-    bool isHalfDone_ = false;
+    std::optional<FoundFolder> beside_;
 };
 
 }  // namespace vexa

@@ -9,9 +9,6 @@
 #include "platform/raster_store/written_file.h"
 
 #include <cpl_vsi.h>
-#include <cerrno>
-#include <cstdio>
-#include <fstream>
 #include <memory>
 
 namespace vexa {
@@ -25,19 +22,6 @@ void place(const std::string& from, const std::string& path) {
 }
 
 }  // namespace
-
-// Under another name first: nobody reads a half one.
-void writeSmallFile(const std::string& path, std::string_view content) {
-    const std::string draft = path + ".part";
-    std::ofstream file(draft, std::ios::binary);
-    file.write(content.data(), static_cast<std::streamsize>(content.size()));
-    file.close();
-    if (file && std::rename(draft.c_str(), path.c_str()) == 0) return;
-    const int reason = errno;
-    removeFile(draft);
-    errno = reason;
-    failWithErrno(path, "can't be written");
-}
 
 void SmallRasterWriter::write(const std::string& path, const RasterFormat& format, const SmallRaster& raster) const {
     constexpr const char* companions[] = {".aux.xml", ".ovr", ".msk"};

@@ -32,6 +32,4 @@ private:
     const SmallTiffs tiffs_;
 };
 
-void writeSmallFile(const std::string& path, std::string_view content);  // what else is made with each of them
-
 }  // namespace vexa
