@@ -4,6 +4,7 @@
 #include "platform/core/file.h"
 #include "platform/core/path.h"
 #include "platform/raster_store/aux_file.h"
+#include "platform/raster_store/formats.h"
 #include "platform/raster_store/imagine_file.h"
 #include "platform/raster_store/tiff_pyramids.h"
 #include "platform/tables/dbf.h"
@@ -89,10 +90,47 @@ void checkRoomForDirectory(GDALDataset& dataset) {
     if (room < 100'000 + 32 * blocks) fail(STG_E_MEDIUMFULL, file.string() + " can't be changed: the disk is full.");
 }
 
+constexpr const char *otherFile = "OVERVIEW_FILE", *aboutPyramids = "OVERVIEWS";
+
+// A mask may be a file of its own, which says such things, too.
+std::vector<GDALDataset*> withMask(GDALDataset& dataset) {
+    GDALDataset* const mask = dataset.GetRasterBand(1)->GetMaskBand()->GetDataset();
+    return mask && mask != &dataset ? std::vector{&dataset, mask} : std::vector{&dataset};
+}
+
 }  // namespace
+
+bool namesOtherPyramids(GDALDataset& dataset) {
+    return std::ranges::any_of(withMask(dataset),
+                               [](GDALDataset* one) { return one->GetMetadataItem(otherFile, aboutPyramids); });
+}
+CPLErr forgetOtherPyramids(GDALDataset& dataset) {
+    for (GDALDataset* const one : withMask(dataset))
+        if (one->GetMetadataItem(otherFile, aboutPyramids) &&
+            one->SetMetadataItem(otherFile, nullptr, aboutPyramids) != CE_None)
+            return CE_Failure;
+    return CE_None;
+}
+
+CPLErr dropOwnPyramids(GDALDataset& dataset) {
+    if (forgetOtherPyramids(dataset) != CE_None) return CE_Failure;
+    // Older programs keep them in an Imagine file, a.aux, and its driver would remove whatever that names.
+    GDALRasterBand* const first = dataset.GetRasterBand(1)->GetOverview(0);
+    if (first && !first->GetDataset() && !EQUAL(dataset.GetDriverName(), "HFA")) {
+        const CPLStringList files(dataset.GetFileList());
+        for (int i = 1; i < files.size(); ++i)
+            if (hasExtension(files[i], ".aux") && driverOf(files[i]) == "HFA") return removeFile(files[i]), CE_None;
+    }
+    return dataset.BuildOverviews("NONE", 0, nullptr, 0, nullptr, nullptr, nullptr);
+}
 
 bool dropDerivedData(GDALDataset& dataset) {
     const GdalErrors errors(dataset.GetDescription());
+    const bool namesOthers = namesOtherPyramids(dataset);
+    if (namesOthers) {
+        checkRoomForDirectory(dataset);
+        if (forgetOtherPyramids(dataset) != CE_None) errors.raise("can't be freed of its pyramids");
+    }
     std::vector<std::pair<GDALRasterBand*, std::string>> statistics;
     bool pyramids = false;
     for (int i = 1; i <= dataset.GetRasterCount(); ++i) {
@@ -103,11 +141,10 @@ bool dropDerivedData(GDALDataset& dataset) {
             if (STARTS_WITH(items[item], "STATISTICS_"))
                 statistics.emplace_back(&band, std::string(items[item], strcspn(items[item], "=")));
     }
-    if (statistics.empty() && !pyramids) return false;
+    if (statistics.empty() && !pyramids) return namesOthers;
     checkRoomForDirectory(dataset);
     for (const auto& [band, name] : statistics) band->SetMetadataItem(name.c_str(), nullptr);
-    if (pyramids && dataset.BuildOverviews("NONE", 0, nullptr, 0, nullptr, nullptr, nullptr) != CE_None)
-        errors.raise("can't be freed of its pyramids");
+    if (pyramids && dropOwnPyramids(dataset) != CE_None) errors.raise("can't be freed of its pyramids");
     return true;
 }
 

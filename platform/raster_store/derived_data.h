@@ -15,6 +15,12 @@ bool dropDerivedUnopened(const std::string& path);    // and what has to go befo
 bool dropDerivedData(GDALDataset& dataset);           // in its own file, which is open for changes
 bool hasDerivedData(GDALDataset& dataset);
 
+// A raster's pyramids lie in it or in NAME.ovr; it can also say that they lie in any other file. GDAL removes or fills whatever it
+// takes for them, with all files that this names: where such words are, they are forgotten first.
+bool namesOtherPyramids(GDALDataset& dataset);
+CPLErr forgetOtherPyramids(GDALDataset& dataset);  // before anybody has asked it for levels
+CPLErr dropOwnPyramids(GDALDataset& dataset);      // those of others are forgotten
+
 class Table;
 bool tellsCounts(std::string_view column);  // of an attribute table, by its name
 bool dropCounts(Table& table);

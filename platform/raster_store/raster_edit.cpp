@@ -6,6 +6,7 @@
 #include "platform/raster_store/aux_file.h"
 #include "platform/raster_store/companion_draft.h"
 #include "platform/raster_store/dataset_files.h"
+#include "platform/raster_store/derived_data.h"
 #include "platform/raster_store/file_change.h"
 #include "platform/raster_store/file_place.h"
 #include "platform/raster_store/georeference_files.h"
@@ -381,12 +382,25 @@ std::string packingLike(const RasterInfo& info) {
     return "";
 }
 
+void removeLevelsBeside(const std::string& path) {
+    for (const char* end : {".ovr", ".msk.ovr"}) removeFile(path + end);
+}
+
 }  // namespace
+
+void RasterSource::forgetPyramidsOfOthers() {
+    bool any = false;
+    use([&](GDALDataset& dataset) { any = namesOtherPyramids(dataset); });
+    if (any)
+        change({.make = forgetOtherPyramids,
+                .isThere = [](GDALDataset& dataset) { return !namesOtherPyramids(dataset); }});
+}
 
 // Half of the levels would be read as if they were whole, so they are made aside.
 void RasterSource::buildPyramids(Resampling resampling, int32_t levels, const std::string& compression, int32_t quality,
                                  bool skipFirst) {
     flush();
+    forgetPyramidsOfOthers();
     const std::shared_ptr<const RasterInfo> info = this->info();
     std::vector<int> factors;
     for (int factor = 2;
@@ -415,6 +429,7 @@ void RasterSource::buildPyramids(Resampling resampling, int32_t levels, const st
     } else if (IsSubDataset(path())) {  // GDAL would write some, and never read them
         fail(E_NOTIMPL, path() + " is one of several rasters in a file, which can't have pyramids.");
     } else if (showsOtherFiles(path())) {
+        removeLevelsBeside(path());  // or they would be filled, whatever lies there
         buildLevels(path(), how, std::move(factors));
     } else {
         CompanionDraft pyramids(path(), ".ovr");
@@ -425,13 +440,14 @@ void RasterSource::buildPyramids(Resampling resampling, int32_t levels, const st
 }
 
 void RasterSource::dropPyramids() {
-    for (const char* end : {".ovr", ".msk.ovr"}) removeFile(path() + end);
+    removeLevelsBeside(path());
     refresh();
+    forgetPyramidsOfOthers();
     if (info()->bands[0].pyramids.empty() || showsOwnLevels(*info())) return;
     change({.make =
                 [](GDALDataset& dataset) {
                     if (dataset.GetAccess() == GA_Update && dropTiffPyramids(dataset.GetDescription())) return CE_None;
-                    return dataset.BuildOverviews("NONE", 0, nullptr, 0, nullptr, nullptr, nullptr);
+                    return dropOwnPyramids(dataset);
                 },
             .isThere = [](GDALDataset& dataset) { return dataset.GetRasterBand(1)->GetOverviewCount() == 0; }});
 }

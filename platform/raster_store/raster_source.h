@@ -104,6 +104,7 @@ private:
     struct State;
     explicit RasterSource(std::unique_ptr<State> state);
     void change(const FileChange& change);
+    void forgetPyramidsOfOthers();
     bool isStillTrue();  // after a look at the files; false when another raster has their place
     std::unique_ptr<State> state_;
 };

@@ -2,6 +2,7 @@
 #include "platform/com/error.h"
 #include "platform/com/numbers.h"
 #include "platform/core/path.h"
+#include "platform/raster_store/derived_data.h"
 #include "platform/raster_store/files.h"
 #include "platform/raster_store/gdal.h"
 #include "platform/raster_store/stac_address.h"
@@ -25,6 +26,8 @@ constexpr std::string_view assetPrefix = "STACASSET:";
 // ---- assets: images and nothing else, as some formats would read whatever file their text names
 
 constexpr const char* images[] = {"GTiff", "JP2OpenJPEG", "JPEG", "PNG", nullptr};
+// Which can be any file of this machine.
+constexpr const char* elsewhere = "The image says that its pyramids lie in another file.";
 
 // By which GDAL finds it: files on the disk have their own names, so that others learn what belongs to the item.
 std::string nameOf(const StacAsset& asset) {
@@ -38,7 +41,16 @@ GDALDataset* openAsset(GDALOpenInfo* info) {
     const std::string name = files::gdalName(info->pszFilename + assetPrefix.size());
     // A web server has no list of its files, and would be asked for each companion.
     const ThreadOption alone("GDAL_DISABLE_READDIR_ON_OPEN", name.starts_with("/vsicurl/") ? "EMPTY_DIR" : nullptr);
-    return GDALDataset::Open(name.c_str(), GDAL_OF_RASTER | GDAL_OF_VERBOSE_ERROR, images);
+    DatasetHandle image(GDALDataset::Open(name.c_str(), GDAL_OF_RASTER | GDAL_OF_VERBOSE_ERROR, images));
+    if (!image || !namesOtherPyramids(*image)) return image.release();
+    CPLError(CE_Failure, CPLE_OpenFailed, "%s", elsewhere);
+    return nullptr;
+}
+
+// To all formats: some find their own texts inside of images.
+bool isImage(const std::string& name) {
+    GDALDriverH const driver = GDALIdentifyDriverEx(name.c_str(), GDAL_OF_RASTER, nullptr, nullptr);
+    return driver && CSLFindString(const_cast<char**>(images), GDALGetDescription(driver)) >= 0;
 }
 
 std::string wktOf(const OGRSpatialReference& reference) {
@@ -80,11 +92,13 @@ std::string groundPointsOf(GDALDataset& file) {
 void complete(StacAsset& asset) {
     const std::string name = nameOf(asset);
     const GdalErrors errors(asset.address);
-    if (name == asset.address && !GDALIdentifyDriverEx(name.c_str(), GDAL_OF_RASTER, images, nullptr))
-        fail(E_FAIL, name + (files::exists(name) ? " is no image." : " isn't there."));
-    if (asset.isTold()) return;
+    const bool isHere = name == asset.address;
+    if (isHere && !isImage(name)) fail(E_FAIL, name + (files::exists(name) ? " is no image." : " isn't there."));
+    if (!isHere && asset.isTold()) return;
     const DatasetHandle file(GDALDataset::Open(name.c_str(), GDAL_OF_RASTER | GDAL_OF_VERBOSE_ERROR));
     if (!file) errors.raise("can't be opened");
+    if (isHere && namesOtherPyramids(*file)) fail(E_FAIL, name + " can't be used. " + elsewhere);
+    if (asset.isTold()) return;
     asset.columns = file->GetRasterXSize(), asset.rows = file->GetRasterYSize();
     std::array<double, 6> place;
     asset.transform.reset();
