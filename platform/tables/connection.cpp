@@ -8,6 +8,8 @@
 
 #include <cerrno>
 #include <cstring>
+#include <filesystem>
+#include <fstream>
 
 namespace vexa {
 namespace {
@@ -40,9 +42,23 @@ template<Side side> void extentFunction(sqlite3_context* context, int, sqlite3_v
     }
 }
 
+// A journal that counts for several databases names the one of them all, and SQLite removes that file when it takes back
+// what was half done. Ours have none; one that came with a stranger's database can name any file.
+bool hasCommonJournal(const std::string& path) {
+    constexpr std::string_view mark = "\xD9\xD5\x05\xF9\x20\xA1\x63\xD7";
+    std::error_code none;
+    std::ifstream journal(std::filesystem::weakly_canonical(path, none).string() + "-journal", std::ios::binary);
+    std::string end(mark.size(), '\0');
+    return journal.seekg(-static_cast<std::streamoff>(mark.size()), std::ios::end).read(end.data(), end.size()) &&
+           end == mark;
+}
+
 }  // namespace
 
 Connection::Connection(const std::string& path, int flags, const char* access) : path(path) {
+    if (hasCommonJournal(path))
+        fail(E_FAIL,
+             path + " can't be opened: " + path + "-journal belongs to several databases, and may harm others.");
     keepDatabaseLocks();
     const int result = sqlite3_open_v2(path.c_str(), &handle_, flags | SQLITE_OPEN_NOMUTEX, access);
     if (result != SQLITE_OK) {
