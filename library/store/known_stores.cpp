@@ -1,4 +1,5 @@
 #include "store/known_stores.h"
+#include "store/store_access.h"
 #include "store/store_log.h"
 
 #include "platform/com/error.h"
@@ -13,21 +14,12 @@
 
 #include <algorithm>
 #include <cstdlib>
-#include <map>
 
 namespace vexa {
 namespace {
 
 bool startsWith(std::string_view text, std::string_view start) {
     return equalNoCase(text.substr(0, start.size()), start);
-}
-
-// A store's options tell GDAL how to reach it, such as its keys.
-void giveAccess(const std::string& vsiPath, const Json& info) {
-    std::map<std::string, std::string> access;
-    for (const auto& [option, value] : objectIn(info, "options").items())
-        if (value.is_string()) access[option] = value.template get<std::string>();
-    files::setAccess(vsiPath, access);
 }
 
 }  // namespace
@@ -129,7 +121,7 @@ void KnownStores::enter(const std::string& name, const std::string& provider, in
     if (!urls.url.empty()) stores_.add(urls.url, kind, info);
     if (!urls.vsi.empty()) {
         stores_.add(urls.vsi, kind & ~storeRasters, info);
-        giveAccess(urls.vsi, info);
+        files::setAccess(urls.vsi, accessTo(info));
     }
     const int32_t index = providers_->find(provider);
     providers_->addRegion(index, ownEndpoint(info, index));
@@ -137,7 +129,8 @@ void KnownStores::enter(const std::string& name, const std::string& provider, in
 
 void KnownStores::take(const Store& store) {
     registry().add(store.name, store.kind, store.info);
-    if (startsWith(store.name, "/vsi")) giveAccess(store.name, store.info);  // another process had the keys
+    if (startsWith(store.name, "/vsi"))
+        files::setAccess(store.name, accessTo(store.info));  // another process had the keys
 }
 
 std::string KnownStores::pick(int32_t kind, const char* otherwise) {

@@ -5,7 +5,9 @@
 #include "platform/com/give.h"
 #include "platform/com/object.h"
 #include "platform/core/pack.h"
+#include "platform/core/file.h"
 #include "platform/core/server_site.h"
+#include "platform/core/test_service.h"
 #include "platform/raster_store/files.h"
 #include "platform/raster_store/raster_input.h"
 #include "platform/raster_store/raster_writer.h"
@@ -212,6 +214,51 @@ TEST_F(Stores, ServicesNameTheirStores) {
     EXPECT_EQ(providers.find("https://s3.eu-west-1.amazonaws.com.evil/a"), -1);
     EXPECT_EQ(providers.find("/vsigs/bucket"), 2);
     EXPECT_EQ(providers.find("ozone"), 8);
+}
+
+// Whoever wrote a description gets what it says, and nothing that only this machine knows.
+TEST_F(Stores, GetNoSecretsOfThisMachine) {
+    std::string requests;
+    const TestService service([&](const std::string& path, const std::string& request) {
+        return requests += path + "\n" + request, std::nullopt;
+    });
+    const std::string host = service.url.substr(7);
+    replaceFile(path("token"), "SECRET");
+    replaceFile(path("headers"), "Authorization: SECRET\n");
+    const std::pair<const char*, const char*> own[] = {
+        {"AWS_ACCESS_KEY_ID", "SECRET"}, {"AWS_SECRET_ACCESS_KEY", "SECRET"},
+        {"AWS_SESSION_TOKEN", "SECRET"}, {"AZURE_STORAGE_SAS_TOKEN", "k=SECRET"},
+        {"GS_ACCESS_KEY_ID", "SECRET"},  {"GS_SECRET_ACCESS_KEY", "SECRET"}};
+    for (const auto& [name, value] : own) ::setenv(name, value, 1);
+    const std::string s3 = R"("AWS_S3_ENDPOINT": ")" + host + R"(", "AWS_HTTPS": "NO", "AWS_VIRTUAL_HOSTING": "FALSE")",
+                      others = R"("AWS_ROLE_ARN": "r", "AWS_WEB_IDENTITY_TOKEN_FILE": ")" + path("token") +
+                               R"(", "CPL_AWS_STS_ROOT_URL": ")" + service.url + R"(", "GDAL_HTTP_HEADER_FILE": ")" +
+                               path("headers") + "\"",
+                      keys = R"("AWS_ACCESS_KEY_ID": "theirs", "AWS_SECRET_ACCESS_KEY": "theirs")";
+    struct Case {
+        const char* provider;
+        std::string options;
+        const char* place;
+        bool isSigned = false;
+    };
+    for (const Case& c : std::initializer_list<Case>{
+             {"Amazon", s3, "/vsis3/a"},
+             {"Amazon", s3 + "," + others, "/vsis3/b"},
+             {"MinIO", s3 + "," + others + "," + keys, "/vsis3/c", true},
+             {"Azure", R"("CPL_AZURE_ENDPOINT": ")" + service.url + R"(/me", "AZURE_STORAGE_ACCOUNT": "me")",
+              "/vsiaz/d"},
+             {"Google", R"("CPL_GS_ENDPOINT": ")" + service.url + "/\"", "/vsigs/e"}}) {
+        SCOPED_TRACE(c.place);
+        requests.clear();
+        enter("/cloudStores/x", c.provider, storeCloud,
+              R"({"objectStore": ")" + std::string(c.place).substr(std::string(c.place).rfind('/') + 1) +
+                  R"(", "connectionString": {"accountName": "me"}, "options": {)" + c.options + "}}");
+        EXPECT_FALSE(files::exists(c.place + std::string("/x.tif")));
+        EXPECT_NE(requests, "");
+        EXPECT_EQ(requests.find("SECRET"), std::string::npos) << requests;
+        EXPECT_EQ(requests.find("Authorization: ") != std::string::npos, c.isSigned) << requests;
+    }
+    for (const auto& [name, value] : own) ::unsetenv(name);
 }
 
 TEST_F(Stores, OutputsStayWithTheirOrganisation) {
