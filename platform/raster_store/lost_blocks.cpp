@@ -1,7 +1,9 @@
 #include "platform/raster_store/lost_blocks.h"
 
+#include "platform/core/trace.h"
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_store/handle_pool.h"
+#include "platform/raster_store/lost_writes.h"
 #include "platform/raster_store/tiff_file.h"
 #include "platform/raster_store/window_read.h"
 
@@ -54,22 +56,38 @@ public:
         }
         if (file_) link_ = link;
         file_.close();
-        for (size_t i = 0; i < count(); ++i) {
-            const uint64_t offset = offsets_.at(file_, i), size = sizes_.at(file_, i);
-            if (offset > 0 && (offset >= end_ || size > end_ - offset)) lost_.push_back(i);
-        }
     }
 
+    void findLost() {
+        for (size_t i = 0; i < count(); ++i) {
+            const uint64_t offset = offsets_.at(file_, i), size = sizes_.at(file_, i);
+            // The only block may lack its size: its pixels go on to the end of the file.
+            const bool isEmpty = size == 0 && sizes_.has(i) && count() > 1;
+            if (offset > 0 && (offset >= end_ || size > end_ - offset || isEmpty)) lost_.push_back(i);
+        }
+    }
     size_t count() const { return offsets_.width ? offsets_.bytes.size() / offsets_.width : 0; }
     const std::vector<size_t>& lost() const { return lost_; }
 
     void lose(const std::vector<size_t>& blocks) { lost_.insert(lost_.end(), blocks.begin(), blocks.end()); }
     void strike() {
         for (const size_t i : lost_)
-            for (List* list : {&offsets_, &sizes_})
-                if ((i + 1) * list->width <= list->bytes.size())
-                    std::fill_n(list->bytes.begin() + static_cast<std::ptrdiff_t>(i * list->width), list->width, '\0');
-        file_.write({{offsets_.place, offsets_.bytes}, {sizes_.place, sizes_.bytes}});
+            for (List* list : {&offsets_, &sizes_}) list->set(file_, i, 0);
+        write();
+    }
+    // All that have moved go back. Nobody knows which of them are whole: what is written last may be held back, and lost later.
+    void takeBack(const BlockTable& before) {
+        const auto fits = [](uint64_t number, size_t width) { return width == 8 || number >> 8 * width == 0; };
+        bool any = false;
+        for (size_t i = 0; i < count() && count() == before.count(); ++i) {
+            const uint64_t old = before.offsets_.at(file_, i), size = before.sizes_.at(file_, i);
+            if (offsets_.at(file_, i) == old) continue;
+            const bool fitsBoth = fits(old, offsets_.width) && fits(size, sizes_.width);
+            if (fitsBoth) offsets_.set(file_, i, old);
+            sizes_.set(file_, i, fitsBoth ? size : 0);  // it is lost, and the file tells
+            any = true;
+        }
+        if (any) write();
     }
     // A mask that found no room is entered all the same. Without this the next pixels would be taken for its directory.
     void undoMask() {
@@ -82,10 +100,15 @@ private:
         uint64_t place = 0;
         size_t width = 0;
         std::string bytes;
+        bool has(size_t i) const { return width > 0 && (i + 1) * width <= bytes.size(); }
         uint64_t at(const TiffFile& file, size_t i) const {
-            return (i + 1) * width <= bytes.size() ? file.numberIn(bytes, i * width, width) : 0;
+            return has(i) ? file.numberIn(bytes, i * width, width) : 0;
+        }
+        void set(const TiffFile& file, size_t i, uint64_t number) {
+            if (has(i)) bytes.replace(i * width, width, file.asBytes(number, width));
         }
     };
+    void write() { file_.write({{offsets_.place, offsets_.bytes}, {sizes_.place, sizes_.bytes}}); }
 
     std::string path_;
     TiffFile file_;
@@ -111,15 +134,19 @@ GDALRasterBand* innerMask(GDALDataset& dataset) {
 
 bool hasLostBlocks(GDALDataset& dataset) {
     const GdalErrors errors(dataset.GetDescription());
-    return isTiff(dataset) && !BlockTable(dataset, *dataset.GetRasterBand(1)).lost().empty();
+    if (!isTiff(dataset)) return false;
+    BlockTable blocks(dataset, *dataset.GetRasterBand(1));
+    blocks.findLost();
+    return !blocks.lost().empty();
 }
 
 bool makeHolesOfLostBlocks(DatasetHandle& dataset, const std::string& path) {
     if (!isTiff(*dataset)) return false;
     const GdalErrors errors(path);
     BlockTable blocks(*dataset, *dataset->GetRasterBand(1));
+    blocks.findLost();
     std::optional<BlockTable> ofMask;
-    if (GDALRasterBand* const mask = innerMask(*dataset)) ofMask.emplace(*dataset, *mask);
+    if (GDALRasterBand* const mask = innerMask(*dataset)) ofMask.emplace(*dataset, *mask).findLost();
     const bool masksAreLost = ofMask && !ofMask->lost().empty();
     if (blocks.lost().empty() && !masksAreLost) return false;
 
@@ -165,6 +192,31 @@ bool makeHolesOfLostBlocks(DatasetHandle& dataset, const std::string& path) {
     }
     if (!blocks.lost().empty()) strike(blocks);
     return true;
+}
+
+struct KeptBlocks::Tables {
+    explicit Tables(GDALDataset& dataset) : ofPixels(dataset, *dataset.GetRasterBand(1)) {
+        if (GDALRasterBand* const mask = innerMask(dataset)) ofMask.emplace(dataset, *mask);
+    }
+    BlockTable ofPixels;
+    std::optional<BlockTable> ofMask;
+};
+
+KeptBlocks::KeptBlocks(GDALDataset& dataset)
+    : tables_(isTiff(dataset) && dataset.GetMetadataItem("COMPRESSION", "IMAGE_STRUCTURE")
+                  ? std::make_unique<Tables>(dataset)
+                  : nullptr) {}
+KeptBlocks::~KeptBlocks() = default;
+
+void KeptBlocks::restoreLost(const std::string& path) const {
+    if (!tables_ || !hasLostWrites(path)) return;
+    try {
+        Tables now(*openRasterFile(path));
+        now.ofPixels.takeBack(tables_->ofPixels);
+        if (now.ofMask && tables_->ofMask) now.ofMask->takeBack(*tables_->ofMask);
+    } catch (const Failure& failure) {
+        if (traces(1)) writeTrace("raster_store.lost_blocks", failure.text());
+    }
 }
 
 }  // namespace vexa

@@ -182,6 +182,12 @@ void checkLostWrites(const std::string& path, const std::string& name) {
     failWithErrno(name, "can't be written");
 }
 
+bool hasLostWrites(const std::string& path) {
+    bool any = false;
+    forEachLost(path, [&](auto one) { return any = true, std::next(one); });
+    return any;
+}
+
 bool isWatched(const std::string& name) {
     GDALDriver* const driver = GetGDALDriverManager()->GetDriverByName(name.c_str());
     return driver && driver->GetMetadataItem(GDAL_DCAP_VIRTUALIO) && name != "netCDF";  // which only reads that way

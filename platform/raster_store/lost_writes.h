@@ -22,6 +22,7 @@ void loseAnyWrite();
 
 void forgetLostWrites(const std::string& path);
 void checkLostWrites(const std::string& path, const std::string& name);
+bool hasLostWrites(const std::string& path);
 bool isWatched(const std::string& driver);
 
 }  // namespace vexa

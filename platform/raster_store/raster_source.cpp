@@ -78,6 +78,7 @@ struct RasterSource::State {
     mutable std::mutex writerMutex;
     std::optional<WriteClaim> claim;  // goes after the writer
     DatasetHandle writer;
+    std::optional<KeptBlocks> before;
     bool isWhole = false;  // the file reaches to the end of its last block
     std::atomic<uint64_t> revision = newRevision();
     uint64_t losses = 0;  // both belong to `writerMutex`
@@ -195,6 +196,7 @@ struct RasterSource::State {
                 dropped = true;
             }
             if (dropped) describe(*writer);
+            before.emplace(*writer);
         } catch (...) {
             endWriting();
             throw;
@@ -202,6 +204,8 @@ struct RasterSource::State {
     }
     void endWriting() {
         writer.reset();
+        if (before) before->restoreLost(handles.path());
+        before.reset();
         handles.forget();
         claim.reset();
         isWriting = false;  // until here readers wait: the file isn't whole, and idle handles know old pixels
@@ -447,7 +451,7 @@ bool RasterSource::isCostly() const {
 void RasterSource::checkIsWhole() const {
     use([&](GDALDataset& dataset) {
         if (CutFile::found(dataset) || hasLostBlocks(dataset))
-            fail(E_FAIL, path() + " ends before its last pixels: it was cut, or isn't finished.");
+            fail(E_FAIL, path() + " lacks some of its pixels: it was cut, isn't finished, or its disk was full.");
     });
 }
 

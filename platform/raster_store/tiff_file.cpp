@@ -30,9 +30,10 @@ uint64_t TiffFile::numberIn(const std::string& bytes, size_t first, size_t width
     return number;
 }
 
-std::string TiffFile::placeAsBytes(uint64_t place) const {
-    std::string bytes(wide_, '\0');
-    for (size_t i = 0; i < wide_; ++i, place >>= 8) bytes[isBigEndian_ ? wide_ - 1 - i : i] = static_cast<char>(place);
+std::string TiffFile::asBytes(uint64_t number, size_t width) const {
+    std::string bytes(width, '\0');
+    for (size_t i = 0; i < width; ++i, number >>= 8)
+        bytes[isBigEndian_ ? width - 1 - i : i] = static_cast<char>(number);
     return bytes;
 }
 

@@ -23,7 +23,8 @@ public:
     std::string bytes(uint64_t place, size_t count);
     uint64_t number(uint64_t place, size_t width) { return numberIn(bytes(place, width), 0, width); }
     uint64_t numberIn(const std::string& bytes, size_t first, size_t width) const;
-    std::string placeAsBytes(uint64_t place) const;
+    std::string asBytes(uint64_t number, size_t width) const;
+    std::string placeAsBytes(uint64_t place) const { return asBytes(place, wide_); }
 
     static constexpr uint64_t noDirectory = 0;
     uint64_t linkToFirst() const { return wide_; }

@@ -247,6 +247,8 @@ void fillTiles(const TileSettings& settings, const TileFilling& job, ITrackCance
     if (isWhole && !fills) kept.forget();  // should this run end early, the few tiles of an older one aren't all
     std::string reason;                    // of the last failure
     for (int32_t pass = 0; pass <= retries && !run.places.empty(); ++pass) {
+        // Pixels that it has lost would stay as holes, or as zeros.
+        if (file && (merges || option("NOFILL") != 0)) file->checkIsWhole();
         log.passes.emplace_back();
         const auto tolerated = std::max<size_t>(2, static_cast<size_t>(run.places.size() * 0.05 + 0.5));
         std::vector<TilePlace> failures;
