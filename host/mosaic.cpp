@@ -144,6 +144,10 @@ void fillMosaic(const Arguments& arguments) {
         else if (word.starts_with(list)) std::ranges::for_each(linesOf(word.substr(list.size())), add);
         else add(word);
     }
+    std::erase_if(images, [&](const std::string& image) {  // "*" names it, too
+        std::error_code none;
+        return std::filesystem::equivalent(image, path, none);
+    });
     if (images.empty()) throw Usage("a catalog and images are needed");
     const bool isNew = !std::filesystem::exists(path);
     if (!isNew && !wanted.empty()) throw Usage(path + " has its reference already");

@@ -21,7 +21,9 @@
 
 #include <algorithm>
 #include <cmath>
+#include <filesystem>
 #include <map>
+#include <set>
 
 namespace vexa {
 namespace {
@@ -117,6 +119,15 @@ bool liesIn(const ItemRecord& item, const Shape& footprint, const SpatialReferen
     }
 }
 
+// Whoever reads a dataset that shows itself, directly or through others, never comes to an end.
+bool shows(const std::string& image, const std::string& catalog, std::set<std::string>& seen) {
+    std::error_code none;
+    if (std::filesystem::equivalent(image, catalog, none)) return true;
+    if (!IsMosaicDataset(image) || !fileExists(image) || !seen.insert(absolutePath(image)).second) return false;
+    const std::vector<std::string> images = MosaicStore::open(image, Database::read).images();
+    return std::ranges::any_of(images, [&](const std::string& one) { return shows(one, catalog, seen); });
+}
+
 struct Found {  // what opening an image brought
     std::string path;
     Blob record;
@@ -126,6 +137,8 @@ struct Found {  // what opening an image brought
 
 Found look(const std::string& image, const std::string& catalog, const SpatialReference& reference) {
     try {
+        std::set<std::string> seen;
+        if (shows(image, catalog, seen)) fail(E_INVALIDARG, "A mosaic dataset can't show itself.");
         ItemRecord record = ItemRecord::of(image);
         record.leadFrom(catalog);
         return {record.raster.path, record.pack(), placeOf(record, reference), {}};
@@ -299,6 +312,17 @@ MosaicStore::Added MosaicStore::add(const std::vector<std::string>& images, ITra
     }
     all.commit();
     return added;
+}
+
+std::vector<std::string> MosaicStore::images() const {
+    std::vector<std::string> paths;
+    const Table rows = catalog();
+    const auto raster = static_cast<size_t>(rows.schema().findRaster());
+    Cursor items = rows.search({.fields = "Raster"});
+    for (Row row; items.next(row);)
+        if (const auto* bytes = std::get_if<Blob>(&row.values.at(raster)))
+            paths.push_back(recordIn(*bytes).raster.path);
+    return paths;
 }
 
 void MosaicStore::followImages() {

@@ -46,6 +46,8 @@ public:
     static Added createOf(const std::string& path, const SpatialReference& reference,
                           const std::vector<std::string>& images, ITrackCancel* cancel = nullptr);
 
+    std::vector<std::string> images() const;  // their paths
+
     // Images whose files have changed since they were described are looked at anew, such as one that was aligned later.
     void followImages();
 
