@@ -3,18 +3,23 @@
 #include <vexa/table.h>
 #include <vexa/training_data.h>
 
+#include "command/dataset_lock.h"
+#include "command/images_below.h"
 #include "command/new_command.h"
 #include "command/raster_sources.h"
 #include "command/run_commands.h"
 #include "learning/export/chip_files.h"
 #include "learning/export/label_counts.h"
+#include "learning/export/unfinished_export.h"
 #include "learning/generate/tile_run.h"
 #include "platform/com/class_entry.h"
 #include "platform/com/give.h"
 #include "platform/com/numbers.h"
 #include "platform/com/text.h"
 #include "platform/core/file.h"
+#include "platform/core/file_stamp.h"
 #include "platform/core/messages.h"
+#include "platform/core/pack.h"
 #include "platform/core/path.h"
 #include "platform/core/progress.h"
 #include "platform/core/scratch.h"
@@ -22,6 +27,7 @@
 #include "platform/raster_core/raster_grid.h"
 #include "platform/raster_store/files.h"
 #include "platform/raster_store/raster_input.h"
+#include "platform/tables/objects.h"
 #include "statistics/band_statistics.h"
 
 #include <algorithm>
@@ -30,6 +36,7 @@
 #include <string_view>
 #include <thread>
 #include <unordered_map>
+#include <unordered_set>
 
 namespace vexa {
 namespace {
@@ -49,6 +56,22 @@ public:
         for (const std::string& line : lines) file << line << '\n';
         file.close();
         if (!file) failWithErrno(path_, "can't be written");
+    }
+    // Chips that no line names, from that number on.
+    void removeOthers(const std::string& folder, int64_t first) const {
+        const std::string text = fileExists(path_) ? readFile(path_) : "";
+        std::unordered_set<std::string_view> listed;
+        for (size_t at = 0, end; at < text.size(); at = end + 1) {
+            end = std::min(text.find('\n', at), text.size());
+            listed.insert(chipOf(std::string_view(text).substr(at, end - at)));
+        }
+        for (const files::Entry& entry : files::list(folder, true)) {
+            const std::string stem = stemOf(entry.name);
+            const bool isNumber =
+                stem.size() >= 12 && stem.size() < 18 && stem.find_first_not_of("0123456789") == stem.npos;
+            if (isNumber && std::stoll(stem) >= first && !listed.contains("/" + stem))
+                files::remove(folder + "/" + entry.name);
+        }
     }
     // Of several lines for one chip the last one tells what it is now.
     void finish() const {
@@ -144,6 +167,28 @@ private:
     }
 };
 
+// All that an export depends on, with the state of the files; empty where that can't be told.
+std::string termsOf(const Ref<IRaster>& raster, IUnknown* features, const Ref<IPropertySet>& common) {
+    const Args args{Variant(common)};
+    try {
+        std::vector<std::string> files = valuesOf(args.object<IStringArray>("ImageSequenceStringArray").get());
+        Ref<IRasterDataset> dataset;
+        check(raster.query<IRaster2>()->get_RasterDataset(dataset.out()));
+        for (const Ref<IRasterDataset>& image : imagesBelow(dataset.get())) files.push_back(completeName(image.get()));
+        if (features) files.push_back(tableBehind(features).database().path());
+        const std::vector<uint8_t> packed = PackObject(common.get()).list<uint8_t>();
+        std::string terms(packed.begin(), packed.end());
+        for (const std::string& file : files) {
+            const FileStamp stamp = stampOf(file);
+            terms +=
+                file + numberText(stamp.size) + " " + numberText(stamp.seconds) + " " + numberText(stamp.nanoseconds);
+        }
+        return terms;
+    } catch (const Failure&) {
+        return "";
+    }
+}
+
 class ExportTrainingData final : public Object<ExportTrainingData, IExportTrainingData, IRasterCommandResults> {
 public:
     static constexpr Guid clsid = classes::ExportTrainingData;
@@ -219,16 +264,31 @@ private:
                 std::this_thread::sleep_for(std::chrono::milliseconds(50));
             }
         }
-        const int64_t next = nextNumberIn(folder, chips);
-        if (!args.has("StartTileIndex")) setProperty(common.get(), "StartTileIndex", static_cast<double>(next));
+        int64_t next = nextNumberIn(folder, chips);
+        const MapFile map(folder);
+        std::optional<UnfinishedExport> left;
+        if (const std::string terms = termsOf(raster, features, common); turn && !terms.empty())
+            left.emplace(folder, terms);
+        if (left && left->wasStopped() && !left->isSame()) {
+            map.removeOthers(folder, left->first());
+            next = nextNumberIn(folder, chips);
+        }
+        const bool goesOn = left && left->isSame();
+        if (!args.has("StartTileIndex"))
+            setProperty(common.get(), "StartTileIndex", static_cast<double>(goesOn ? left->first() : next));
         setProperty(common.get(), "NextTileIndex", static_cast<double>(next));  // nobody looks for chips beyond
         const auto commands = create<IExportTrainingDataCommands>(classes::ExportTrainingDataCommands);
         constexpr int32_t division = 8;  // chips have the numbers of their parts: the same on every machine
         check(commands->Init(Bstr("ExportTrainingData"), common.get(), raster.get(), features, division));
         VARIANT_BOOL isParallel = VARIANT_FALSE;
         check(commands->get_RunInParallel(&isParallel));
-        const MapFile map(folder);
         Totals totals(LabelClasses(args).values.size(), LabelClasses(args, "Instance").values.size());
+        if (left && !goesOn) left->begin(static_cast<int64_t>(args.number("StartTileIndex", 0.0)));
+        for (const Ref<IPropertySet>& part : left ? left->parts() : std::vector<Ref<IPropertySet>>()) {
+            Ref<IRasterCommand> done;
+            check(commands->Next(done.out()));
+            totals.add(part.get());
+        }
         CommandTerms terms;
         terms.workers = isParallel ? workers : 0;
         terms.cancel = cancel;
@@ -239,6 +299,8 @@ private:
             const std::vector<std::string> lines =
                 valuesOf(property(part.get(), "MapFileLinesThisBundle").object<IStringArray>().get());
             if (!lines.empty()) map.add(lines);
+            check(part.query<IPropertySet2>()->RemoveProperty(Bstr("MapFileLinesThisBundle")));
+            if (left) left->add(part.get());
             totals.add(part.get());
             status.FirePosition(static_cast<int64_t>(1000 * property(part.get(), "NumTilesRead", 0.0) /
                                                      std::max(1.0, property(part.get(), "NumTilesTotal", 1.0))));
@@ -250,6 +312,7 @@ private:
             throw;
         }
         map.finish();
+        if (left) left->finish();
         return totals.stored();
     }
 
