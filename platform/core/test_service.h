@@ -42,6 +42,7 @@ public:
     }
     TestService(const TestService&) = delete;
     std::string url;
+    std::string headers;  // of all answers: "ETag: 1\r\n"; changed while nobody asks
 
 private:
     void serve(int connection) {
@@ -73,8 +74,8 @@ private:
                 text = text.substr(std::min(first, text.size()), last + 1 - first);
             }
         }
-        std::string answer = "HTTP/1.1 " + status +
-                             "\r\nConnection: close\r\nContent-Length: " + std::to_string(text.size()) + "\r\n\r\n";
+        std::string answer = "HTTP/1.1 " + status + "\r\n" + headers +
+                             "Connection: close\r\nContent-Length: " + std::to_string(text.size()) + "\r\n\r\n";
         if (!request.starts_with("HEAD ")) answer += text;
         ::send(connection, answer.data(), answer.size(), MSG_NOSIGNAL);
     }

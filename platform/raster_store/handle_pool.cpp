@@ -36,7 +36,8 @@ int64_t idleLimit() {
 
 }  // namespace
 
-HandlePool::HandlePool(std::string path) : path_(std::move(path)), file_(stampOf(path_)) {
+HandlePool::HandlePool(std::string path) : path_(std::move(path)), file_(stampOfRaster(path_)) {
+    if (file_.number != 0 && file_.seconds == 0) forgetRemote(path_);  // nobody tells whether it is still the same
     const std::lock_guard lock(poolsMutex);
     pools.insert(this);
 }
@@ -100,28 +101,32 @@ void HandlePool::giveBack(Idle idle, uint64_t generation) {
 
 void HandlePool::forget() {
     std::vector<Idle> old;
+    const FileStamp now = stampOfRaster(path_);
     {
         const std::lock_guard lock(mutex_);
         ++generation_;
         old.swap(idle_);
         idleCount -= static_cast<int64_t>(old.size());
-        file_ = stampOf(path_);
+        file_ = now;
+        isKnownOutdated_ = false;
     }
     const GdalErrors errors(path_);
     old.clear();
 }
 
-bool HandlePool::isOutdated() const {
-    const FileStamp now = stampOf(path_);
+bool HandlePool::isOutdated(std::chrono::milliseconds age) {
+    const FileStamp now = stampOfRaster(path_, age);
     const std::lock_guard lock(mutex_);
-    return now != file_;
+    return isKnownOutdated_ = now != file_;
 }
 
 bool HandlePool::seemsOutdated() {
+    if (isKnownOutdated_.load(std::memory_order_relaxed)) return true;
     timespec now;
     ::clock_gettime(CLOCK_MONOTONIC_COARSE, &now);
     const int64_t hundredths = int64_t{now.tv_sec} * 100 + now.tv_nsec / 10'000'000;
-    return lastLook_.exchange(hundredths, std::memory_order_relaxed) != hundredths && isOutdated();
+    return lastLook_.exchange(hundredths, std::memory_order_relaxed) != hundredths &&
+           isOutdated(std::chrono::seconds(10));
 }
 
 size_t HandlePool::readers() const {
@@ -229,7 +234,10 @@ DatasetHandle openRasterFile(const std::string& path, FileUse use) {
         const PackingThreads all;
         dataset = openListingLittle(path, flags);
     }
-    if (!dataset) errors.raise("can't be opened as a raster");
+    if (!dataset) {
+        forgetRemote(path);
+        errors.raise("can't be opened as a raster");
+    }
     if (dataset->GetRasterCount() == 0) {
         char** parts = dataset->GetMetadata("SUBDATASETS");
         fail(E_FAIL, path + (parts && parts[0] ? " holds several rasters; name one of them, such as " +

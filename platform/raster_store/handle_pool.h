@@ -2,11 +2,11 @@
 // process with many rasters keeps only as many files open as the system lets it.
 //
 // A handle knows the file as it was when it was opened. Who finds the pool outdated looks at the file again and then
-// lets the old handles be forgotten.
+// lets the old handles be forgotten. Until then the pool stays outdated, and nobody reads what was there before.
 #pragma once
 
-#include "platform/core/file_stamp.h"
 #include "platform/raster_store/gdal.h"
+#include "platform/raster_store/raster_stamp.h"
 
 #include <atomic>
 #include <condition_variable>
@@ -44,15 +44,16 @@ public:
     // Nothing while `closed` is set: who sets it and then waits for readers has nobody come in behind his back.
     Use take(const std::atomic<bool>& closed, bool isStraight = false);
     Use take() { return take(false); }
-    void forget();            // the file has changed: handles from before aren't used again
-    bool isOutdated() const;  // it has, and nobody told
-    bool seemsOutdated();    // the same, but it looks only every hundredth of a second: a look takes longer than a read
+    void forget();  // the file has changed: handles from before aren't used again
+    bool isOutdated() { return isOutdated(std::chrono::milliseconds(100)); }  // it has, and nobody told
+    bool seemsOutdated();    // the same, but it looks only now and then: a look takes longer than a read
     size_t readers() const;  // who have a handle now
     void waitForReaders();   // until no handle is in use, but not for ever: a reader may wait for the caller
 
     const std::string& path() const { return path_; }
 
 private:
+    bool isOutdated(std::chrono::milliseconds age);  // of what a server said
     struct Idle {
         DatasetHandle handle;
         bool isStraight;
@@ -69,6 +70,7 @@ private:
     uint64_t lastUse_ = 0;
     size_t inUse_ = 0;
     std::atomic<int64_t> lastLook_ = 0;
+    std::atomic<bool> isKnownOutdated_ = false;
     FileStamp file_;
 };
 

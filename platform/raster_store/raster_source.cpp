@@ -62,7 +62,7 @@ SourceShape shapeOf(const RasterInfo& info) {
 }
 
 struct RasterSource::State {
-    explicit State(const std::string& path) : identity(identityOf(path)), handles(path) {}
+    State(const std::string& path, std::string identity) : identity(std::move(identity)), handles(path) {}
 
     const std::string identity;
     mutable HandlePool handles;
@@ -79,9 +79,11 @@ struct RasterSource::State {
     std::optional<WriteClaim> claim;  // goes after the writer
     DatasetHandle writer;
     std::optional<KeptBlocks> before;
-    bool isWhole = false;  // the file reaches to the end of its last block
+    bool isWhole = false;                  // the file reaches to the end of its last block
+    uint64_t writtenFile = 0;              // its number on the disk
+    std::atomic<bool> isReplaced = false;  // by a raster with other cells: this one never comes back
     std::atomic<uint64_t> revision = newRevision();
-    uint64_t losses = 0;  // both belong to `writerMutex`
+    uint64_t losses = 0;  // these belong to `writerMutex`
     Failure lastLoss{S_OK};
 
     // Work that writes, or lets GDAL write what others gave it.
@@ -101,6 +103,7 @@ struct RasterSource::State {
         if (writer) writer->FlushCache(true);
         endWriting();
         writing([&] {
+            checkIsOurs(!isReplaced);
             checkLostWrites(handles.path(), handles.path());  // which also knows why
             errors.check("can't be written");
         });
@@ -139,17 +142,21 @@ struct RasterSource::State {
             fail(E_FAIL, handles.path() + " ends before these pixels: it was cut, or isn't finished.");
     }
 
-    // After a change by somebody else. False when it is another raster by now.
-    bool lookAgain() {
-        if (!isWholeName(handles.path()) && !IsSubDataset(handles.path()) && !fileExists(handles.path())) return false;
+    void checkIsOurs(bool is) const {
+        if (!is) fail(STG_E_FILENOTFOUND, handles.path() + " has been removed or replaced since it was opened.");
+    }
+    // After a change by somebody else. Raises when there is another raster by now.
+    void lookAgain() {
+        checkIsOurs(!isReplaced);
+        checkIsOurs(isWholeName(handles.path()) || IsSubDataset(handles.path()) || fileExists(handles.path()));
         awaitWriter(handles.path());
         const std::shared_ptr<const RasterInfo> before = info;
         {
             const DatasetHandle fresh = openRasterFile(handles.path());
-            if (!haveSameCells(*before, describeRaster(handles.path(), *fresh))) return false;
+            isReplaced = !haveSameCells(*before, describeRaster(handles.path(), *fresh));
         }
+        checkIsOurs(!isReplaced);
         renew();
-        return true;
     }
     void renew() {
         handles.forget();
@@ -178,11 +185,16 @@ struct RasterSource::State {
         try {
             handles.waitForReaders();
             forgetSharedTiles(revision);
-            for (claim.emplace(handles.path()); handles.isOutdated(); claim.emplace(handles.path())) {
+            for (claim.emplace(handles.path()); isReplaced || handles.isOutdated(); claim.emplace(handles.path())) {
                 claim.reset();  // or we would wait for ourselves
-                if (!lookAgain())
-                    fail(STG_E_FILENOTFOUND, handles.path() + " has been removed or replaced since it was opened.");
+                lookAgain();
             }
+        } catch (...) {
+            claim.reset();
+            isWriting = false;
+            throw;
+        }
+        try {
             handles.forget();  // there are formats that can't be changed while they are open to be read
             forgetLostWrites(handles.path());
             bool dropped = dropDerivedUnopened(handles.path());
@@ -197,6 +209,7 @@ struct RasterSource::State {
             }
             if (dropped) describe(*writer);
             before.emplace(*writer);
+            writtenFile = stampOfRaster(handles.path()).number;
         } catch (...) {
             endWriting();
             throw;
@@ -233,27 +246,34 @@ std::shared_ptr<RasterSource> RasterSource::open(const RasterInfo& known, int64_
         return entry == living.end() ? nullptr : entry->second.lock();
     };
     SaveFolder::finishFor(path);
-    auto state = std::make_unique<State>(path);
-    if (const auto open = find(state->identity); open && open->isStillTrue()) return open;
+    const std::string identity = identityOf(path);
+    if (const auto open = find(identity); open && open->isStillTrue()) return open;
 
-    std::shared_ptr<RasterSource> source(new RasterSource(std::move(state)));
+    std::shared_ptr<RasterSource> source(new RasterSource(std::make_unique<State>(path, identity)));
     if (stamp != 0) source->state_->companions = companionsOf(path);
     if (stamp != 0 && stampOfAll(source->state_->companions) == stamp) source->state_->take(known);
     else source->state_->describe(*source->state_->handles.take());
-    const auto sooner = find(source->state_->identity);  // by another thread
-    if (sooner && !sooner->state_->handles.isOutdated()) return sooner;
-    const std::lock_guard lock(livingMutex);
-    living[source->state_->identity] = source;
-    return source;
+    for (;;) {
+        const auto sooner = find(identity);  // by another thread; or an older one, which can be read by now
+        if (sooner && sooner->isStillTrue()) return sooner;
+        std::shared_ptr<RasterSource> now;  // ends after the lock
+        const std::lock_guard lock(livingMutex);
+        std::weak_ptr<RasterSource>& entry = living[identity];
+        now = entry.lock();
+        if (now != sooner) continue;
+        entry = source;
+        return source;
+    }
 }
 
 bool RasterSource::isStillTrue() {
     const std::lock_guard lock(state_->writerMutex);
-    if (state_->writer) return true;
+    if (state_->writer && stampOfRaster(path()).number != state_->writtenFile) state_->isReplaced = true;
+    if (state_->isReplaced || state_->writer) return !state_->isReplaced;
     const bool same = !state_->handles.isOutdated() && state_->companions == companionsOf(path());
     if (same && state_->info->driver != "VRT") return true;  // which shows files that we know nothing of
     try {
-        return state_->lookAgain();
+        return state_->lookAgain(), true;
     } catch (const Failure&) {
         return false;  // who opens it anew will tell why
     }
@@ -290,14 +310,14 @@ void forgetFindings(GDALDataset& dataset) {
 void RasterSource::use(const std::function<void(GDALDataset&)>& work, bool isStraight) const {
     State& state = *state_;
     for (;;) {
+        state.checkIsOurs(!state.isReplaced);
         if (state.isWriting) {
             const std::lock_guard lock(state.writerMutex);
             if (state.writer) return state.writing([&] { work(*state.writer); });
         }
         if (state.handles.seemsOutdated()) {
             const std::lock_guard lock(state.writerMutex);
-            if (!state.writer && state.handles.isOutdated() && !state.lookAgain())
-                fail(STG_E_FILENOTFOUND, path() + " has been removed or replaced since it was opened.");
+            if (!state.writer && state.handles.isOutdated()) state.lookAgain();
             continue;
         }
         if (HandlePool::Use handle = state.handles.take(state.isWriting, isStraight)) {

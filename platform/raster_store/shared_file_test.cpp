@@ -129,6 +129,43 @@ TEST_F(SharedFileTest, DISABLED_anotherProcess) {
     }
 }
 
+// Whoever replaces it, and however: what is open answers with failures alone, and who opens the name gets what is there.
+TEST_F(SharedFileTest, showsNothingOfARasterWithOtherCells) {
+    const auto other = [&](const std::string& name) {
+        RasterWriter writer(path(name), formatNamed("TIFF"), {.columns = 90, .rows = 70, .type = PT_U16}, true);
+        const OwnedPlane plane(90, 70, PT_U16);
+        std::fill_n(static_cast<uint16_t*>(plane.plane().pixels), 90 * 70, uint16_t{5000});
+        plane.plane().valid.setAll();
+        writer.write(0, 0, {&plane.plane(), 1});
+        writer.finish();
+    };
+    other("other.tif");
+    const std::function<void()> ways[] = {
+        [&] { other("a.tif"); }, [&] { std::ofstream(path("a.tif")) << std::ifstream(path("other.tif")).rdbuf(); },
+        [&] { std::filesystem::remove(path("a.tif")), std::filesystem::copy(path("other.tif"), path("a.tif")); }};
+    for (const bool isWriting : {false, true})
+        for (size_t way = 0; way < std::size(ways); ++way) {
+            if (isWriting && way == 1) continue;  // into the very file that is open
+            SCOPED_TRACE(way);
+            const auto old = make("a.tif");
+            ASSERT_LT(valueIn(*old, 20), 100);
+            if (isWriting) writeRow(*old, 20, 9);
+            ways[way]();
+            const auto now = RasterSource::open(path("a.tif"));
+            EXPECT_EQ(now->info()->columns, 90);
+            for (int i = 0; i < 50; ++i) {
+                EXPECT_THROW(valueIn(*old, 20), Failure);
+                EXPECT_EQ(valueIn(*now, 20), 5000);
+            }
+            if (isWriting) {
+                EXPECT_THROW(old->flush(), Failure);
+            }
+            EXPECT_THROW(writeRow(*old, 20, 9), Failure);
+            EXPECT_EQ(valueIn(*now, 20), 5000);
+            EXPECT_EQ(RasterSource::open(path("a.tif")), now);
+        }
+}
+
 // Neither this process nor a new one, nor GDAL itself, is told of pixels that are no longer there.
 TEST_F(SharedFileTest, newPixelsTakeAwayWhatWasFoundInTheOld) {
     for (const auto& [file, format] :

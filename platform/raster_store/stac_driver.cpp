@@ -5,6 +5,7 @@
 #include "platform/raster_store/derived_data.h"
 #include "platform/raster_store/files.h"
 #include "platform/raster_store/gdal.h"
+#include "platform/raster_store/raster_stamp.h"
 #include "platform/raster_store/stac_address.h"
 #include "platform/raster_store/stac_item.h"
 
@@ -41,7 +42,9 @@ GDALDataset* openAsset(GDALOpenInfo* info) {
     const std::string name = files::gdalName(info->pszFilename + assetPrefix.size());
     // A web server has no list of its files, and would be asked for each companion.
     const ThreadOption alone("GDAL_DISABLE_READDIR_ON_OPEN", name.starts_with("/vsicurl/") ? "EMPTY_DIR" : nullptr);
+    stampOfRaster(name, std::chrono::seconds(10));  // another file may have its name by now
     DatasetHandle image(GDALDataset::Open(name.c_str(), GDAL_OF_RASTER | GDAL_OF_VERBOSE_ERROR, images));
+    if (!image) forgetRemote(name);
     if (!image || !namesOtherPyramids(*image)) return image.release();
     CPLError(CE_Failure, CPLE_OpenFailed, "%s", elsewhere);
     return nullptr;

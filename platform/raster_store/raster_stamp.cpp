@@ -1,0 +1,103 @@
+#include "platform/raster_store/raster_stamp.h"
+
+#include "platform/raster_store/files.h"
+#include "platform/raster_store/gdal.h"
+#include "platform/raster_store/path_tests.h"
+
+#include <cpl_conv.h>
+#include <cpl_string.h>
+#include <cpl_time.h>
+#include <cpl_vsi.h>
+
+#include <mutex>
+#include <optional>
+#include <unordered_map>
+
+namespace vexa {
+namespace {
+
+using Clock = std::chrono::steady_clock;
+
+struct RemoteFile {
+    uint64_t size = 0;
+    int64_t date = 0;
+    std::string mark;
+    bool isFolder = false;
+
+    bool isStill(const RemoteFile& now) const {
+        return size == now.size && date == now.date && (mark == now.mark || mark.empty() || now.mark.empty());
+    }
+};
+struct Known : RemoteFile {
+    uint64_t number = 0;  // of the files that had this name
+    Clock::time_point time;
+
+    FileStamp stamp() const { return {1, number, size, isFolder || date != 0 || !mark.empty(), 0}; }
+};
+
+int64_t secondsOf(const char* date) {
+    int year = 0, month = 0, day = 0, hour = 0, minute = 0, second = 0, zone = 0, weekday = 0;
+    if (!date || !CPLParseRFC822DateTime(date, &year, &month, &day, &hour, &minute, &second, &zone, &weekday)) return 0;
+    tm parts{};
+    parts.tm_year = year - 1900, parts.tm_mon = month - 1, parts.tm_mday = day;
+    parts.tm_hour = hour, parts.tm_min = minute, parts.tm_sec = std::max(second, 0);
+    return CPLYMDHMSToUnixTime(&parts);
+}
+
+// What GDAL finds out here it knows when it opens the file next. Only what it doesn't keep is asked for on its own.
+std::optional<RemoteFile> askServer(const std::string& name, bool isKnown) {
+    setUpGdal();
+    const GdalErrors errors(name);
+    const ThreadOption patience("GDAL_HTTP_TIMEOUT", CPLGetConfigOption("GDAL_HTTP_TIMEOUT", "20"));
+    VSIStatBufL found;
+    if (VSIStatExL(name.c_str(), &found, VSI_STAT_EXISTS_FLAG | VSI_STAT_NATURE_FLAG | VSI_STAT_SIZE_FLAG) != 0)
+        return std::nullopt;
+    RemoteFile file{static_cast<uint64_t>(found.st_size), found.st_mtime, "", VSI_ISDIR(found.st_mode) != 0};
+    if (file.isFolder || (!isKnown && file.date != 0)) return file;
+    const CPLStringList told(VSIGetFileMetadata(name.c_str(), "HEADERS", nullptr));
+    if (told.empty()) return std::nullopt;
+    file.mark = told.FetchNameValueDef("ETag", "");
+    file.date = secondsOf(told.FetchNameValue("Last-Modified"));
+    if (const char* size = told.FetchNameValue("Content-Length")) file.size = std::strtoull(size, nullptr, 10);
+    return file;
+}
+
+FileStamp stampAtServer(const std::string& name, std::chrono::milliseconds age) {
+    // Never destroyed: sources may outlive the end of main.
+    static std::mutex& mutex = *new std::mutex;
+    static auto& all = *new std::unordered_map<std::string, Known>;
+    static uint64_t files = 0;
+    bool isKnown = false;
+    {
+        const std::lock_guard lock(mutex);
+        if (const auto known = all.find(name); known != all.end()) {
+            if (known->second.isFolder || Clock::now() - known->second.time <= age) return known->second.stamp();
+            isKnown = true;
+        }
+    }
+    if (!isKnown) VSICurlPartialClearCache(name.c_str());  // from whenever that is
+    const std::optional<RemoteFile> now = askServer(name, isKnown);
+    const std::lock_guard lock(mutex);
+    if (all.size() > 10'000) all.clear();
+    Known& known = all[name];
+    known.time = Clock::now();
+    const bool isSame = now && known.number != 0 && known.isStill(*now);
+    if (!isSame && isKnown) VSICurlPartialClearCache(name.c_str());
+    if (now && !isSame) known.number = ++files;
+    if (now) static_cast<RemoteFile&>(known) = *now;
+    return known.stamp();
+}
+
+}  // namespace
+
+FileStamp stampOfRaster(const std::string& path, std::chrono::milliseconds age) {
+    if (IsDatasetURL(path)) return stampAtServer(files::gdalName(path), age);
+    const FileStamp stamp = stampOf(path);
+    return stamp == FileStamp{} && IsSubDataset(path) ? stampOf(ExtractFileName(path)) : stamp;
+}
+
+void forgetRemote(const std::string& path) {
+    if (IsDatasetURL(path)) VSICurlPartialClearCache(files::gdalName(path).c_str());
+}
+
+}  // namespace vexa

@@ -1,0 +1,60 @@
+#include "platform/raster_store/raster_stamp.h"
+
+#include "platform/com/error.h"
+#include "platform/core/test_service.h"
+#include "platform/raster_core/owned_plane.h"
+#include "platform/raster_store/files.h"
+#include "platform/raster_store/raster_writer.h"
+#include "platform/raster_store/test_folder.h"
+
+namespace vexa {
+namespace {
+
+class RasterStampTest : public TestFolder {
+protected:
+    // Larger than what GDAL reads at once, so that it keeps some of it and asks for the rest.
+    std::string raster(uint8_t value) {
+        RasterWriter writer(path("a.tif"), formatNamed("TIFF"), {.columns = 600, .rows = 600}, true);
+        const OwnedPlane plane(600, 600, PT_U8);
+        std::fill_n(static_cast<uint8_t*>(plane.plane().pixels), 600 * 600, value);
+        plane.plane().valid.setAll();
+        writer.write(0, 0, {&plane.plane(), 1});
+        writer.finish();
+        return files::read(path("a.tif"));
+    }
+    static int valueOf(const RasterSource& source, double row) {
+        const OwnedPlane plane(1, 1, PT_U8);
+        source.read(1, {7, row, 1, 1}, plane.plane());
+        return *static_cast<uint8_t*>(plane.plane().pixels);
+    }
+};
+
+TEST_F(RasterStampTest, seesWhatAServerHasRenewed) {
+    std::optional<std::string> served = raster(1);
+    TestService service(
+        [&](const std::string& name, const std::string&) { return name == "/a.tif" ? served : std::nullopt; });
+    for (const bool tells : {true, false}) {
+        const std::string address = service.url + "/a.tif";
+        if (tells) service.headers = "ETag: \"1\"\r\n";
+        auto source = RasterSource::open(address);
+        EXPECT_EQ(valueOf(*source, 0), 1);
+        served = raster(2);
+        if (tells) service.headers = "ETag: \"2\"\r\n";
+        else source.reset();  // nobody could know
+        std::this_thread::sleep_for(std::chrono::milliseconds(120));
+        source = RasterSource::open(address);
+        EXPECT_EQ(valueOf(*source, 0), 2);
+        EXPECT_EQ(valueOf(*source, 599), 2);
+        source.reset();
+
+        served.reset();
+        std::this_thread::sleep_for(std::chrono::milliseconds(120));
+        EXPECT_THROW(RasterSource::open(address), Failure);
+        served = raster(1);
+        EXPECT_EQ(valueOf(*RasterSource::open(address), 599), 1) << "one failure isn't the end";
+        service.headers.clear();
+    }
+}
+
+}  // namespace
+}  // namespace vexa
