@@ -1,5 +1,6 @@
 // Commands on rasters: what they write beside what GDAL writes, alone and with many workers.
 #include <vexa/command_generators.h>
+#include <vexa/function_raster.h>
 #include <vexa/job_listeners.h>
 #include <vexa/mosaic.h>
 #include <vexa/statistics.h>
@@ -266,6 +267,49 @@ TEST_F(RasterCommands, TilesOfManyWorkersHaveNoSeams) {
     }
     const std::vector<uint8_t> pixels = pixelsIn(target);
     EXPECT_EQ(pixels, pixelsIn(wanted));
+}
+
+// A worker lives on while its rasters are made anew, and gets names that mean others now, or in another client.
+TEST_F(RasterCommands, KeepOpenOnlyWhatIsStillTheSame) {
+    const auto commander = create<IRasterCommander>(classes::RasterCommander);  // as long as it lives datasets are kept
+    const auto first = [&](const Variant& raster) {
+        const auto dataset = openInput<IRasterDataset2>(Args(Variant(arguments({{"Raster", raster}}))), "Raster", true);
+        Ref<IRaster> shown;
+        check(dataset->CreateFullRaster(shown.out()));
+        const OwnedPlane pixel(1, 1, PT_F64);
+        pixelsOf(shown.get()).read({0, 0, 1, 1}, {&pixel.plane(), 1});
+        return pixel.plane().as<double>().at(0, 0);
+    };
+    const auto write = [&](const std::string& file, int32_t width, double value) {
+        RasterWriter writer(path(file), formatNamed("TIFF"), {.columns = width, .rows = 9, .type = PT_F32}, true);
+        const OwnedPlane all(width, 9, PT_F32);
+        all.plane().valid.setAll();
+        fillPlane(all.plane(), value);
+        writer.write(0, 0, {&all.plane(), 1});
+        writer.finish();
+    };
+    const auto sum = [&](double added) {
+        const auto terms = create<IRasterFunctionArguments>(classes::ArithmeticFunctionArguments);
+        check(terms->PutValue(Bstr("Raster"), Variant(path("north/a.tif"))));
+        check(terms->PutValue(Bstr("Raster2"), Variant(added)));
+        const auto dataset = create<IFunctionRasterDataset>(classes::FunctionRasterDataset);
+        check(dataset->Init(create<IUnknown>(classes::ArithmeticFunction).get(), terms.get()));
+        Ref<IName> name;
+        check(dataset.query<IDataset>()->get_FullName(name.out()));
+        check(name->put_NameString(Bstr("/vsifunction/1")));
+        return PackObject(name.get());
+    };
+    const std::filesystem::path before = std::filesystem::current_path();
+    for (const char* folder : {"north", "south"}) std::filesystem::create_directory(path(folder));
+    for (int32_t turn = 1; turn <= 3; ++turn) {
+        write("north/a.tif", 10 * turn, 10 * turn), write("south/a.tif", 10 * turn, 20 * turn);
+        for (const char* folder : {"north", "south"}) {
+            std::filesystem::current_path(path(folder));
+            EXPECT_EQ(first(Variant("a.tif")), (*folder == 'n' ? 10 : 20) * turn);
+        }
+        for (const double added : {5, 7}) EXPECT_EQ(first(sum(added)), 10 * turn + added);
+    }
+    std::filesystem::current_path(before);
 }
 
 TEST_F(RasterCommands, TilesAreOfTheSlicesThatAreAskedFor) {

@@ -3,13 +3,64 @@
 #include <vexa/memoizer.h>
 #include <vexa/raster_dataset.h>
 
+#include "command/dataset_lock.h"
 #include "command/gpu_claims.h"
+#include "command/images_below.h"
+#include "dataset/raster_dataset.h"
 #include "platform/com/activation.h"
 #include "platform/com/numbers.h"
+#include "platform/core/file.h"
+#include "platform/core/file_stamp.h"
+#include "platform/core/pack.h"
+#include "platform/core/path.h"
+#include "platform/raster_store/path_tests.h"
 #include "platform/raster_store/raster_input.h"
+
+#include <filesystem>
 
 namespace vexa {
 namespace {
+
+// The file that holds what has this name: an image of a catalog has the catalog's.
+std::string fileOf(std::string path) {
+    while (!path.empty() && !fileExists(path)) path = splitPath(path).folder;
+    return path;
+}
+
+struct IKeptDataset : IUnknown {
+    static constexpr Guid iid{"5D0A3A0E-7C61-4C0B-9A53-6C0F2F6E8B17"};
+    virtual Ref<IDataset> current() const = 0;  // null when whoever opens it anew gets something else
+};
+
+// Rasters know whether their files hold others by now. Of all else that a dataset is made of the files are looked at.
+class KeptDataset final : public Object<KeptDataset, IKeptDataset> {
+public:
+    explicit KeptDataset(const Ref<IDataset>& dataset) : dataset_(dataset) {
+        std::vector<Ref<IRasterDataset>> parts = imagesBelow(dataset.get());
+        if (const auto own = dataset.query<IRasterDataset>()) parts.push_back(own);
+        for (const Ref<IRasterDataset>& part : parts)
+            if (const std::string path = completeName(part.get()); datasetClass(path) != classes::RasterDataset)
+                files_.push_back(fileOf(path));
+            else if (const auto raster = implementation<RasterDataset>(part.get())) rasters_.push_back(raster);
+        stamps_ = stamps();
+    }
+    Ref<IDataset> current() const override {
+        const bool isCurrent = std::ranges::all_of(rasters_, [](const auto& raster) { return raster->isCurrent(); });
+        return isCurrent && stamps() == stamps_ ? dataset_ : nullptr;
+    }
+
+private:
+    std::vector<FileStamp> stamps() const {
+        std::vector<FileStamp> all;
+        for (const std::string& file : files_) all.push_back(stampOf(file)), all.push_back(stampOf(file + "-wal"));
+        return all;
+    }
+
+    const Ref<IDataset> dataset_;
+    std::vector<Ref<RasterDataset>> rasters_;
+    std::vector<std::string> files_;
+    std::vector<FileStamp> stamps_;
+};
 
 Ref<IMemoizer> keptDatasets() { return create<IMemoizer>(classes::RasterDatasetMemoizer); }
 
@@ -19,25 +70,38 @@ std::string textOf(IName* name) {
     return text.str();
 }
 
+// Datasets are kept by what they are, as the same text may mean others: names of computed ones are counted in each process
+// anew, and paths begin in the folder where the process works at that moment.
+std::string keyOf(const std::string& path) { return isWholeName(path) ? path : absolutePath(path); }
+std::string keyOf(IName* name) {
+    try {
+        return absolutePath(".") + base64(PackObject(name).list<uint8_t>());
+    } catch (const Failure&) {
+        return "";  // a host's own, which can't be stored
+    }
+}
+
 // Opens through the thread's memory when there is a key.
 template<class Open> Ref<IDataset> openKept(const std::string& key, bool keep, Open&& open) {
     const Ref<IMemoizer> kept = keptDatasets();
     Ref<IUnknown> object;
-    if (!key.empty() && check(kept->Lookup(Variant(key), object.out())) == S_OK && object)
-        return object.query<IDataset>();
+    if (!key.empty() && check(kept->Lookup(Variant(key), object.out())) == S_OK) {
+        if (const Ref<IDataset> dataset = object.query<IKeptDataset>()->current()) return dataset;
+        check(kept->Drop(Variant(key)));
+    }
     const Ref<IDataset> dataset = open();
-    if (keep && dataset && !key.empty()) check(kept->Store(Variant(key), dataset.get()));
+    if (keep && dataset && !key.empty())
+        check(kept->Store(Variant(key), static_cast<IKeptDataset*>(make<KeptDataset>(dataset).get())));
     return dataset;
 }
 
 Ref<IDataset> openObject(const Args& args, const Ref<IUnknown>& object, bool keep) {
     const auto name = object.query<IName>();
     if (!name) return object.query<IDataset>();
-    const std::string key = textOf(name.get());
-    return openKept(key, keep, [&] {
+    return openKept(keyOf(name.get()), keep, [&] {
         Ref<IUnknown> opened;
         if (const HRESULT result = onOwnGpu(name, args)->Open(opened.out()); failed(result))
-            check(result, ("Failed to open dataset: " + key).c_str());
+            check(result, ("Failed to open dataset: " + textOf(name.get())).c_str());
         return opened.query<IDataset>();
     });
 }
@@ -45,7 +109,7 @@ Ref<IDataset> openObject(const Args& args, const Ref<IUnknown>& object, bool kee
 Ref<IDataset> openValue(const Args& args, const Variant& value, bool keep) {
     if (value.type() == VT_BSTR) {
         const std::string path = value.text();
-        return openKept(path, keep, [&] { return openDataset(path).query<IDataset>(); });
+        return openKept(keyOf(path), keep, [&] { return openDataset(path).query<IDataset>(); });
     }
     return openObject(args, UnpackObject(value), keep);
 }
@@ -93,8 +157,8 @@ bool releaseKept(const Args& args, std::string_view name) {
     const Variant value = args.value(name);
     if (value.empty()) return false;
     std::string key;
-    if (value.type() == VT_BSTR) key = value.text();
-    else if (const auto object = UnpackObject(value).query<IName>()) key = textOf(object.get());
+    if (value.type() == VT_BSTR) key = keyOf(value.text());
+    else if (const auto object = UnpackObject(value).query<IName>()) key = keyOf(object.get());
     return !key.empty() && check(keptDatasets()->Drop(Variant(key))) == S_OK;
 }
 

@@ -82,14 +82,25 @@ void RasterDataset::dropBands() {
 }
 
 void RasterDataset::enterWorkspace() {
+    const std::lock_guard lock(openDatasets());
     const auto place = workspace_.query<IRasterWorkspaceImpl>();
     if (!place || !registered_ || entered_) return;
     // S_OK: another object stands for this file there already, and stays.
     entered_ = place->RegisterOpenDataset(Bstr(path_), static_cast<IDataset*>(this)) == S_FALSE;
 }
 void RasterDataset::leaveWorkspace() {
+    const std::lock_guard lock(openDatasets());
     if (!std::exchange(entered_, false)) return;
     if (const auto place = workspace_.query<IRasterWorkspaceImpl>()) place->UnregisterOpenDataset(Bstr(path_));
+}
+
+bool RasterDataset::isCurrent() {
+    if (!open_->isOpen()) return true;  // until it is opened again
+    try {
+        if (RasterSource::open(path_) == file()) return true;
+    } catch (const Failure&) {}  // who opens it anew hears why
+    leaveWorkspace();
+    return false;
 }
 
 // With the last reference the dataset leaves the list of the open ones before anything else, and nobody can find

@@ -129,6 +129,10 @@ public:
 
     HRESULT Write() override;  // IWorldFileExport, IWorldFileExport2
 
+    // Whether its file still holds the raster that it was opened for. If not, it leaves its workspace: who opens the file by
+    // its name gets another dataset.
+    bool isCurrent();
+
     // IRasterStorage
     HRESULT get_StorageDef(IRasterStorageDef** definition) override;
     HRESULT get_Files(IStringArray** paths) override;

@@ -193,9 +193,11 @@ public:
     HRESULT FindOpenDataset(BSTR name, IUnknown** dataset) override {
         if (!dataset) return E_POINTER;
         *dataset = nullptr;
-        const std::lock_guard lock(openDatasets());
-        const auto found = open_.find(normalPath(bstrToUtf8(name)));
-        return found == open_.end() ? E_FAIL : give(dataset, Ref(found->second));
+        return guarded([&] {
+            const Ref<IUnknown> found = openNow(normalPath(bstrToUtf8(name)));
+            const Ref<RasterDataset> own = implementation<RasterDataset>(found.get());
+            return found && (!own || own->isCurrent()) ? give(dataset, found) : E_FAIL;
+        });
     }
     HRESULT RegisterOpenDataset(BSTR name, IUnknown* dataset) override {
         const std::lock_guard lock(openDatasets());
@@ -383,6 +385,11 @@ public:
     }
 
 private:
+    Ref<IUnknown> openNow(const std::string& path) const {
+        const std::lock_guard lock(openDatasets());
+        const auto found = open_.find(path);
+        return found == open_.end() ? nullptr : Ref(found->second);
+    }
     IWorkspace* self() override { return static_cast<WorkspaceFace*>(this); }
     const std::string& folder() const override { return path_; }
 

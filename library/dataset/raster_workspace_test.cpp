@@ -55,6 +55,19 @@ TEST_F(RasterWorkspaceTest, MakesAndFindsRastersByTheirExactNames) {
     EXPECT_EQ(listing(), (std::set<std::string>{"A.tif", "a.tif"}));
 }
 
+TEST_F(RasterWorkspaceTest, FindsNoDatasetWhoseRasterIsGone) {
+    const Ref<IWorkspace> workspace = openFolder(path(""));
+    Ref<IRasterDataset> old = make(workspace, "a.tif", 2), found;
+    std::filesystem::remove(path("a.tif"));
+    const Ref<IRasterDataset> now = make(workspace, "a.tif", 3);
+    int32_t bands = 0;
+    check(now.query<IRasterBandCollection>()->get_Count(&bands));
+    EXPECT_EQ(bands, 3);
+    old = nullptr;  // doesn't take the new one with it
+    check(workspace.query<IRasterWorkspace>()->OpenRasterDataset(Bstr("a.tif"), found.out()));
+    EXPECT_TRUE(sameObject(found.get(), now.get()));
+}
+
 TEST_F(RasterWorkspaceTest, OpensItemsOfCatalogsByTheirConnection) {
     make(openFolder(path("")), "a.tif", 2);
     replaceFile(path("item.json"),
