@@ -263,7 +263,7 @@ struct IRasterEdit : IUnknown {
     virtual HRESULT CanEdit(VARIANT_BOOL* can) = 0;
     virtual HRESULT Write(IPnt* topLeft, IPixelBlock* block) = 0;
     virtual HRESULT Erase(IPnt* topLeft, IPixelBlock* block) = 0;
-    virtual HRESULT Refresh() = 0;
+    virtual HRESULT Refresh() = 0;  // all that was written is in the file then, for other processes, too; or this fails
 };
 struct IPixelOperation : IUnknown {
     static constexpr Guid iid{"467F7216-8AC1-4AAC-98BB-E656C135567A"};

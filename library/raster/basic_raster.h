@@ -167,7 +167,7 @@ public:
     HRESULT CanEdit(VARIANT_BOOL* can) override;
     HRESULT Write(IPnt* topLeft, IPixelBlock* block) override;
     HRESULT Erase(IPnt*, IPixelBlock* block) override { return block ? E_FAIL : E_POINTER; }
-    HRESULT Refresh() override { return S_OK; }
+    HRESULT Refresh() override;
 
     HRESULT GetPixelSource(SourceBands* bands) override {
         return evaluated([&] { *bands = {view(grid()), 1, static_cast<int32_t>(bands_.size())}; });
@@ -237,12 +237,19 @@ private:
     RasterSettings::Area areaOf(IEnvelope* extent) const;
     void takeXform(RasterSettings& said, IRaster& source) const;
 
+    struct WrittenFile {
+        std::weak_ptr<RasterSource> file;
+        uint64_t losses;  // before that
+    };
+    void noteWriting(const std::shared_ptr<RasterSource>& file);
+
     std::vector<BandWay> ways_;  // of each band
     PlacedParts parts_;
     uint64_t movesSeen_ = 0;  // of rasters, until this one was placed
     std::optional<Analysis> analysis_;
     bool isStale_ = false;  // bands or settings changed while the place had to stay
     rstPixelType bandsType_ = PT_U8;
+    std::vector<WrittenFile> written_;  // since the last flush
     Ref<IPixelFilter> filter_;
     std::optional<std::pair<BandOfRaster, ValueScale>> scaled_;  // what the first band told of its values
     OpenPixels view_;                                            // the last one, and of what it was made

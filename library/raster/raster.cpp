@@ -102,7 +102,7 @@ public:
     HRESULT UpdateExtent(ISpatialReference*) override { return UpdateDefaults(); }
     HRESULT UpdateAnalysisProperties(ISpatialReference*) override { return UpdateDefaults(); }
     HRESULT EvaluateSelf() override { return S_OK; }
-    HRESULT Refresh() override { return S_OK; }
+    HRESULT Refresh() override { return BasicRaster::Refresh(); }
 
 private:
     // An object that took this one in may have to make its bands first.

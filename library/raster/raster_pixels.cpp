@@ -217,6 +217,30 @@ HRESULT BasicRaster::Write(IPnt* topLeft, IPixelBlock* block) {
     });
 }
 
+void BasicRaster::noteWriting(const std::shared_ptr<RasterSource>& file) {
+    const auto isIt = [&](const WrittenFile& known) { return known.file.lock() == file; };
+    if (std::ranges::none_of(written_, isIt)) written_.push_back({file, file->losses()});
+}
+
+// One that can't be written doesn't keep the others from it.
+HRESULT BasicRaster::Refresh() {
+    return guarded([&] {
+        std::exception_ptr first;
+        const auto flush = [&](auto&& work) {
+            try {
+                work();
+            } catch (...) {
+                if (!first) first = std::current_exception();
+            }
+        };
+        for (const WrittenFile& written : std::exchange(written_, {}))
+            if (const auto file = written.file.lock()) flush([&] { file->flush(written.losses); });
+        for (const auto& band : bands_)
+            if (const auto pixels = band.query<IRawPixels>()) flush([&] { check(pixels->Flush()); });
+        if (first) std::rethrow_exception(first);
+    });
+}
+
 void BasicRaster::writePixels(double column, double row, int32_t band, IPixelBlock* block) {
     if (bands_.empty() || !isArea(place_.extent)) fail(E_FAIL, "There is nothing to write into.");
     if (!hasCellsOfBands()) fail(E_FAIL, "Pixels can't be written where they aren't the cells of the bands.");
@@ -252,6 +276,7 @@ void BasicRaster::writePixels(double column, double row, int32_t band, IPixelBlo
                 return other && other->file() == file && places[next] == places[i] && !own->isStashing() &&
                        !other->isStashing() && other->number() == own->number() + static_cast<int32_t>(next - i);
             };
+            noteWriting(own->file());
             size_t end = i + 1;
             while (end < to && follows(end)) ++end;
             if (end == i + 1) own->writePixels(x, y, left[0]);
