@@ -269,16 +269,15 @@ bool EditJournal::hasEdits() const { return !editedAreas().empty(); }
 void EditJournal::start(int32_t maxOperations) {
     if (maxOperations < 0) fail(E_INVALIDARG, "A journal can't keep fewer than no operations.");
     const std::unique_lock lock(mutex_);
-    // A process that is killed in between leaves no header, and with that no journal.
-    index_.resize(0);
-    operations_.clear(), unwritten_.clear();
-    size_ = 0, first_ = 0, current_ = -1, depth_ = 0, revision_ = newRevision();
-    pixels_.resize(0);
-    Header header = this->header();
-    header.size = maxOperations;
-    index_.resize(sizeof header + sizeof(Operation) * static_cast<uint64_t>(maxOperations));
+    // In place first: where a journal was, a full disk has room for that, and a killed process leaves the old one or none.
+    const Header header{formatVersion, static_cast<uint16_t>(type_), 0, -1, -1, maxOperations};
     index_.write(0, &header, sizeof header);
-    size_ = maxOperations, recordEnd_ = ringEnd(), byteEnd_ = 0;
+    operations_.clear(), unwritten_.clear();
+    size_ = maxOperations, first_ = 0, current_ = -1, depth_ = 0, revision_ = newRevision(), ++starts_;
+    recordEnd_ = ringEnd(), byteEnd_ = 0;
+    index_.resize(sizeof header);
+    index_.resize(ringEnd());
+    pixels_.resize(0);
     settled_ = {{-1, 0, {}, recordEnd_}, 0, {}};
 }
 

@@ -16,6 +16,7 @@
 
 #include "platform/raster_core/plane_view.h"
 
+#include <atomic>
 #include <cstdint>
 #include <deque>
 #include <shared_mutex>
@@ -77,8 +78,9 @@ public:
     // Takes back so many operations, or redoes them when `steps` is negative; as many as there are. It ends an open one.
     void undo(int32_t steps);
     int32_t undoable() const;
-    bool hasEdits() const;      // in effect
-    uint64_t revision() const;  // as a PixelSource has one
+    bool hasEdits() const;                       // in effect
+    uint64_t revision() const;                   // as a PixelSource has one
+    uint64_t starts() const { return starts_; }  // how often
 
     // What was edited last stands on top. The plane has the journal's pixel type.
     void apply(int32_t x, int32_t y, const Plane& plane) const;
@@ -152,6 +154,7 @@ private:
     std::deque<Kept> operations_;  // from `first_` on; those behind `current_` were undone
     int32_t depth_ = 0;            // above 0: the last one still takes blocks
     uint64_t revision_;
+    std::atomic<uint64_t> starts_ = 0;
     std::vector<Record> unwritten_;
     uint64_t recordEnd_ = 0, byteEnd_ = 0;  // where the open operation goes on
 };

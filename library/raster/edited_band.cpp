@@ -35,6 +35,16 @@ std::vector<EditedArea> apart(const std::vector<EditedArea>& areas) {
 
 void EditedBand::readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
                             Resampling resampling) const {
+    // Edits that are brought into the file between a look at it and one at them would be missed.
+    uint64_t starts = 0;
+    do {
+        starts = edits_->starts();
+        readOnce(first, area, planes, resampling);
+    } while (starts != edits_->starts());
+}
+
+void EditedBand::readOnce(int32_t first, const CellArea& area, std::span<const Plane> planes,
+                          Resampling resampling) const {
     source_->read(first, area, planes, resampling);
     if (band_ < first || band_ - first >= static_cast<int32_t>(planes.size())) return;
     const Plane& plane = planes[static_cast<size_t>(band_ - first)];

@@ -21,6 +21,7 @@ public:
 private:
     void readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
                     Resampling resampling) const override;
+    void readOnce(int32_t first, const CellArea& area, std::span<const Plane> planes, Resampling resampling) const;
 
     const std::shared_ptr<const PixelSource> source_;
     const int32_t band_;
