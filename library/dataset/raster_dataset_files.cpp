@@ -101,8 +101,10 @@ HRESULT RasterDataset::Rename(BSTR name) {
         checkGridName(info->format, info->bands.size(), splitPath(newPath).name);
 
         fireEvent("RENAME_BEGIN");
+        const auto old = file();
+        const auto turn = old->turn();
         try {
-            file()->flush();
+            old->flush();
             moveRasterFiles(path_, newPath);
         } catch (const Failure& failure) {
             fireEvent("RENAME_FAILED");

@@ -122,6 +122,7 @@ void writeEdits(const PixelSource& edited, int32_t band, const std::vector<Edite
 
 void changePixels(const std::shared_ptr<RasterSource>& file, Resampling pyramids,
                   const std::function<void(RasterSource& copy)>& write) {
+    const auto turn = file->turn();
     file->flush();
     file->checkIsWhole();
     const std::string before = stateOfRaster(file->path());
@@ -177,11 +178,15 @@ void RasterBand::commitEdits() {
     } committing{state_->isCommitting};
     state_->isCommitting = true;
 
-    const auto file = this->file();
-    changePixels(file, pyramidMethod(), [&](RasterSource& copy) {
-        writeEdits(EditedBand(file, number(), edits), number(), edits->editedAreas(), copy);
-    });
-    edits->clear();
+    for (;;) {
+        const auto file = this->file();
+        const auto turn = file->turn();
+        if (file != this->file()) continue;  // it was renamed meanwhile
+        changePixels(file, pyramidMethod(), [&](RasterSource& copy) {
+            writeEdits(EditedBand(file, number(), edits), number(), edits->editedAreas(), copy);
+        });
+        return edits->clear();
+    }
 }
 
 }  // namespace vexa

@@ -66,6 +66,7 @@ struct RasterSource::State {
 
     const std::string identity;
     mutable HandlePool handles;
+    mutable std::recursive_mutex turn;  // before all others
     mutable std::mutex infoMutex;
     std::shared_ptr<const RasterInfo> info;
     std::shared_ptr<const SourceShape> shape;
@@ -445,9 +446,12 @@ void RasterSource::flush(uint64_t lossesBefore) {
     if (state_->losses != lossesBefore) throw state_->lastLoss;
 }
 
+std::unique_lock<std::recursive_mutex> RasterSource::turn() const { return std::unique_lock(state_->turn); }
+
 void RasterSource::change(const FileChange& change) {
-    flush();
+    const auto turn = this->turn();
     const std::lock_guard lock(state_->writerMutex);
+    state_->flush();  // nobody begins to write from here on
     changeFile(path(), change);
     state_->renew();
 }

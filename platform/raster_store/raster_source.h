@@ -14,6 +14,7 @@
 
 #include <functional>
 #include <memory>
+#include <mutex>
 #include <span>
 
 class GDALDataset;
@@ -93,6 +94,10 @@ public:
     bool isCostly() const override;
 
     void checkIsWhole() const;  // raises E_FAIL when the file lacks some of its pixels
+
+    // Held by whoever changes more than pixels, or lets another file take this one's place, from before he begins: all that he
+    // waits for later may be held by another one who does so.
+    std::unique_lock<std::recursive_mutex> turn() const;
 
     // For this folder: work on a handle of its own.
     void use(const std::function<void(GDALDataset&)>& work, bool isStraight = false) const;
