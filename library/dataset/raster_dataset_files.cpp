@@ -11,8 +11,8 @@
 #include "platform/raster_store/georeference_files.h"
 #include "platform/raster_store/path_tests.h"
 #include "platform/raster_store/save_folder.h"
+#include "platform/raster_store/waiting_edits.h"
 #include "platform/raster_store/world_file.h"
-#include "raster/edit_journal.h"
 #include "xform/file_place.h"
 
 #include <sys/stat.h>
@@ -110,7 +110,7 @@ HRESULT RasterDataset::Rename(BSTR name) {
             fireEvent("RENAME_FAILED");
             refuse(failure.text());
         }
-        const std::vector<std::string> journals = journalsOf(*file());
+        moveEdits(path_, newPath);
         leaveWorkspace();
         path_ = newPath;
         name_ = splitPath(newPath).name;
@@ -118,9 +118,6 @@ HRESULT RasterDataset::Rename(BSTR name) {
         open_->exchange(openFile(path_));  // bands that callers hold go on under the new name
         enterWorkspace();
         fireEvent("RENAME_SUCCEEDED");
-        const std::vector<std::string> renamed = journalsOf(*file());
-        for (size_t i = 0; i < journals.size(); ++i)  // what was edited goes with it
-            moveJournal(journals[i], renamed[i]);
     });
 }
 

@@ -370,6 +370,55 @@ TEST_F(RasterTransactionTest, LeavesEditsWithTheirRaster) {
     EXPECT_EQ(resume(open("b.tif"))[0], valueAt(11, 9));
 }
 
+// While nobody has the edits open.
+TEST_F(RasterTransactionTest, KeepsEditsWhateverElseChangesInTheFile) {
+    using Change = void (*)(const Ref<IRasterDataset>&);
+    const std::pair<const char*, Change> changes[] = {
+        {"pixels",
+         [](const Ref<IRasterDataset>& dataset) {
+             const auto raster = full(dataset).query<IRasterEdit>();
+             check(raster->Write(newPnt(40, 30).get(), filled(4, 4, 3, PT_U8).get()));
+             check(raster->Refresh());
+         }},
+        {"reference",
+         [](const Ref<IRasterDataset>& dataset) {
+             check(dataset.query<IGeoDatasetSchemaEdit>()->AlterSpatialReference(
+                 newReference(SpatialReference::fromCode(32634)).get()));
+         }},
+        {"colours",
+         [](const Ref<IRasterDataset>& dataset) {
+             const auto colors = create<IRasterColormap>(classes::RasterColormap);
+             check(dataset.query<IRasterDatasetEdit2>()->AlterColormap(colors.get()));
+         }},
+        {"property",
+         [](const Ref<IRasterDataset>& dataset) {
+             check(dataset.query<IRasterKeyProperties>()->SetProperty(Bstr("Mark"), Variant("x")));
+         }},
+        {"table",
+         [](const Ref<IRasterDataset>& dataset) {
+             check(dataset.query<IRasterDatasetEdit2>()->BuildAttributeTable());
+         }},
+        {"folder", [](const Ref<IRasterDataset>& dataset) {
+             Ref<IWorkspace> folder;
+             check(dataset.query<IDataset>()->get_Workspace(folder.out()));
+             check(dataset->Close());
+         }}};
+    for (const auto& [file, format] : {std::pair("a.tif", "TIFF"), {"a.img", "IMAGINE Image"}, {"a.dat", "ENVI"}}) {
+        {
+            const Ref<IRasterDataset> dataset = make(file, 1, PT_U8, format);
+            check(bandOf(dataset).query<IRasterTransaction2>()->put_MaxOperations(5));
+            edit(bandOf(dataset), 10, 8, 12, 10, 7);
+        }
+        for (const auto& [what, change] : changes) {
+            SCOPED_TRACE(std::string(file) + ", " + what);
+            change(open(file));
+            const Ref<IRasterDataset> dataset = open(file);
+            check(bandOf(dataset).query<IRasterTransaction2>()->put_MaxOperations(5));
+            EXPECT_EQ(seen(dataset, 11, 9)[0], 7);
+        }
+    }
+}
+
 TEST_F(RasterTransactionTest, LeavesNoFilesWithoutEdits) {
     const auto scratch = [&] {
         size_t files = 0;

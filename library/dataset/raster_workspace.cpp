@@ -28,6 +28,7 @@
 #include "platform/raster_store/path_tests.h"
 #include "platform/raster_store/raster_writer.h"
 #include "platform/raster_store/variable_path.h"
+#include "platform/raster_store/waiting_edits.h"
 #include "raster/storage_options.h"
 
 #include <sys/stat.h>
@@ -184,6 +185,7 @@ public:
             if (!open_.empty()) fail(E_FAIL, path_ + " can't be renamed while datasets in it are open.");
             const std::string target = joinPath(splitPath(path_).folder, bstrToUtf8(name));
             if (!renameIfFree(path_, target)) fail(E_FAIL, target + " exists.");
+            moveEdits(path_, target);
             path_ = target;
             if (properties_) setProperty(properties_.get(), "DATABASE", path_);  // who connects by them finds it
         });

@@ -12,13 +12,26 @@
 
 namespace vexa {
 
-std::vector<std::string> journalsOf(const RasterSource& file) {
+namespace {
+
+// Another raster that came by the name must not show what was edited in this one.
+std::string nameOfEdits(const RasterSource& file, size_t band) {
     const auto info = file.info();
+    return std::to_string(info->columns) + "x" + std::to_string(info->rows) + ":" + std::to_string(band);
+}
+std::unique_ptr<EditJournal> openJournal(const RasterSource& file, int32_t band) {
+    const std::string name = nameOfEdits(file, static_cast<size_t>(band));
+    return std::make_unique<EditJournal>(journalPath(file.path(), name),
+                                         file.info()->bands.at(static_cast<size_t>(band - 1)).type,
+                                         stateOfRaster(file.path(), name));
+}
+
+}  // namespace
+
+std::vector<std::string> journalsOf(const RasterSource& file) {
     std::vector<std::string> paths;
-    // Another raster that came by the name must not show what was edited in this one.
-    const std::string size = std::to_string(info->columns) + "x" + std::to_string(info->rows) + ":";
-    for (size_t band = 1; band <= info->bands.size(); ++band)
-        paths.push_back(journalPath(file.path(), size + std::to_string(band)));
+    for (size_t band = 1; band <= file.info()->bands.size(); ++band)
+        paths.push_back(journalPath(file.path(), nameOfEdits(file, band)));
     return paths;
 }
 
@@ -29,21 +42,19 @@ std::shared_ptr<EditJournal> BandState::openEdits() const {
 
 std::shared_ptr<EditJournal> RasterBand::edits() {
     const auto file = this->file();
-    const rstPixelType type = info().type;
     const std::lock_guard lock(state_->editMutex);
     // Somebody may still read through those that were closed.
     if (!state_->edits) state_->edits = state_->closedEdits.lock();
     if (!state_->edits) {
-        const auto end = [file](EditJournal* edits) {
+        const auto end = [file, name = nameOfEdits(*file, static_cast<size_t>(number()))](EditJournal* edits) {
             vexa::guarded([&] {
-                file->flush();  // it would be another raster after that
-                if (fileExists(file->path())) edits->follow(stateOfRaster(file->path()));
+                file->flush();
+                // Whoever else has changed it.
+                if (fileExists(file->path())) edits->follow(stateOfRaster(file->path(), name));
             });
             delete edits;
         };
-        state_->edits = {
-            new EditJournal(journalsOf(*file).at(static_cast<size_t>(number() - 1)), type, stateOfRaster(file->path())),
-            end};
+        state_->edits = {openJournal(*file, number()).release(), end};
     }
     return state_->edits;
 }
@@ -70,7 +81,7 @@ bool RasterBand::isAsStored() const { return !hasEdits() && !(state_ && state_->
 bool RasterBand::awaitsCommit() const {
     if (state_ && state_->openEdits()) return hasEdits();
     const std::string journal = journalsOf(*file()).at(static_cast<size_t>(number() - 1));
-    return fileExists(journal) && EditJournal(journal, info().type, stateOfRaster(file()->path())).hasEdits();
+    return fileExists(journal) && openJournal(*file(), number())->hasEdits();
 }
 
 std::shared_ptr<const PixelSource> RasterBand::withEdits(std::shared_ptr<const PixelSource> file) const {
@@ -125,7 +136,6 @@ void changePixels(const std::shared_ptr<RasterSource>& file, Resampling pyramids
     const auto turn = file->turn();
     file->flush();
     file->checkIsWhole();
-    const std::string before = stateOfRaster(file->path());
     editRasterFiles(file->path(), [&](const std::string& copy) {
         std::shared_ptr<RasterSource> target = RasterSource::open(copy);
         size_t levels = 0;
@@ -160,9 +170,6 @@ void changePixels(const std::shared_ptr<RasterSource>& file, Resampling pyramids
         file->flush();  // what was written into it meanwhile
     });
     file->refresh();
-    // Edits of other bands wait on.
-    for (const std::string& journal : journalsOf(*file))
-        EditJournal::follow(journal, before, stateOfRaster(file->path()));
 }
 
 // Into a copy that takes the file's place when it is whole. The journal is emptied last: whatever fails before that, the

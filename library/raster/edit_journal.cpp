@@ -24,10 +24,6 @@ namespace {
 constexpr uint16_t formatVersion = 147;
 constexpr size_t recordsAtOnce = 512;
 
-constexpr const char* indexFile = "x";
-constexpr const char* stateFile = "of";
-constexpr const char* journalFiles[] = {"", indexFile, stateFile};
-
 bool isPacked(rstPixelType type) { return type == PT_U1; }
 
 // The folder may lie where everybody writes: what somebody else put there isn't ours to use.
@@ -42,36 +38,6 @@ const std::string& inOwnFolder(const std::string& path) {
 }
 
 }  // namespace
-
-std::string journalPath(std::string_view dataset, std::string_view band) {
-    std::string whole(dataset);
-    if (!isWholeName(dataset)) whole = std::filesystem::weakly_canonical(absolutePath(dataset)).string();
-    whole += '\0';
-    whole += band;
-    uint64_t hash = 0xcbf29ce484222325;  // the same in every version and process
-    for (const char c : whole) hash = (hash ^ static_cast<uint8_t>(c)) * 0x100000001b3;
-    char digits[17];
-    std::snprintf(digits, sizeof digits, "%016llx", static_cast<unsigned long long>(hash));
-    return joinInside(temporaryPath("vexa-edits-" + std::to_string(::geteuid())),
-                      splitPath(stemOf(dataset)).name.substr(0, 64) + "-" + digits + ".edit");
-}
-
-void moveJournal(const std::string& from, const std::string& to) {
-    for (const char* end : journalFiles)
-        if (fileExists(from + end)) renameFile(from + end, to + end);
-}
-void removeJournal(const std::string& path) {
-    for (const char* end : journalFiles) removeFile(path + end);
-}
-
-std::string stateOfRaster(const std::string& path) {
-    const FileStamp stamp = stampOf(path);
-    std::string text;
-    for (const uint64_t part : {stamp.device, stamp.number, stamp.size, static_cast<uint64_t>(stamp.seconds),
-                                static_cast<uint64_t>(stamp.nanoseconds)})
-        text += std::to_string(part) + " ";
-    return text;
-}
 
 EditJournal::File::File(const std::string& path) : path_(path) {
     int error = 0;
@@ -122,14 +88,14 @@ uint64_t EditJournal::File::size() const {
 }
 
 EditJournal::EditJournal(const std::string& path, rstPixelType type, const std::string& state)
-    : type_(type), pixels_(inOwnFolder(path)), index_(path + indexFile), revision_(newRevision()) {
+    : type_(type), pixels_(inOwnFolder(path)), index_(indexOf(path)), revision_(newRevision()) {
     static_assert(sizeof(Header) == 20 && sizeof(Operation) == 32 && sizeof(Record) == 24);
     static_assert(std::endian::native == std::endian::little);
     if (!isPixelType(type) || type > 0xFFFF) fail(E_INVALIDARG, "Pixels of this type can't be edited.");
     if (!resume()) size_ = 0, first_ = 0, current_ = -1, settled_ = {}, operations_.clear();
     if (state.empty()) return;
     std::string before;
-    if (!isEmpty() && readFileIfThere(path + stateFile, before) && before != state) {
+    if (!isEmpty() && readFileIfThere(ownerOf(path), before) && !isSameState(before, state)) {
         if (traces(1)) writeTrace("Raster.Edits", "Edits of another raster are dropped: " + path + ".");
         start(size_);
     }
@@ -139,18 +105,13 @@ EditJournal::EditJournal(const std::string& path, rstPixelType type, const std::
 EditJournal::~EditJournal() {
     const bool isOurs = size_ > 0 || (pixels_.size() == 0 && index_.size() == 0);
     if (!isOurs || !isEmpty() || !pixels_.isInPlace() || !index_.isInPlace()) return;
-    for (const char* end : journalFiles) ::unlink((pixels_.path() + end).c_str());
+    for (const std::string& file : {pixels_.path(), index_.path(), ownerOf(pixels_.path())}) ::unlink(file.c_str());
 }
 
 void EditJournal::follow(const std::string& state) const {
-    const std::string path = pixels_.path() + stateFile;
+    const std::string path = ownerOf(pixels_.path());
     std::string before;
     if (pixels_.isInPlace() && !(readFileIfThere(path, before) && before == state)) replaceFile(path, state, 0600);
-}
-void EditJournal::follow(const std::string& path, const std::string& before, const std::string& state) {
-    const std::string file = path + stateFile;
-    std::string known;
-    if (readFileIfThere(file, known) && known == before) replaceFile(file, state, 0600);
 }
 
 bool EditJournal::isEmpty() const {

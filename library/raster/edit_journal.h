@@ -10,11 +10,12 @@
 // It is two files: the pixels in one ("....edit"), and what they belong to in another ("....editx"). A killed process or a
 // full disk costs the operation that was open, none before it: nothing is overwritten that the header on the disk still
 // names. Only one journal at a time has the files. Any number of threads may read while one edits. A third file
-// ("....editof") tells in which state the raster was: another one that came by its name has nothing to do with these edits.
-// Journals without any leave no file.
+// ("....editof") tells which raster it belongs to (platform/raster_store/waiting_edits.h). Journals without any edits leave no
+// file.
 #pragma once
 
 #include "platform/raster_core/plane_view.h"
+#include "platform/raster_store/waiting_edits.h"
 
 #include <atomic>
 #include <cstdint>
@@ -25,13 +26,6 @@
 #include <vector>
 
 namespace vexa {
-
-// Where the edits of a dataset's band are kept: in a folder of this user alone, and the same tomorrow.
-std::string journalPath(std::string_view dataset, std::string_view band);
-void moveJournal(const std::string& from, const std::string& to);  // with its raster
-void removeJournal(const std::string& path);
-// Which raster a file holds: another text after each change of it.
-std::string stateOfRaster(const std::string& path);
 
 // Cells from the left and top to before the right and bottom.
 struct EditedArea {
@@ -58,7 +52,6 @@ public:
     EditJournal(const EditJournal&) = delete;
     // The raster was changed, and it is still the one that was edited.
     void follow(const std::string& state) const;
-    static void follow(const std::string& path, const std::string& before, const std::string& state);
 
     rstPixelType pixelType() const { return type_; }
     int32_t maxOperations() const;      // 0: it isn't started

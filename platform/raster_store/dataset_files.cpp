@@ -19,6 +19,7 @@
 #include "platform/raster_store/path_tests.h"
 #include "platform/raster_store/raster_describe.h"
 #include "platform/raster_store/save_folder.h"
+#include "platform/raster_store/waiting_edits.h"
 #include "platform/raster_store/write_claim.h"
 #include "platform/tables/table.h"
 
@@ -316,6 +317,7 @@ void takePlace(const std::string& path, bool beginsWithCopy, const std::function
         work(save.path());
         const WriteClaim claim(real);
         if (stamps() == before) {
+            const WaitingEdits edits(real);
             save.publish(true);
             if (real != path) dropDerivedCompanions(path);
             return;

@@ -7,6 +7,7 @@
 #include "platform/raster_store/dataset_files.h"
 #include "platform/raster_store/derived_data.h"
 #include "platform/raster_store/handle_pool.h"
+#include "platform/raster_store/waiting_edits.h"
 #include "platform/raster_store/write_claim.h"
 
 #include <exception>
@@ -50,6 +51,7 @@ bool changeCompanion(const std::string& path, const std::vector<std::string>& fo
 // them in their companion. Where that doesn't help, the reason why they couldn't be opened is the one to tell.
 void changeInPlace(const std::string& path, const std::vector<std::string>& foreign, const FileChange& change) {
     const WriteClaim claim(path);
+    const WaitingEdits edits(path);
     if (change.prepare) change.prepare(path);
     if (change.dropsDerivedData) dropDerivedUnopened(path);
     std::exception_ptr reason;

@@ -17,6 +17,7 @@
 #include "platform/raster_store/shared_tiles.h"
 #include "platform/raster_store/tiff_file.h"
 #include "platform/raster_store/variable_path.h"
+#include "platform/raster_store/waiting_edits.h"
 #include "platform/raster_store/window_read.h"
 #include "platform/raster_store/write_claim.h"
 
@@ -78,6 +79,7 @@ struct RasterSource::State {
     std::atomic<bool> isWriting = false;
     mutable std::mutex writerMutex;
     std::optional<WriteClaim> claim;  // goes after the writer
+    std::optional<WaitingEdits> edits;
     DatasetHandle writer;
     std::optional<KeptBlocks> before;
     bool isWhole = false;                  // the file reaches to the end of its last block
@@ -196,6 +198,7 @@ struct RasterSource::State {
             throw;
         }
         try {
+            edits.emplace(handles.path());
             handles.forget();  // there are formats that can't be changed while they are open to be read
             forgetLostWrites(handles.path());
             bool dropped = dropDerivedUnopened(handles.path());
@@ -220,6 +223,7 @@ struct RasterSource::State {
         writer.reset();
         if (before) before->restoreLost(handles.path());
         before.reset();
+        edits.reset();
         handles.forget();
         claim.reset();
         isWriting = false;  // until here readers wait: the file isn't whole, and idle handles know old pixels

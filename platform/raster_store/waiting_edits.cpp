@@ -1,0 +1,115 @@
+#include "platform/raster_store/waiting_edits.h"
+
+#include "platform/com/error.h"
+#include "platform/core/file.h"
+#include "platform/core/file_stamp.h"
+#include "platform/core/path.h"
+#include "platform/core/scratch.h"
+#include "platform/core/trace.h"
+
+#include <filesystem>
+#include <fstream>
+#include <functional>
+#include <unistd.h>
+
+namespace vexa {
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr std::string_view ownerEnd = ".editof";
+
+std::string journalFolder() { return temporaryPath("vexa-edits-" + std::to_string(::geteuid())); }
+
+std::string wholeName(std::string_view dataset) {
+    return isWholeName(dataset) ? std::string(dataset) : fs::weakly_canonical(absolutePath(dataset)).string();
+}
+std::string startOfJournal(std::string_view dataset) { return splitPath(stemOf(dataset)).name.substr(0, 64) + "-"; }
+
+struct Owner {
+    std::string state, dataset, band;
+    std::string text() const { return state + "\n" + dataset + "\n" + band; }
+};
+Owner ownerIn(const std::string& text) {
+    const size_t first = text.find('\n'), second = text.find('\n', first + 1);
+    if (first == std::string::npos || second == std::string::npos) return {text, "", ""};
+    return {text.substr(0, first), text.substr(first + 1, second - first - 1), text.substr(second + 1)};
+}
+
+// work(journal, owner) with all that begin so. Nothing here stops whoever has changed a raster.
+void forEachJournal(const std::string& start, const std::function<void(const std::string&, Owner)>& work) {
+    std::error_code none;
+    for (fs::directory_iterator entry(journalFolder(), none), end; !none && entry != end; entry.increment(none)) {
+        const std::string name = entry->path().filename().string(), file = entry->path().string();
+        if (!name.starts_with(start) || !name.ends_with(ownerEnd)) continue;
+        try {
+            std::string text;
+            if (readFileIfThere(file, text)) work(file.substr(0, file.size() - 2), ownerIn(text));
+        } catch (const std::exception& error) {
+            if (traces(1)) writeTrace("Raster.Edits", file + " lost its raster: " + error.what());
+        }
+    }
+}
+
+// In place: a full disk has room for it.
+void tell(const std::string& journal, const std::string& owner) {
+    const std::string path = ownerOf(journal);
+    std::fstream file(path, std::ios::in | std::ios::out | std::ios::binary);
+    if (!(file << owner << std::flush)) fail(E_FAIL, path + " can't be written.");
+    fs::resize_file(path, owner.size());
+}
+
+}  // namespace
+
+std::string journalPath(std::string_view dataset, std::string_view band) {
+    std::string whole = wholeName(dataset);
+    whole += '\0';
+    whole += band;
+    uint64_t hash = 0xcbf29ce484222325;  // the same in every version and process
+    for (const char c : whole) hash = (hash ^ static_cast<uint8_t>(c)) * 0x100000001b3;
+    char digits[17];
+    std::snprintf(digits, sizeof digits, "%016llx", static_cast<unsigned long long>(hash));
+    return joinInside(journalFolder(), startOfJournal(dataset) + digits + ".edit");
+}
+std::string indexOf(const std::string& journal) { return journal + "x"; }
+std::string ownerOf(const std::string& journal) { return journal + "of"; }
+void removeJournal(const std::string& path) {
+    for (const std::string& file : {path, indexOf(path), ownerOf(path)}) removeFile(file);
+}
+
+std::string stateOfRaster(const std::string& path, std::string_view band) {
+    const FileStamp stamp = stampOf(path);
+    std::string text;
+    for (const uint64_t part : {stamp.device, stamp.number, stamp.size, static_cast<uint64_t>(stamp.seconds),
+                                static_cast<uint64_t>(stamp.nanoseconds)})
+        text += std::to_string(part) + " ";
+    return Owner{text, wholeName(path), std::string(band)}.text();
+}
+bool isSameState(std::string_view before, std::string_view now) {
+    return before.substr(0, before.find('\n')) == now.substr(0, now.find('\n'));
+}
+
+WaitingEdits::~WaitingEdits() {
+    const std::string now = stateOfRaster(path_);
+    if (now == before_) return;
+    const Owner raster = ownerIn(now);
+    forEachJournal(startOfJournal(path_), [&](const std::string& journal, Owner owner) {
+        if (owner.dataset != raster.dataset || !isSameState(owner.state, before_)) return;
+        owner.state = raster.state;
+        tell(journal, owner.text());
+    });
+}
+
+void moveEdits(const std::string& from, const std::string& to) {
+    const std::string old = wholeName(from), now = wholeName(to);
+    forEachJournal("", [&](const std::string& journal, Owner owner) {
+        if (owner.dataset != old && !owner.dataset.starts_with(old + "/")) return;
+        owner.dataset.replace(0, old.size(), now);
+        const std::string moved = journalPath(owner.dataset, owner.band);
+        tell(journal, owner.text());
+        for (const auto& name : {indexOf, ownerOf}) renameFile(name(journal), name(moved));
+        renameFile(journal, moved);
+    });
+}
+
+}  // namespace vexa

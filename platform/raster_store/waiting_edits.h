@@ -1,0 +1,35 @@
+// Edits of a raster's bands that aren't in its file yet wait in journals among the temporary files (library/raster/
+// edit_journal.h). Beside each stands to which raster it belongs, and in which state that was: another one that came by the
+// name has nothing to do with these edits. So whatever changes a raster's file, moves or renames it takes them along.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+namespace vexa {
+
+// Where those of a dataset's band are kept: in a folder of this user alone, and the same tomorrow.
+std::string journalPath(std::string_view dataset, std::string_view band);
+std::string indexOf(const std::string& journal);  // its other files
+std::string ownerOf(const std::string& journal);
+void removeJournal(const std::string& path);
+
+// Which raster a file holds, and for which of its bands a journal is: another text after each change of the file.
+std::string stateOfRaster(const std::string& path, std::string_view band = {});
+// Whether the raster is still as it was when somebody told `before`.
+bool isSameState(std::string_view before, std::string_view now);
+
+// While it lives, this process changes the raster's file.
+class WaitingEdits {
+public:
+    explicit WaitingEdits(const std::string& path) : path_(path), before_(stateOfRaster(path)) {}
+    ~WaitingEdits();
+    WaitingEdits(const WaitingEdits&) = delete;
+
+private:
+    const std::string path_, before_;
+};
+
+void moveEdits(const std::string& from, const std::string& to);  // of a raster, or of all in a folder
+
+}  // namespace vexa
