@@ -22,6 +22,8 @@ struct Flight {
     bool vertical = false, controls = true;       // looking straight down from one height; points known on the ground
     bool angles = true;                           // are right
     double typo = 0;                              // in the x of the first of these points
+    double above = 0;                             // how much higher the survey counts heights than the photos
+    bool guessed = false;                         // the survey's places have nothing to do with the ground
     bool movedBefore = false;                     // by an earlier adjustment, to where no image was
 };
 
@@ -93,8 +95,8 @@ Json descriptionOf(const Flight& flight) {
             controls.push_back({{"pointId", point.id},
                                 {"type", isFlat || isHeight || point.id % 1000 == 20 ? 2 : 3},
                                 {"x", point.ground[0] + (controls.empty() ? flight.typo : 0) + (isHeight ? 30 : 0)},
-                                {"y", point.ground[1]},
-                                {"z", point.ground[2] + (isFlat ? 30 : 0)},
+                                {"y", point.ground[1] + (flight.guessed ? point.id % 7 * 40 : 0)},
+                                {"z", point.ground[2] + flight.above + (isFlat ? 30 : 0)},
                                 {"ds", isHeight ? -1 : 0.02},
                                 {"dz", isFlat ? -2 : 0.02}});
     }
@@ -133,6 +135,8 @@ TEST(Engine, AdjustsFrames) {
         {{.angles = false}, 0.12, 7, "The angles that images tell contradict what they show, and were found anew"},
         {{.movedBefore = true}, 0.12, 7, ""},
         {{.typo = 20}, 0.12, 7, "Control point 20 contradicts the images and takes no part."},
+        {{.typo = 20, .above = -45}, 0.12, 7, "Control point 20 contradicts the images and takes no part."},
+        {{.guessed = true}, 2, 7, "Most control points contradict the images, and none is used."},
         // Such photos fit any focal length, as the ground may lie as deep as one likes.
         {{.options = {{"CalibrateF", "1"}}, .focalLength = 714, .vertical = true, .controls = false},
          5,
@@ -152,7 +156,9 @@ TEST(Engine, AdjustsFrames) {
             const Json &found = image["XF"]["exterior elements"],
                        &by = image["XF"]["posteriori accuracy of exterior elements"];
             for (size_t k = 0; k < 3 && one.flight.controls; ++k)
-                EXPECT_LT(std::fabs(found[k].get<double>() - camera.centre[k]), 3.5 * by[k].get<double>()) << i;
+                EXPECT_LT(std::fabs(found[k].get<double>() - camera.centre[k] - (k == 2 ? one.flight.above : 0)),
+                          3.5 * by[k].get<double>())
+                    << i;
             EXPECT_NEAR(found[3].get<double>(), camera.omega, one.angle) << i;
             EXPECT_NEAR(found[4].get<double>(), camera.phi, one.angle) << i;
             EXPECT_NEAR(std::remainder(found[5].get<double>() - camera.kappa, 360), 0, one.angle) << i;

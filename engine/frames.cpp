@@ -79,11 +79,7 @@ public:
                 warn("The " + std::string(what) +
                      " that images tell contradict what they show, and were found anew: " + all + ".");
         }
-        terms_.points = seen_.controls(groundCell());
-        for (const KnownPlace& known : terms_.points) block_.points[static_cast<size_t>(known.of)] = known.place;
-        findInteriors();
-        terms_.accuracies = true;
-        fit_ = adjustAndJudge(block_, terms_);
+        fitToControls();
 
         tellSights();
         seen_.judgeControls();
@@ -156,6 +152,59 @@ private:
         }
         if (cells.empty()) fail(E_INVALIDARG, "No points are seen by several images from different places.");
         return middleOf(cells);
+    }
+
+    // Photos may count heights from the ellipsoid where a survey has them above the sea. Before its control points are judged the block
+    // comes to where most of them agree that it belongs; from then on the photos' own places count beside one another alone.
+    void bringToControls() {
+        constexpr double alike = 4 * usualPlace, anywhere = 1000;
+        for (size_t axis = 0; axis < 3; ++axis) {
+            std::vector<double> off;
+            for (const KnownPlace& known : terms_.points)
+                if (const double seen = block_.points[static_cast<size_t>(known.of)][axis];
+                    std::isfinite(known.deviations[axis]) && std::isfinite(seen))
+                    off.push_back(known.place[axis] - seen);
+            std::ranges::sort(off);
+            std::span<const double> agreeing;
+            for (size_t from = 0, last = 0; last < off.size(); ++last) {
+                while (off[last] - off[from] > alike) ++from;
+                if (last - from >= agreeing.size()) agreeing = std::span(off).subspan(from, last - from + 1);
+            }
+            if (agreeing.size() < 2 || 2 * agreeing.size() <= off.size()) continue;
+            const double shift = agreeing[agreeing.size() / 2];
+            for (BlockImage& image : block_.images) image.centre[axis] += shift;
+            for (Vector3& point : block_.points) point[axis] += shift;
+            terms_.together[axis] = anywhere;
+        }
+        for (const KnownPlace& known : terms_.points) block_.points[static_cast<size_t>(known.of)] = known.place;
+    }
+
+    void fit() {
+        findInteriors();
+        terms_.accuracies = true;
+        fit_ = adjustAndJudge(block_, terms_);
+    }
+    void fitToControls() {
+        const std::vector<KnownPlace> controls = seen_.controls(groundCell());
+        if (controls.empty()) return fit();
+        const Block placed = block_;
+        const BundleTerms known = terms_;
+        const size_t warnings = seen_.warnings.size();
+        terms_.points = controls;
+        bringToControls();
+        fit();
+        // Where most are wrong the few others may only seem to be right.
+        std::vector<bool> isUsed(block_.points.size());
+        for (const Sight& sight : block_.sights)
+            if (sight.used) isUsed[static_cast<size_t>(sight.point)] = true;
+        const auto isWrong = [&](const KnownPlace& point) { return !isUsed[static_cast<size_t>(point.of)]; };
+        if (2 * std::ranges::count_if(controls, isWrong) <= std::ssize(controls)) return;
+        block_ = placed, terms_ = known;
+        seen_.warnings.resize(warnings);
+        if (controls.size() > 1) warn("Most control points contradict the images, and none is used.");
+        fit();
+        for (const KnownPlace& point : controls)
+            for (Sight& sight : block_.sights) sight.used = sight.used && sight.point != point.of;
     }
 
     // Lenses are seldom known as well as the images show them. Free from the start, they don't bend the block.

@@ -53,7 +53,7 @@ void Sightings::judgeControls(int32_t enough) {
         point.used = false;
         std::string warning =
             "Control point " + std::to_string(point.id) + " contradicts the images and takes no part.";
-        if (seen[p] >= enough) {
+        if (seen[p] >= enough && std::isfinite(point.place[0])) {
             std::string away;
             for (size_t k = 0; k < 3; ++k)
                 away += (k ? ", " : "") +

@@ -70,7 +70,10 @@ const host::Command commands[] = {
      "                                  \"imagePoints\": [{\"imageID\": 3, \"u\": 210.5, \"v\": -97.25}]}, ...]\n"
      "imageID is the image's row in the mosaic dataset, from 1 in the order in which they were added. u and v count "
      "pixels from the centre of the first one, to the right and up. Without a reference x and y are "
-     "degrees. \"gCPType\": 3 makes a check point.\n"
+     "degrees. \"gCPType\": 3 makes a check point. \"xyAccuracy\" and \"ZAccuracy\" tell by how many metres a point "
+     "may "
+     "be off; without them it counts as exact to a pixel. Heights may count from another level than those of the "
+     "photos.\n"
      "More are found, and more surely, once `vexa adjust` has put the images near their places.\n"},
     {"copy", "SOURCE TARGET [KEY=VALUE ...]", "save a raster in another form: format, place, cells, type",
      &host::copyRaster,

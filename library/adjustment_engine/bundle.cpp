@@ -85,6 +85,7 @@ public:
             for (const double deviation : one) interiors_ = interiors_ || deviation > 0;
         if (interiors_ && terms.cameras.size() != block.cameras.size()) fail(E_INVALIDARG);
         startingInteriors_ = block.cameras;
+        if (std::ranges::any_of(terms.together, [](double d) { return d > 0; })) shift_.emplace(usualShift());
         layOut();
     }
 
@@ -123,10 +124,29 @@ private:
         std::vector<BlockImage> images;
         std::vector<Vector3> points;
         std::vector<BlockCamera> cameras;
+        std::optional<Eigen::Vector3d> shift;
     };
-    State state() const { return {block_.images, block_.points, block_.cameras}; }
+    State state() const { return {block_.images, block_.points, block_.cameras, shift_}; }
     void restore(const State& old) {
-        block_.images = old.images, block_.points = old.points, block_.cameras = old.cameras;
+        block_.images = old.images, block_.points = old.points, block_.cameras = old.cameras, shift_ = old.shift;
+    }
+
+    Eigen::Vector3d fromKnown(const KnownPlace& centre) const {
+        return vectorOf(block_.images[static_cast<size_t>(centre.of)].centre) - vectorOf(centre.place) -
+               shift_.value_or(Eigen::Vector3d::Zero());
+    }
+    Eigen::Vector3d usualShift() const {
+        Eigen::Vector3d sum = Eigen::Vector3d::Zero(), all = shiftWeights();
+        for (const KnownPlace& known : terms_.centres) {
+            const Eigen::Vector3d weights = weightsOf(known.deviations, unit_);
+            sum += weights.cwiseProduct(fromKnown(known)), all += weights;
+        }
+        return (all.array() > 0).select(sum.array() / all.array(), 0);
+    }
+    // An axis along which nothing may move gets a weight that lets nothing move.
+    Eigen::Vector3d shiftWeights() const {
+        const Eigen::Vector3d weights = weightsOf(terms_.together, unit_);
+        return (weights.array() > 0).select(weights, 1e12);
     }
 
     // Which images share points, and which cameras took those that see a point.
@@ -159,6 +179,7 @@ private:
                 for (int32_t c = camerasOfPoint_[p]; c < camerasOfPoint_[p + 1]; ++c)
                     near.push_back(static_cast<int32_t>(images) + seenBy_[static_cast<size_t>(c)]);
             }
+            if (shift_) near.push_back(static_cast<int32_t>(images + cameras));
             std::ranges::sort(near);
             near.erase(std::ranges::unique(near).begin(), near.end());
             const auto count = static_cast<double>(std::max<size_t>(ofImage_->of(i).size(), 1));
@@ -168,7 +189,9 @@ private:
             groups.push_back({perCamera, {}}), links.emplace_back(cameras - c);
             std::iota(links.back().begin(), links.back().end(), static_cast<int32_t>(images + c));
         }
-        equations_ = std::make_unique<SparseEquations>(std::move(groups), std::move(links), cameras, crew_);
+        if (shift_) groups.push_back({3, {}}), links.push_back({static_cast<int32_t>(images + cameras)});
+        equations_ =
+            std::make_unique<SparseEquations>(std::move(groups), std::move(links), cameras + shift_.has_value(), crew_);
     }
 
     void inParts(size_t count, auto&& work) const {
@@ -211,9 +234,8 @@ private:
         const auto add = [&](const Vector3& deviations, const Eigen::Vector3d& off) {
             sum += weightsOf(deviations, unit_).dot(off.cwiseAbs2());
         };
-        for (const KnownPlace& known : terms_.centres)
-            add(known.deviations,
-                vectorOf(block_.images[static_cast<size_t>(known.of)].centre) - vectorOf(known.place));
+        for (const KnownPlace& known : terms_.centres) add(known.deviations, fromKnown(known));
+        if (shift_) sum += shiftWeights().dot(shift_->cwiseAbs2());
         for (const KnownPlace& known : terms_.points)
             if (!ofPoint_->of(static_cast<size_t>(known.of)).empty())
                 add(known.deviations, vectorOf(block_.points[static_cast<size_t>(known.of)]) - vectorOf(known.place));
@@ -280,12 +302,14 @@ private:
             interiorSums_[camera] += sums[i], interiorValues_[camera] += values[i];
         }
 
+        centreWeights_.assign(images, Eigen::Vector3d::Zero());
+        shiftValues_ = shiftWeights().cwiseProduct(shift_.value_or(Eigen::Vector3d::Zero()));
         for (const KnownPlace& known : terms_.centres) {
             const auto i = static_cast<size_t>(known.of);
-            const Eigen::Vector3d weights = weightsOf(known.deviations, unit_);
-            imageSums_[i].diagonal().head<3>() += weights;
-            imageValues_[i].head<3>() +=
-                weights.cwiseProduct(vectorOf(block_.images[i].centre) - vectorOf(known.place));
+            const Eigen::Vector3d weights = weightsOf(known.deviations, unit_),
+                                  values = weights.cwiseProduct(fromKnown(known));
+            imageSums_[i].diagonal().head<3>() += weights, imageValues_[i].head<3>() += values;
+            centreWeights_[i] += weights, shiftValues_ -= values;
         }
         for (size_t i = 0; i < images; ++i)
             for (size_t k = 0; k < 6 && block_.images[i].sensor; ++k) {
@@ -345,7 +369,8 @@ private:
             if (!inverses_[p].allFinite()) inverses_[p].setZero();
         });
         crew_.each(images, [&](size_t i) {
-            const std::vector<int32_t>& near = equations_->links(i);
+            const std::span near =
+                std::span(equations_->links(i)).first(equations_->links(i).size() - shift_.has_value());
             const auto blocks = std::make_unique_for_overwrite<double*[]>(images + interiorSums_.size());
             const auto blockOf = [&](int32_t group) { return blocks[static_cast<size_t>(group)]; };
             for (size_t n = 0; n < near.size(); ++n) {
@@ -375,6 +400,19 @@ private:
             }
         });
         reduceInteriors(damping);
+        reduceShift();
+    }
+    void reduceShift() {
+        if (!shift_) return;
+        const size_t images = block_.images.size(), place = images + interiorSums_.size();
+        Eigen::Vector3d all = shiftWeights();
+        for (size_t i = 0; i < images; ++i) {
+            Eigen::Map<Eigen::Matrix<double, 3, 6>> block(equations_->block(i, equations_->links(i).size() - 1));
+            block.leftCols<3>() = (-centreWeights_[i]).asDiagonal();
+            all += centreWeights_[i];
+        }
+        Eigen::Map<Matrix3>(equations_->block(place, 0)) = all.asDiagonal();
+        Eigen::Map<Eigen::Vector3d>(equations_->values(place)) = shiftValues_;
     }
     void reduceInteriors(double damping) {
         const size_t images = block_.images.size(), points = block_.points.size(), cameras = interiorSums_.size();
@@ -452,6 +490,9 @@ private:
             const auto now = interiorOf(block_.cameras[c]);
             for (size_t k = 0; k < perCamera; ++k) *now[k] -= by[static_cast<Eigen::Index>(k)];
         }
+        if (shift_)
+            *shift_ -=
+                Eigen::Map<const Eigen::Vector3d>(equations_->solution(block_.images.size() + interiorSums_.size()));
         settlePoints(scale);
         return std::ranges::all_of(block_.cameras, [](const BlockCamera& camera) { return camera.focalLength > 0; });
     }
@@ -524,6 +565,9 @@ private:
 
     std::vector<Matrix6> imageSums_;
     std::vector<Vector6> imageValues_;
+    std::optional<Eigen::Vector3d> shift_;  // of all known centres together
+    std::vector<Eigen::Vector3d> centreWeights_;
+    Eigen::Vector3d shiftValues_;
     std::vector<Matrix3> pointSums_, inverses_;
     std::vector<Eigen::Vector3d> pointValues_;
     std::vector<Eigen::Matrix<double, 6, 3>> between_;  // image and point of each sight

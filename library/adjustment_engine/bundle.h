@@ -25,6 +25,8 @@ struct KnownTurn {
 struct BundleTerms {
     std::vector<KnownPlace> centres, points;
     std::vector<KnownTurn> turns;
+    // How far all centres may lie from their known places together, as when these count heights from another level.
+    Vector3 together{};
 
     // How far the interior of each camera may move: focal length, principal point, K1 to K3, P1, P2. Empty, or 0: not at all.
     enum Interior { focalLength, principalX, principalY, k1, k2, k3, p1, p2, interiorCount };
