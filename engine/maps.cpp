@@ -175,7 +175,13 @@ Solution adjustMaps(const BlockDescription& asked) {
         std::vector<Eigen::Triplet<double>> entries;
         // What nothing moves stays where it is by now, and where nothing says more, images rather move than bend. Held at its first
         // place, all would lie a trifle beside the control points.
-        const auto hold = [](int term) { return term == 0 ? 1e-6 : 1e-3; };
+        // Bends come last: the more freely images bend, the more wrong links draw them along, until these seem to be right.
+        constexpr int plane = 3;
+        const double stiffness = static_cast<double>(sights.size()) / static_cast<double>(extents.size()) *
+                                 std::pow(10.0, -2 * std::max(round - 2, 0));
+        const auto hold = [&](int term) {
+            return term == 0 ? 1e-6 : term < plane ? 1e-3 : std::max(stiffness, 1e-3);
+        };
         Eigen::MatrixXd values(size, 2);
         for (Eigen::Index i = 0; i < size; ++i) {
             const double by = hold(static_cast<int>(i % terms));
