@@ -23,6 +23,21 @@ std::string rounded(double metres) {  // to two digits that say something
     return text.data();
 }
 
+// Empty: no image has any.
+std::string firstSensor(const std::string& catalog, bool& isPlaced) {
+    for (const std::string& image : itemsOf(catalog)) {
+        Ref<IGeodataXform> way;
+        Ref<ISpatialReference> map;
+        if (const auto placed = openRaster(image).query<IGeoDataset2>()) {
+            check(placed->get_GeodataXform(way.out()), "reading the way to the map");
+            check(placed->get_SpatialReference(map.out()), "reading the way to the map");
+        }
+        if (std::string sensor = way ? sensorIn(way) : ""; !sensor.empty()) return sensor;
+        isPlaced = isPlaced || !referenceText(map.get()).empty();
+    }
+    return {};
+}
+
 VARIANT flag() {
     VARIANT value{};
     value.vt = VT_BOOL;
@@ -34,17 +49,8 @@ VARIANT flag() {
 
 std::string adjustmentOf(const std::string& catalog) {
     bool isPlaced = false;
-    for (const std::string& image : itemsOf(catalog)) {
-        Ref<IGeodataXform> way;
-        Ref<ISpatialReference> map;
-        if (const auto placed = openRaster(image).query<IGeoDataset2>()) {
-            check(placed->get_GeodataXform(way.out()), "reading the way to the map");
-            check(placed->get_SpatialReference(map.out()), "reading the way to the map");
-        }
-        if (const std::string sensor = way ? sensorIn(way) : ""; !sensor.empty())
-            return sensor.starts_with("rational") ? "RPC" : "Frame";
-        isPlaced = isPlaced || !referenceText(map.get()).empty();
-    }
+    if (const std::string sensor = firstSensor(catalog, isPlaced); !sensor.empty())
+        return sensor.starts_with("rational") ? "RPC" : "Frame";
     if (!isPlaced)
         throw std::runtime_error(
             "the images tell no place in any map, from which an adjustment could begin: `vexa info "
@@ -70,6 +76,10 @@ void adjustMosaic(const Arguments& arguments) {
         check(registration->ApplyAdjustment(tables.catalog().get(), nullptr, mode, solution, nullptr, surface.get(),
                                             noOffset, nullptr, nullptr, &interrupt),
               "moving the images");
+        // What a pixel shows of the ground follows from how high above it a photo was taken.
+        if (bool isPlaced = false; !firstSensor(words[0], isPlaced).empty())
+            check(registration->UpdateCellSizeRanges(tables.catalog().get(), where(shown).get(), nullptr, &interrupt),
+                  "measuring pixels on the ground");
     };
     if (undo) {
         lost.bringBack();
