@@ -110,6 +110,8 @@ template<class Run> int64_t correctColors(const std::string& path, IMosaicDatase
     check(correction->put_ThreadCount(static_cast<int32_t>(std::max(1U, std::thread::hardware_concurrency()))),
           "setting the number of threads");
     check(correction->put_ShowProgress(VARIANT_TRUE), "setting up");
+    VARIANT_BOOL had = VARIANT_FALSE, adds = VARIANT_FALSE;
+    check(correction->AuxiliaryTableExists(mosaic, &had), "looking for earlier corrections");
     HRESULT done = check(run(correction.get()), "correcting colours");
     // To look for missing statistics takes longer than to find that an image has none, so that nothing was surveyed.
     Ref<IRasterStatistics> surveyed;
@@ -122,6 +124,9 @@ template<class Run> int64_t correctColors(const std::string& path, IMosaicDatase
     check(correction->get_Message(message.out()), "correcting colours");
     if (done != S_OK) throw std::runtime_error(message.str() + trouble);
     if (!message.str().empty()) std::fprintf(stderr, "%s\n", message.str().c_str());
+    check(correction->get_Incremental(&adds), "correcting colours");
+    if (had && !adds)
+        std::fprintf(stderr, "what `vexa balance` or `vexa match` did to these images before is replaced by this\n");
     check(correction->UpdateItemTimeStamps(), "telling when it was done");
     check(definition->put_ApplyColorCorrection(VARIANT_TRUE), "showing the images");
     Ref<ITable> corrections;

@@ -64,9 +64,12 @@ std::vector<PointColors> adjustColors(const std::vector<SharedPlace>& points, co
                                           : &blocks.try_emplace({one, other}, Block::Zero(terms, terms)).first->second);
         }
         // The place may show something else than the average, at a price; its own unknown is eliminated here.
-        const double shared = known ? 0 : 1 / (static_cast<double>(point.size()) + 1);
+        static const double price = getenv("W_PRICE") ? atof(getenv("W_PRICE")) : 1;
+        const double shared = known ? 0 : 1 / (static_cast<double>(point.size()) + price);
         for (size_t i = 0; i < point.size(); ++i) {
             if (isFixed[static_cast<size_t>(seen[i])]) continue;
+            static const double hold = getenv("W_HOLD") ? atof(getenv("W_HOLD")) : 0;
+            blocks.at({seen[i], seen[i]}).diagonal().tail(terms - 1).array() += hold;
             sums.segment(terms * seen[i], terms) += (point[i].value - wished) * rows[i];
             Block* const* own = touched.data() + i * point.size();
             own[i]->noalias() += rows[i] * rows[i].transpose();
