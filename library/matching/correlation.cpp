@@ -10,6 +10,7 @@ namespace {
 
 constexpr int32_t half = 5;  // of the window around a chip's middle
 constexpr double possible = 0.5, certain = 0.6;
+constexpr double plain = 0.15;  // beside what a small copy shows: paint, with the noise of a camera
 constexpr int lanes = 8;
 
 // One place of a pattern, or several side by side.
@@ -207,14 +208,18 @@ std::vector<Spot> search(const GrayImage& chip, const GrayImage& image, const Ba
     } else found = searchAll(steps.back().pattern, steps.back().image);
     found = peaksOf(std::move(found), most);
 
+    const double least = plain * spreadOf(steps.back().pattern);
     for (; steps.size() > 1; steps.pop_back()) {
         const Step &here = steps.back(), &finer = steps[steps.size() - 2];
+        const bool isPlain = spreadOf(finer.pattern) < least;
         std::vector<Spot> refined;
         for (const Spot& spot : found) {
-            const Band around{{2 * (spot.column - here.column) + finer.column, 2 * (spot.row - here.row) + finer.row},
-                              line ? line->direction : Coord{1, 0},
-                              half,
-                              half};
+            const Coord there{2 * (spot.column - here.column) + finer.column, 2 * (spot.row - here.row) + finer.row};
+            if (isPlain) {
+                refined.push_back({there.x, there.y, spot.correlation});
+                continue;
+            }
+            const Band around{there, line ? line->direction : Coord{1, 0}, half, half};
             const auto nearest = peaksOf(searchBand(finer.pattern, finer.image, around), 1);
             refined.insert(refined.end(), nearest.begin(), nearest.end());
         }
@@ -224,6 +229,13 @@ std::vector<Spot> search(const GrayImage& chip, const GrayImage& image, const Ba
 }
 
 }  // namespace
+
+double spreadOf(const GrayImage& piece) {
+    double count = 0, sum = 0, squares = 0;
+    for (const double value : piece.pixels)
+        if (value == value) ++count, sum += value, squares += value * value;
+    return count > 0 ? std::sqrt(std::max(squares / count - sum / count * (sum / count), 0.0)) : 0;
+}
 
 double correlation(const GrayImage& a, const GrayImage& b) {
     if (a.columns != b.columns || a.rows != b.rows || a.pixels.empty()) return 0;

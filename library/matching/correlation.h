@@ -14,6 +14,9 @@ struct Spot {
 
 double correlation(const GrayImage& a, const GrayImage& b);  // of one size
 
+// How much the pixels of a piece differ: the root mean square from their mean.
+double spreadOf(const GrayImage& piece);
+
 // For each place at which all of the pattern lies inside of the image; pixel (0, 0) has the score of the two upper left
 // corners together.
 GrayImage correlations(const GrayImage& pattern, const GrayImage& image);
@@ -21,7 +24,8 @@ GrayImage correlations(const GrayImage& pattern, const GrayImage& image);
 Spot findPattern(const GrayImage& pattern, const GrayImage& image);
 
 // What lies around the middle pixel (columns / 2, rows / 2) of a chip is looked for in an image: up to `most` spots that show
-// it with a score above 0.6, the best first. Large images are searched in small copies first.
+// it with a score above 0.6, the best first. Large images are searched in small copies first; what shows only there, as the middle of
+// a large painted cross is plain white, keeps its place from there.
 std::vector<Spot> SearchChipGlobal(const GrayImage& chip, const GrayImage& image, size_t most = 3);
 // Where it lies on a line, more or less. The direction has length 1, and its y points up.
 std::vector<Spot> SearchAlongDirection(const GrayImage& chip, const GrayImage& image, Coord estimate, Coord direction,

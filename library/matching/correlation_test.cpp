@@ -57,6 +57,21 @@ TEST(Correlation, ChipsAreFoundInSmallAndLargeImages) {
     EXPECT_TRUE(SearchChipGlobal(GrayImage(60, 60, 1), testFrame(9)).empty());
 }
 
+// White within white, but for the noise of a camera.
+TEST(Correlation, LargePaintedCrossesAreFoundByTheirArms) {
+    const auto photo = [](int32_t x, int32_t y) {
+        GrayImage image = testFrame(9).part({0, 0, 640, 500});
+        for (int32_t row = -50; row <= 50; ++row)
+            for (int32_t column = -50; column <= 50; ++column)
+                if (std::min(std::abs(row), std::abs(column)) <= 8)
+                    image.row(y + row)[x + column] = static_cast<float>(250 + (x + 7 * column + 3 * row) % 5);
+        return image;
+    };
+    const auto found = SearchChipGlobal(photo(90, 90).part({90 - 79, 90 - 79, 159, 159}), photo(400, 230));
+    ASSERT_FALSE(found.empty());
+    EXPECT_LT(std::hypot(found[0].column - 400, found[0].row - 230), 4);
+}
+
 TEST(LeastSquaresMatch, FindsPartsOfPixels) {
     const GrayImage from = drawing(80, 80, 0, 0);
     double worst = 0;

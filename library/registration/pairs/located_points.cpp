@@ -156,12 +156,20 @@ LocatedPoint locate(const LocatingImage& from, const LocatingImage& in, const Pa
         std::vector<Spot> anywhere = SearchChipGlobal(pattern.pixels, shown, LocatedPoint::most);
         if (!anywhere.empty() && (spots.empty() || anywhere[0].correlation > spots[0].correlation)) spots = anywhere;
     }
+    // As much around the middle as it takes to see more than the paint of a large cross.
+    LeastSquaresTerms terms;
+    const double least = 0.15 * spreadOf(pattern.pixels);
+    const auto isPlain = [&] {
+        const int64_t first = Pattern::side / 2 - terms.half, size = 2 * terms.half + 1;
+        return spreadOf(pattern.pixels.part({first, first, size, size})) < least;
+    };
+    while (terms.half < Pattern::side / 4 && isPlain()) terms.half += terms.half / 2, terms.farthest = 8;
     std::vector<Spot> exact;
     for (const Spot& spot : spots) {
-        const auto there = LeastSquaresMatch(pattern.pixels, middle, shown, {spot.column, spot.row});
+        const auto there = LeastSquaresMatch(pattern.pixels, middle, shown, {spot.column, spot.row}, terms);
         if (!there || there->correlation <= enough) continue;
         if (there->correlation < certain) {  // it must lead back, too
-            const auto back = LeastSquaresMatch(shown, {there->column, there->row}, pattern.pixels, middle);
+            const auto back = LeastSquaresMatch(shown, {there->column, there->row}, pattern.pixels, middle, terms);
             if (!back || std::hypot(back->column - middle.x, back->row - middle.y) > 0.5) continue;
         }
         exact.push_back(*there);
