@@ -42,7 +42,11 @@ const host::Command commands[] = {
      "Areas: {\"xmin\": 0, \"ymin\": 0, \"xmax\": 9, \"ymax\": 9, \"spatialReference\": \"EPSG:25832\"}, {\"rings\": "
      "[[[0, 0], [0, 9], [9, 9], [0, 0]]]}; to clip by, also a file of polygons: \"fields.shp\"\n"
      "References: \"EPSG:25832\". Other objects name their class: {\"type\": \"RasterStorageDef\", "
-     "\"compressionType\": \"LZW\"}\n",
+     "\"compressionType\": \"LZW\"}\n"
+     "Links of Register: a text file with a line for each, \"X Y TO_X TO_Y\", from where the raster shows a thing now "
+     "to "
+     "where that belongs. A raster without a place counts pixels from the centre of the first one, to the right and "
+     "up.\n",
      &host::helpOnBatches},
     {"chips",
      "IMAGE... FEATURES FOLDER [--items] [--format NAME] [--class FIELD] [--instances FEATURES] [--size CELLS] "

@@ -103,6 +103,7 @@ struct IImageRegistration : IUnknown {
     virtual HRESULT RegisterImagePair(IRaster* first, IRaster* second, IImageMatchPoints** matches) = 0;
     virtual HRESULT RegisterImageToImages(IRaster* first, IArray* others, IImageMatchPoints** matches) = 0;
     virtual HRESULT DetectHarrisCorners(IUnknown* raster, IPoint* location, IImageFeaturePoint** corner) = 0;
+    // S_FALSE: the last match stays as it was, as the rasters don't show it alike
     virtual HRESULT MatchImagePatch(IRaster* pattern, IRaster* searched, IImageMatchPoints* matches) = 0;
 
     // Tables, and what fills them

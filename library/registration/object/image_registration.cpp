@@ -176,7 +176,7 @@ public:
     HRESULT MatchImagePatch(IRaster* pattern, IRaster* searched, IImageMatchPoints* matches) override {
         if (!pattern || !searched || !matches) return E_INVALIDARG;
         if (settings_.matchMethod != LeastSquaresMatching && settings_.matchMethod != TemplateMatching) return S_FALSE;
-        return guarded([&] { matchImagePatch(job(), pattern, searched, matches); });
+        return guarded([&] { return matchImagePatch(job(), pattern, searched, matches) ? S_OK : S_FALSE; });
     }
     HRESULT RegisterRaster(IRaster* raster, IRaster* reference, BSTR mode, int32_t order, BSTR linkSource,
                            BSTR residualFile) override {

@@ -30,7 +30,7 @@ private:
 
 }  // namespace
 
-void matchImagePatch(const Job& job, IRaster* pattern, IRaster* searched, IImageMatchPoints* matches) {
+bool matchImagePatch(const Job& job, IRaster* pattern, IRaster* searched, IImageMatchPoints* matches) {
     const Ref<ISpatialReference> reference = referenceShown(searched);
     const SpatialReference map = systemOf(reference.get());
     std::shared_ptr<const PixelSource> one = shownIn(pattern, map), other = shownIn(searched, map);
@@ -51,7 +51,9 @@ void matchImagePatch(const Job& job, IRaster* pattern, IRaster* searched, IImage
     int32_t count = 0;
     check(matches->get_Count(&count));
     if (count < 1) fail(E_INVALIDARG, "There is no match to begin with.");
+    bool isMatched = false;
     for (int32_t i = 0; i < (isPlain ? 1 : count); ++i) {
+        isMatched = false;
         Ref<IImageMatchPoint> match;
         Ref<IImageFeaturePoint> ends[2];
         Coord at[2];
@@ -97,7 +99,9 @@ void matchImagePatch(const Job& job, IRaster* pattern, IRaster* searched, IImage
                           grid.top - (double(there.row) + found->row + 0.5) * grid.cellHeight};
         check(ends[1]->putref_Location(newPoint(place, reference.get()).get()));
         check(match->put_Score(found->correlation));
+        isMatched = true;
     }
+    return isMatched;
 }
 
 }  // namespace vexa

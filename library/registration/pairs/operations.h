@@ -31,8 +31,8 @@ Ref<IPointCollection> removeBlunders(const Job& job, IPointCollection* from, IPo
                                      double mostRMS);
 
 // Moves the second places of matches to where the other raster shows just what the first one does. Least squares refine all, and
-// leave those alone that they can't tell; a plain search looks for the first match only.
-void matchImagePatch(const Job& job, IRaster* pattern, IRaster* searched, IImageMatchPoints* matches);
+// leave those alone that they can't tell; a plain search looks for the first match only. False when the last one was left alone.
+bool matchImagePatch(const Job& job, IRaster* pattern, IRaster* searched, IImageMatchPoints* matches);
 
 // The strongest corner next to a place; null when there is none.
 Ref<IImageFeaturePoint> detectCorner(const Job& job, IUnknown* raster, IPoint* location);
