@@ -196,11 +196,16 @@ void addElevationControl(const Job& job, IUnknown* source, IQueryFilter* filter,
         double z = noHeight;
         return create<IElevationManager>(classes::ElevationManager)->GetZ(point.get(), &z) == S_OK ? z : noHeight;
     };
+    // Only heights were read. Adjustments know that by -1 beside a height that is told to be exact to something, else by -2.
+    const double alongGround = accuracy > 0 ? -1 : -2;
     TableChange all(table);
     for (const auto& [id, row] : chosen)
         if (const double z = heightAt(row.place); isHeight(z))
-            table.insert(
-                {.point = id, .type = controlPoint, .place = {row.place.x, row.place.y, z}, .v1 = -1, .v2 = accuracy});
+            table.insert({.point = id,
+                          .type = controlPoint,
+                          .place = {row.place.x, row.place.y, z},
+                          .v1 = alongGround,
+                          .v2 = accuracy});
     all.commit();
 }
 
