@@ -79,7 +79,8 @@ BlockDescription::Image imageOf(const Json& json) {
     for (const Json& point : listIn(json, names::tiePoints))
         if (point.is_object())
             image.points.push_back({integerIn(point, names::pointId, -1),
-                                    {numberIn(point, names::x, NAN), numberIn(point, names::y, NAN)}});
+                                    {numberIn(point, names::x, NAN), numberIn(point, names::y, NAN)},
+                                    numberIn(point, names::groundZ, NAN)});
     return image;
 }
 

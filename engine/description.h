@@ -12,7 +12,8 @@ namespace vexa {
 struct BlockDescription {
     struct Measurement {
         int32_t point = 0;
-        Coord place{};  // image coordinates: from the first pixel's centre to the right and up
+        Coord place{};        // image coordinates: from the first pixel's centre to the right and up
+        double height = NAN;  // of the ground, where the image lies over a raster of heights
     };
     struct Image {
         int32_t id = 0;

@@ -17,11 +17,11 @@ Sightings::Sightings(const BlockDescription& asked,
         }
         const auto index = static_cast<int32_t>(images.size());
         images.push_back(&image);
-        for (const auto& [id, at] : image.points) {
+        for (const auto& [id, at, height] : image.points) {
             if (id < 1 || !std::isfinite(at.x + at.y)) continue;
             const auto [found, isNew] = places.try_emplace(id, static_cast<int32_t>(points.size()));
             if (isNew) points.push_back({.id = id});
-            sights.push_back({.image = index, .point = found->second, .at = at});
+            sights.push_back({.image = index, .point = found->second, .at = at, .height = height});
         }
     }
     std::ranges::stable_sort(sights, {}, &Sight::point);

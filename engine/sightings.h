@@ -23,6 +23,7 @@ struct Sightings {
     struct Sight {
         int32_t image = 0, point = 0;  // among these images and points
         Coord at{};                    // image coordinates
+        double height = NAN;           // of the ground, as a raster has it
         Coord missed{NAN, NAN};        // from there to where the point should show up
         bool used = true;
     };

@@ -31,6 +31,10 @@
 //      "gravityCenter": [{"pointId": -1, "type": 1, "status": 1, "x": 576690.3, "y": 5188176.4, "z": 158.9}],
 //      "quality": {"RMS": 0.22}, "qualityDetails": {"imagePairs": []}, "errors": [], "warnings": [], "messages": []}
 //
+// Satellite images with a rational model have their 90 numbers as "parameters" in place of a camera; the solution has six there, which
+// correct its pixels. Their "averageZ" is the height where they are best shown. Measurements of images that lie over a raster of
+// heights tell the ground's as "groundZ".
+//
 // An "RMS" of 999 says that the image has found no place. Where the option "verbose" is "true" and the images have sensors, points
 // and residuals stand in "block.brf" instead of "gps" and "residuals": 6178 and how many points there are; for each its id, x, y, z
 // (doubles), its type and how many images see it; for each of these its id, dx, dy (doubles) and whether it was used. 6179 stands
@@ -56,7 +60,8 @@ inline constexpr char projectName[] = "projectName", options[] = "options", adju
 inline constexpr char bpf[] = "bpf", verbose[] = "verbose", calibrateAll[] = "CameraCalibration",
                       calibrateF[] = "CalibrateF", calibratePP[] = "CalibratePP", calibrateK[] = "CalibrateK";
 inline constexpr char name[] = "name", meanZ[] = "meanZ", stripId[] = "stripId", columns[] = "columns", rows[] = "rows",
-                      initialModel[] = "initialXF", tiePoints[] = "tiepoints", id[] = "id", score[] = "score";
+                      initialModel[] = "initialXF", tiePoints[] = "tiepoints", id[] = "id", score[] = "score",
+                      groundZ[] = "groundZ";
 inline constexpr char perspectiveCenter[] = "perspectiveCenter", omega[] = "omega", phi[] = "phi", kappa[] = "kappa",
                       rotation[] = "rotation", polarity[] = "polarity", affine[] = "affine", cameraId[] = "cameraId",
                       rollingShutter[] = "RollingShutter", rollingShutterParameters[] = "RollingShutterParameters",

@@ -345,7 +345,9 @@ private:
             measured_.insert(measured_.end(), seen.begin(), seen.end());
         } else {
             out_.start('[', names::tiePoints);
-            for (const Measurement& one : seen) {
+            const std::vector<double> ground = groundBelow(member, seen);
+            for (size_t i = 0; i < seen.size(); ++i) {
+                const Measurement& one = seen[i];
                 out_.start('{');
                 out_.put(names::id, one.row);
                 out_.put(names::pointId, one.point);
@@ -353,6 +355,7 @@ private:
                 out_.put(names::x, one.x);
                 out_.put(names::y, one.y);
                 out_.put(names::z, one.z);
+                if (!ground.empty()) number(names::groundZ, ground[i]);
                 out_.end('}');
             }
             out_.end(']');
@@ -495,6 +498,23 @@ private:
             all.push_back(later[i]);
         }
         return all;
+    }
+    // How high the ground is that a satellite image shows there, where the image lies over a raster of heights: others may look from the
+    // same side, and then nothing else tells.
+    std::vector<double> groundBelow(const Member& member, const std::vector<Measurement>& seen) const {
+        Ref<IRaster> heights;
+        if (const auto sensor = member.view.model().query<ISensorXform>(); sensor && isRpc_)
+            check(sensor->get_DEM(heights.out()));
+        if (!heights) return {};
+        std::vector<WKSPointZ> places;
+        for (const Measurement& one : seen) {
+            const Coord pixel = member.view.pixelOf({one.x, one.y});
+            places.push_back({pixel.x, pixel.y, noHeight});
+        }
+        member.view.toMap(places);
+        std::vector<double> ground;
+        for (const WKSPointZ& place : places) ground.push_back(isHeight(place.z) && std::isfinite(place.x) ? place.z : NAN);
+        return ground;
     }
     WKSPointZ toMap(WKSPointZ place) const {
         const SpatialReference& own = points_.table().schema().reference;
