@@ -1,5 +1,9 @@
 #include "adjustment_engine/levels.h"
+
+#include "adjustment_engine/lens_slopes.h"
 #include "platform/core/middle.h"
+
+#include <Eigen/LU>
 
 #include <algorithm>
 #include <cmath>
@@ -10,8 +14,27 @@ namespace {
 // Where an image shows a point when its level is the point's own height, and how that moves for each unit that the level is higher.
 struct Shown {
     Coord at{}, slope{};
-    double height = 0;
+    double height = 0, exact = 0;  // distances below the latter are none
 };
+
+std::optional<Shown> shownBy(const Block& block, const Sight& sight) {
+    const BlockImage& image = block.images[static_cast<size_t>(sight.image)];
+    const Vector3& point = block.points[static_cast<size_t>(sight.point)];
+    if (!sight.used || !block.missedBy(sight)) return std::nullopt;
+    Shown shown{.at = {point[0], point[1]}, .height = point[2]};
+    if (image.sensor) {
+        const SightSlopes slopes(block, sight, point);
+        const Eigen::Matrix2d toGround = slopes.byPlace.leftCols<2>().inverse();
+        const Eigen::Vector2d slope = -toGround * slopes.byPlace.col(2);
+        shown.slope = {slope[0], slope[1]}, shown.exact = toGround.norm();
+    } else {
+        const double up = point[2] - image.centre[2];
+        shown.slope = {(point[0] - image.centre[0]) / up, (point[1] - image.centre[1]) / up};
+        shown.exact = 1e-3 * std::fabs(up);
+    }
+    if (!(std::hypot(shown.slope.x, shown.slope.y) < 3)) return std::nullopt;  // near the horizon
+    return shown;
+}
 
 }  // namespace
 
@@ -19,16 +42,7 @@ std::vector<double> levelsOf(const Block& block) {
     const Grouping ofPoint(block.sights, block.points.size(), [](const Sight&sight) { return sight.point; }),
         ofImage(block.sights, block.images.size(), [](const Sight&sight) { return sight.image; });
     std::vector<std::optional<Shown>> shown(block.sights.size());
-    for (size_t s = 0; s < shown.size(); ++s) {
-        const Sight& sight = block.sights[s];
-        const BlockImage& image = block.images[static_cast<size_t>(sight.image)];
-        const Vector3& point = block.points[static_cast<size_t>(sight.point)];
-        if (!sight.used || !block.missedBy(sight)) continue;
-        const double up = point[2] - image.centre[2];
-        const Coord slope{(point[0] - image.centre[0]) / up, (point[1] - image.centre[1]) / up};
-        if (std::hypot(slope.x, slope.y) < 3)
-            shown[s] = {{point[0], point[1]}, slope, point[2]};  // else near the horizon
-    }
+    for (size_t s = 0; s < shown.size(); ++s) shown[s] = shownBy(block, block.sights[s]);
 
     std::vector<double> levels(block.images.size(), NAN), heights;
     for (size_t i = 0; i < levels.size(); ++i) {
@@ -51,14 +65,13 @@ std::vector<double> levelsOf(const Block& block) {
                 const auto& one = shown[static_cast<size_t>(s)];
                 if (!one) continue;
                 const Coord own = placeOf(s);
-                const double exact = 1e-3 * std::fabs(one->height - block.images[i].centre[2]);
                 for (const int32_t other :
                      ofPoint.of(static_cast<size_t>(block.sights[static_cast<size_t>(s)].point))) {
                     if (other == s || !shown[static_cast<size_t>(other)]) continue;
                     const Coord to = placeOf(other);
                     const double x = to.x - own.x, y = to.y - own.y;
                     // Distances count as such and not as squares, or those of cliffs would outweigh all others.
-                    const double weight = 1 / std::max(std::hypot(x, y), exact);
+                    const double weight = 1 / std::max(std::hypot(x, y), one->exact);
                     sum += weight * (x * one->slope.x + y * one->slope.y);
                     weights += weight * (one->slope.x * one->slope.x + one->slope.y * one->slope.y);
                 }

@@ -1,5 +1,5 @@
-// Photos are shown on level ground, each at a height of its own, unless somebody knows the surface. These heights are chosen so that
-// what several photos show lies in one place, as far as it can: cliffs and trees can't.
+// Images are shown on level ground, each at a height of its own, unless somebody knows the surface. These heights are chosen so that
+// what several of them show lies in one place, as far as it can: cliffs and trees can't.
 #pragma once
 
 #include "adjustment_engine/block.h"

@@ -184,7 +184,7 @@ Ref<IPropertySet> moveImages(const Job& job, const Application& application) {
                         check(properties->SetProperty(Bstr(quality), Variant(found->second.quality)));
                 }
                 if (applyAdjustmentXform(job, dataset.get(), model.get(), application.mode, application.elevation,
-                                         application.zOffset) == S_OK) {
+                                         application.zOffset, isSolved ? found->second.level : NAN) == S_OK) {
                     if (isSolved) tell(adjusted);
                     if (resets) tell(notAdjusted);
                     if (outline)

@@ -48,9 +48,10 @@ Ref<IGeodataXform> scaled(const Ref<IPolynomialXform>& polynomial, double scale)
 }  // namespace
 
 HRESULT applyAdjustmentXform(const Job& job, IUnknown* dataset, IUnknown* xform, int32_t mode, IUnknown* elevation,
-                             double zOffset) {
+                             double zOffset, double level) {
     if (!dataset) fail(E_INVALIDARG, "There is no image to adjust.");
-    AdjustmentTerms terms{.xform = queryAs<IGeodataXform>(xform), .elevation = Ref(elevation), .zOffset = zOffset};
+    AdjustmentTerms terms{
+        .xform = queryAs<IGeodataXform>(xform), .elevation = Ref(elevation), .zOffset = zOffset, .level = level};
     if (xform && !terms.xform) fail(E_INVALIDARG, "Images are adjusted by transforms.");
     std::string name;
     if (const auto named = queryAs<IGeodataXformInfo>(xform)) {

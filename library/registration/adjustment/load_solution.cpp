@@ -131,6 +131,7 @@ public:
         if (!is) fail(E_INVALIDARG, path + " is no solution of an adjustment.");
 
         if (isFrame_) addFields(images_, into_.images, SolutionRow::cameraFields);
+        if (isAdjustmentKind(type_, names::rational)) addFields(images_, into_.images, SolutionRow::levelFields);
         std::optional<Numbers> cloud;
         if (points_ && !isFlat_) {
             cloud.emplace(withExtension(path, ".brf"));
@@ -481,6 +482,8 @@ private:
                     if (!std::isnan(found.averageZ)) check(sensor->put_ZOffset(found.averageZ - centreZ_));
                 }
                 describe(*camera, found.row);
+            } else {
+                found.row.level = found.averageZ;
             }
             found.row.data = PackObject(found.model.get()).list<uint8_t>();
             images_.insert(found.row);

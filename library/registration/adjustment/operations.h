@@ -38,8 +38,8 @@ struct Application {
 // "AdjustFootprints" and "AdjustTiepoints" of the job tell what follows them.
 Ref<IPropertySet> applyAdjustment(const Job& job, const Application& application);
 
-// Of one image; keeps it in its catalog. S_FALSE when nothing in it can be adjusted so.
+// Of one image; keeps it in its catalog. S_FALSE when nothing in it can be adjusted so. `level` as in AdjustmentTerms.
 HRESULT applyAdjustmentXform(const Job& job, IUnknown* dataset, IUnknown* xform, int32_t mode, IUnknown* elevation,
-                             double zOffset);
+                             double zOffset, double level = -9999);
 
 }  // namespace vexa

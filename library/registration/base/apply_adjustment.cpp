@@ -174,6 +174,10 @@ struct NewHeights {
             if (isHeight(z) && !(isHeight(lowest) && isHeight(highest)))
                 moveRange(arguments, isHeight(old) ? z - old : NAN);
         }
+        if (isHeight(terms.level) && !isHeight(z) && valueOf(arguments, "DEM").empty()) {
+            z = terms.level;
+            moveRange(arguments, isHeight(old) ? z - old : NAN);
+        }
         if (isHeight(terms.zOffset) && !isHeight(z) && isHeight(old)) {
             z = old;
             moveRange(arguments, terms.zOffset - (isHeight(offset) ? offset : 0));

@@ -22,6 +22,7 @@ struct AdjustmentTerms {
     Ref<IGeodataXform> xform;  // null: heights alone
     Ref<IUnknown> elevation;   // a raster of the ground, or null
     double zOffset = -9999;    // none
+    double level = -9999;      // of the ground, where the image lies over no raster of it
     Mode mode = beforeSensor;
     Inputs inputs = all;
 };

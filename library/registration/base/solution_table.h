@@ -16,6 +16,7 @@ struct SolutionRow {
     double quality = NAN;           // how many of these were kept: 0 to 1
     std::optional<int32_t> points;  // that it was adjusted by
     Blob data;                      // the adjusted model, as PackObject packs it
+    double level = NAN;             // of satellite images: where they are best shown; cameras know that by themselves
 
     // Of cameras alone: place, angles in degrees, how exact both are, the tilt, and how the camera moved during the picture.
     std::array<double, 3> centre = none3(), angles = none3(), centreDeviations = none3(), angleDeviations = none3();
@@ -28,9 +29,11 @@ struct SolutionRow {
         a("QUALITY", quality);
         a("TiePtNum", points);
         a("Data", data);
+        a(levelFields[0], level);
         size_t i = 0;
         for (double* value : cameraValues()) a(cameraFields[i++], *value);
     }
+    static constexpr const char* levelFields[]{"AverageZ"};
     static constexpr const char* cameraFields[]{
         "PerspectiveX",  "PerspectiveY",    "PerspectiveZ",     "Omega",           "Phi",
         "Kappa",         "StdPerspectiveX", "StdPerspectiveY",  "StdPerspectiveZ", "StdOmega",
