@@ -4,19 +4,33 @@
 
 #include "adjustment_engine/blunders.h"
 #include "adjustment_engine/documents.h"
+#include "adjustment_engine/lens_slopes.h"
+#include "adjustment_engine/levels.h"
+#include "platform/com/error.h"
+#include "platform/com/numbers.h"
+#include "platform/core/middle.h"
 #include "xform/rpc_model.h"
 
+#include <Eigen/LU>
+
 #include <deque>
+#include <numbers>
 
 namespace vexa {
 namespace {
 
+std::string rounded(double metres) { return numberText(std::round(metres * 10) / 10); }
+
 struct Scene final : OtherSensor {
     RpcModel model;
     const LocalMap& map;
+    double level;  // of the ground, about: first where the image is shown
 
-    Scene(const std::vector<double>& values, const LocalMap& map) : map(map) {
-        std::copy_n(values.begin(), model.values.size(), model.values.begin());
+    Scene(const BlockDescription::Image& image, const LocalMap& map) : map(map) {
+        std::copy_n(image.rational.begin(), model.values.size(), model.values.begin());
+        level = std::isfinite(image.level) ? image.level : model.height();
+        constexpr double least = 500;  // models of flat land have small scales, and some are made with none
+        relief = std::max(model.values[9], least);
         middle = {model.values[1], model.values[0]};
         half = {model.values[6], model.values[5]};
     }
@@ -26,77 +40,205 @@ struct Scene final : OtherSensor {
         model.toImage(at);
         return {at[0].x, -at[0].y};
     }
+    double pixelSize() const { return model.values[7] / model.values[5] * map.unit.y; }  // metres
     Vector3 placeOf(Coord pixel) const override {
-        std::array<WKSPointZ, 1> at{{{pixel.x, -pixel.y, model.height()}}};
+        std::array<WKSPointZ, 1> at{{{pixel.x, -pixel.y, level}}};
         model.toMap(at);
         return map.metres({at[0].x, at[0].y, at[0].z});
     }
 };
 
-// Without control points only the images say how high the ground is: each is shown at a level. Points keep their heights beside one
-// another, and lie there on the whole; held there one by one, corrections would take up the relief.
-void bringToLevel(const Sightings& seen, Block& block) {
-    double level = 0, height = 0, count = 0;
-    for (const BlockDescription::Image* image : seen.images)
-        level +=
-            (std::isfinite(image->level) ? image->level : image->rational[4]) / static_cast<double>(seen.images.size());
-    for (const Vector3& point : block.points)
-        if (std::isfinite(point[2])) height += point[2], ++count;
-    BundleTerms terms;
-    for (size_t p = 0; p < block.points.size(); ++p) {
-        Vector3& point = block.points[p];
-        if (!std::isfinite(point[2])) continue;
-        point[2] += level - height / count;
-        terms.points.push_back({static_cast<int32_t>(p), point, {INFINITY, INFINITY, 1}});
+class Scenes {
+public:
+    explicit Scenes(const BlockDescription& asked)
+        : solution_(Sightings(asked, [](const BlockDescription::Image& image) {
+              const auto& model = image.rational;
+              return model.size() == 90 && model[5] > 0 && model[6] > 0 ? nullptr : "has no rational model";
+          })) {
+        for (const BlockDescription::Image* image : seen_.images) {
+            if (scenes_.empty()) map_ = LocalMap("Degree", {image->rational[3], image->rational[2]});
+            block_.images.push_back({.sensor = &scenes_.emplace_back(*image, map_)});
+        }
+        seen_.unit = {map_.unit.x, map_.unit.y, 1};
+        for (const Sightings::Sight& sight : seen_.sights)
+            block_.sights.push_back({sight.image, sight.point, {sight.at.x, -sight.at.y}});
+        block_.points.assign(seen_.points.size(), {NAN, NAN, NAN});
+        ofPoint_.emplace(block_.sights, block_.points.size(), [](const Sight& sight) { return sight.point; });
+        for (size_t p = 0; p < block_.points.size(); ++p) ground_.push_back(heightOf(p));
     }
-    adjust(block, terms);
-}
 
-}  // namespace
+    Solution solve() {
+        placePoints(block_);
+        BundleTerms terms;
+        constexpr double usualPixel = 1;  // of today's satellites
+        terms.points = seen_.controls(usualPixel);
+        for (KnownPlace& known : terms.points)
+            known.place = block_.points[static_cast<size_t>(known.of)] = map_.metres(known.place);
+        const std::vector<double> shown = levels();
+        levelBy(terms.points);
+        guessHeights(terms);
+        adjustAndJudge(block_, terms);
+        findLevels(shown);
 
-Solution adjustScenes(const BlockDescription& asked) {
-    Solution solution(Sightings(asked, [](const BlockDescription::Image& image) {
-        const auto& model = image.rational;
-        return model.size() == 90 && model[5] > 0 && model[6] > 0 ? nullptr : "has no rational model";
-    }));
-    Sightings& seen = solution.seen;
-    LocalMap map;
-    std::deque<Scene> scenes;
-    Block block{.cameras = {{.focalLength = 1}}};
-    for (const BlockDescription::Image* image : seen.images) {
-        if (scenes.empty()) map = LocalMap("Degree", {image->rational[3], image->rational[2]});
-        block.images.push_back({.sensor = &scenes.emplace_back(image->rational, map)});
+        for (size_t p = 0; p < block_.points.size(); ++p) seen_.points[p].place = map_.onMap(block_.points[p]);
+        for (size_t s = 0; s < block_.sights.size(); ++s) {
+            seen_.sights[s].used = block_.sights[s].used;
+            if (const auto missed = block_.missedBy(block_.sights[s])) seen_.sights[s].missed = {missed->x, -missed->y};
+        }
+        seen_.judgeControls();
+        solution_.tellImages([&](size_t i) { return modelOf(i); });
+        for (size_t i = 0; i < scenes_.size(); ++i) solution_.images[i][names::averageZ] = scenes_[i].level;
+        return std::move(solution_);
     }
-    seen.unit = {map.unit.x, map.unit.y, 1};
-    for (const Sightings::Sight& sight : seen.sights)
-        block.sights.push_back({sight.image, sight.point, {sight.at.x, -sight.at.y}});
-    block.points.assign(seen.points.size(), {NAN, NAN, NAN});
-    placePoints(block);
-    BundleTerms terms;
-    constexpr double usualPixel = 1;  // of today's satellites
-    terms.points = seen.controls(usualPixel);
-    for (KnownPlace& known : terms.points)
-        known.place = block.points[static_cast<size_t>(known.of)] = map.metres(known.place);
-    adjustAndJudge(block, terms);
-    if (terms.points.empty()) bringToLevel(seen, block);
 
-    for (size_t p = 0; p < block.points.size(); ++p) seen.points[p].place = map.onMap(block.points[p]);
-    for (size_t s = 0; s < block.sights.size(); ++s) {
-        seen.sights[s].used = block.sights[s].used;
-        if (const auto missed = block.missedBy(block.sights[s])) seen.sights[s].missed = {missed->x, -missed->y};
+private:
+    // As a raster below the images has it, else not-a-number.
+    double heightOf(size_t point) const {
+        double sum = 0, count = 0;
+        for (const int32_t s : ofPoint_->of(point))
+            if (const double z = seen_.sights[static_cast<size_t>(s)].height; std::isfinite(z)) sum += z, ++count;
+        return sum / count;
     }
-    seen.judgeControls();
-    solution.tellImages([&](size_t i) {
+    std::vector<double> levels() const {
+        std::vector<double> all;
+        for (const Scene& scene : scenes_) all.push_back(scene.level);
+        return all;
+    }
+    // Where somebody has measured heights, the others lie off by as much.
+    void levelBy(const std::vector<KnownPlace>& controls) {
+        std::vector<double> off;
+        for (const KnownPlace& known : controls)
+            for (const int32_t s : ofPoint_->of(static_cast<size_t>(known.of)))
+                if (std::isfinite(known.deviations[2])) off.push_back(known.place[2] - sceneOf(s).level);
+        if (off.empty()) return;
+        const double up = middleOf(off);
+        for (Scene& scene : scenes_) scene.level += up;
+    }
+    bool isTied(size_t point) const { return !seen_.points[point].isControl() && ofPoint_->of(point).size() > 1; }
+
+    // Images that look from one side say little of how high the ground is, and any height would do: places would follow it far off. It lies
+    // about where the images are shown. That is no measurement, and counts the less the more surely the models alone tell heights.
+    void guessHeights(BundleTerms& terms) {
+        std::vector<double> parallaxes(block_.points.size());
+        std::vector<std::vector<double>> ofImages(scenes_.size());
+        for (size_t p = 0; p < parallaxes.size(); ++p) {
+            if (!isTied(p)) continue;
+            const auto sights = ofPoint_->of(p);
+            const Scene& scene = sceneOf(sights[0]);
+            if (!(std::fabs(block_.points[p][2] - scene.level) < scene.relief))
+                block_.points[p] = scene.placeOf(block_.sights[static_cast<size_t>(sights[0])].pixel);
+            parallaxes[p] = parallaxOf(p);
+            for (const int32_t s : sights) ofImages[imageOf(s)].push_back(parallaxes[p]);
+        }
+        std::vector<double> parallaxOfImage;  // of the quarter that tells most
+        for (std::vector<double>& all : ofImages) {
+            const auto most = all.begin() + static_cast<ptrdiff_t>(all.size() * 3 / 4);
+            if (!all.empty()) std::ranges::nth_element(all, most);
+            parallaxOfImage.push_back(all.empty() ? 0 : *most);
+        }
+        const double pointsOfImage = static_cast<double>(block_.sights.size()) / static_cast<double>(scenes_.size()),
+                     usuallyOff = std::numbers::sqrt2 * terms.corrections[0];  // two images beside each other
+        for (size_t p = 0; p < parallaxes.size(); ++p) {
+            if (!isTied(p)) continue;
+            double level = 0, relief = INFINITY, parallax = 0;
+            const auto sights = ofPoint_->of(p);
+            for (const int32_t s : sights) {
+                level += sceneOf(s).level / static_cast<double>(sights.size());
+                relief = std::min(relief, sceneOf(s).relief);
+                parallax = std::max(parallax, parallaxOfImage[imageOf(s)]);
+            }
+            constexpr double exact = 10;  // a raster of heights, beside trees and roofs
+            double deviation = relief;
+            if (std::isfinite(ground_[p])) level = ground_[p], deviation = exact;
+            else if (relief * parallaxes[p] > terms.sightDeviation)
+                deviation *= std::sqrt(1 + pointsOfImage * std::pow(relief * parallax / usuallyOff, 4));
+            terms.points.push_back({static_cast<int32_t>(p),
+                                    {block_.points[p][0], block_.points[p][1], level},
+                                    {INFINITY, INFINITY, deviation},
+                                    true});
+        }
+    }
+    // By how many pixels the images contradict each other about a point that lies 1 m higher than they see it.
+    double parallaxOf(size_t point) const {
+        Eigen::Matrix3d sums = Eigen::Matrix3d::Zero();
+        for (const int32_t s : ofPoint_->of(point)) {
+            const SightSlopes slopes(block_, block_.sights[static_cast<size_t>(s)], block_.points[point]);
+            if (slopes.seen) sums += slopes.byPlace.transpose() * slopes.byPlace;
+        }
+        const Eigen::Vector2d across = sums.topRightCorner<2, 1>();
+        return std::sqrt(std::max(sums(2, 2) - across.dot(sums.topLeftCorner<2, 2>().inverse() * across), 0.0));
+    }
+
+    // Each image is shown at a level from now on, and not where its model counts heights from.
+    void findLevels(const std::vector<double>& shown) {
+        const std::vector<double> best = levelsOf(block_);
+        constexpr double hills = 50;
+        for (size_t i = 0; i < best.size(); ++i) {
+            scenes_[i].relief = hills;
+            if (std::isfinite(best[i])) scenes_[i].level = best[i];
+        }
+        Block before = block_;
+        for (BlockImage& image : before.images) image.correction = {};
+        const double first = apart(before, shown), now = apart(block_, levels());
+        if (now > 1.1 * first + scenes_[0].pixelSize())
+            fail(E_FAIL, "Adjusted, the images would lie further apart than before: by " + rounded(now) + " m instead of " +
+                             rounded(first) + " m.");
+        // Heights that the images hardly tell would be any by chance.
+        std::vector<const Sight*> sights;
+        for (size_t p = 0; p < block_.points.size(); ++p) {
+            if (!isTied(p) || std::isfinite(ground_[p])) continue;
+            sights.clear();
+            for (const int32_t s : ofPoint_->of(p))
+                if (const Sight& sight = block_.sights[static_cast<size_t>(s)]; sight.used) sights.push_back(&sight);
+            if (const auto place = meetingOf(block_, sights)) block_.points[p] = *place;
+        }
+    }
+    // How far images usually show a point from where all of them do on the whole, in metres.
+    double apart(const Block& block, const std::vector<double>& levels) const {
+        std::vector<double> all;
+        std::vector<Eigen::Vector2d> places;
+        for (size_t p = 0; p < block.points.size(); ++p) {
+            places.clear();
+            Eigen::Vector2d middle = Eigen::Vector2d::Zero();
+            for (const int32_t s : ofPoint_->of(p)) {
+                const Sight& sight = block.sights[static_cast<size_t>(s)];
+                const SightSlopes slopes(block, sight, block.points[p]);
+                if (!sight.used || !slopes.seen) continue;
+                const double up = (std::isfinite(ground_[p]) ? ground_[p] : levels[imageOf(s)]) - block.points[p][2];
+                places.emplace_back(-slopes.byPlace.leftCols<2>().inverse() * (slopes.missed + up * slopes.byPlace.col(2)));
+                middle += places.back();
+            }
+            if (places.size() < 2) continue;
+            for (const Eigen::Vector2d& place : places)
+                all.push_back((place - middle / static_cast<double>(places.size())).norm());
+        }
+        return all.empty() ? 0 : middleOf(all);
+    }
+
+    Json modelOf(size_t i) const {
         // As parts of a pixel's own place, which doesn't count from the middle.
-        std::array<double, 6> c = block.images[i].correction;
-        const OtherSensor& sensor = *block.images[i].sensor;
+        std::array<double, 6> c = block_.images[i].correction;
+        const OtherSensor& sensor = scenes_[i];
         for (const size_t k : {0, 3}) {
             c[k + 1] /= sensor.half.x, c[k + 2] /= sensor.half.y;
             c[k] -= c[k + 1] * sensor.middle.x + c[k + 2] * sensor.middle.y;
         }
-        return Json{{names::type, names::rational}, {names::parameters, c}};
-    });
-    return solution;
-}
+        return {{names::type, names::rational}, {names::parameters, c}};
+    }
+    size_t imageOf(int32_t sight) const { return static_cast<size_t>(block_.sights[static_cast<size_t>(sight)].image); }
+    const Scene& sceneOf(int32_t sight) const { return scenes_[imageOf(sight)]; }
+
+    Solution solution_;
+    Sightings& seen_ = solution_.seen;
+    LocalMap map_;
+    std::deque<Scene> scenes_;
+    Block block_{.cameras = {{.focalLength = 1}}};  // its images, points and sights are those of the above
+    std::optional<Grouping> ofPoint_;
+    std::vector<double> ground_;  // below each point, where somebody knows it
+};
+
+}  // namespace
+
+Solution adjustScenes(const BlockDescription& asked) { return Scenes(asked).solve(); }
 
 }  // namespace vexa

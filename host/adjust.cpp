@@ -99,6 +99,8 @@ void adjustMosaic(const Arguments& arguments) {
         EarlierRows solution(tables.open(RegistrationTables::solution)),
             solutionPoints(tables.open(RegistrationTables::solutionPoints)),
             pairs(tables.open(RegistrationTables::pairQuality));
+        // Satellites often look from one side only: then the heights tell where the ground is, and no image does.
+        if (surface && type == "RPC") apply(byTransform, nullptr);
         // Lenses are seldom known as well as the points show them; what those don't settle stays as it is.
         const Bstr options(isOfPhotos ? "CalibrateF=1;CalibrateK=1" : "");
         {

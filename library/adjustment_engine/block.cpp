@@ -75,10 +75,13 @@ std::optional<Vector3> meetingOf(const Block& block, std::span<const Sight* cons
     Eigen::Vector3d at = sensor ? Eigen::Vector3d::Zero() : Eigen::Vector3d(sums.llt().solve(values));
 
     // Then the one that comes closest to the pixels.
+    constexpr double pixel = 0.5;  // as exact as sights are: beside them, the ground's height only counts where they say nothing of it
+    const double held = sensor ? std::pow(pixel / sensor->relief, 2) : 0;
     double left = 0;
     for (int round = 0; round < 4; ++round) {
         Eigen::Matrix3d normal = Eigen::Matrix3d::Zero();
         Eigen::Vector3d side = Eigen::Vector3d::Zero();
+        normal(2, 2) = held, side[2] = held * at[2];
         left = 0;
         for (const Sight* sight : sights) {
             const SightSlopes slopes(block, *sight, {at[0] + from[0], at[1] + from[1], at[2] + from[2]});

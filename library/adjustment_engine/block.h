@@ -30,6 +30,7 @@ struct OtherSensor {
     virtual ~OtherSensor() = default;
     virtual Coord pixelOf(const Vector3& place) const = 0;
     virtual Vector3 placeOf(Coord pixel) const = 0;  // at about the height of the ground
+    double relief = INFINITY;                        // how far the ground may lie above or below that
     Coord middle{}, half{1, 1};                      // of the image; what its corrections count by
 };
 
@@ -82,7 +83,8 @@ struct Grouping {
     }
 };
 
-// Where the rays of these sights come closest to one another; none when they are as good as parallel, or meet behind a camera.
+// Where the rays of these sights come closest to one another; none when they are as good as parallel, or meet behind a camera. Those of
+// other sensors may be parallel, and meet at about the height of the ground.
 // `squares` gets the sum of squares that is left, in pixels.
 std::optional<Vector3> meetingOf(const Block& block, std::span<const Sight* const> sights, double* squares = nullptr);
 

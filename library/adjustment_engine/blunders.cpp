@@ -21,7 +21,7 @@ double freedom(size_t sights) { return 2 * static_cast<double>(sights) - 3; }
 std::vector<bool> knownOnes(const Block& block, const std::vector<KnownPlace>& known) {
     std::vector<bool> are(block.points.size());
     for (const KnownPlace& one : known)
-        if (std::ranges::any_of(one.deviations, [](double d) { return std::isfinite(d); }))
+        if (!one.isGuess && std::ranges::any_of(one.deviations, [](double d) { return std::isfinite(d); }))
             are[static_cast<size_t>(one.of)] = true;
     return are;
 }
@@ -39,6 +39,7 @@ void judgeByGround(Block& block, const std::vector<KnownPlace>& known, double de
     // Those that nothing shows any more come to lie where their sights meet.
     const Grouping ofPoint(block.sights, block.points.size(), [](const Sight& sight) { return sight.point; });
     for (const KnownPlace& one : known) {
+        if (one.isGuess) continue;
         std::vector<const Sight*> sights;
         for (const int32_t i : ofPoint.of(static_cast<size_t>(one.of)))
             sights.push_back(&block.sights[static_cast<size_t>(i)]);
@@ -128,7 +129,7 @@ CleanFit adjustAndJudge(Block& block, BundleTerms terms) {
         for (const KnownPlace& known : terms.points) {  // one ray alone doesn't tell where they are
             Vector3& place = block.points[static_cast<size_t>(known.of)];
             if (isKnown[static_cast<size_t>(known.of)]) place = places[static_cast<size_t>(known.of)];
-            else if (std::isnan(place[0])) place = known.place;
+            else if (std::isnan(place[0]) && !known.isGuess) place = known.place;
         }
         size_t changed = 0;
         for (size_t i = 0; i < before.size(); ++i) changed += before[i] != block.sights[i].used;

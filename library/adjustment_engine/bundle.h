@@ -15,6 +15,7 @@ namespace vexa {
 struct KnownPlace {
     int32_t of = 0;  // image or point
     Vector3 place{}, deviations{};
+    bool isGuess = false;  // nobody has measured it: sights that agree say more
 };
 struct KnownTurn {
     int32_t image = 0;
