@@ -93,185 +93,209 @@ double missAtCorners(const Sightings& seen, const std::vector<Seen>& sights, con
     return farthest;
 }
 
-}  // namespace
-
-Solution adjustMaps(const BlockDescription& asked) {
-    const int order = asked.type.back() >= '0' && asked.type.back() <= '3' ? asked.type.back() - '0' : 1;
-    const int terms = polynomialTerms(order);
-
-    Solution solution(Sightings(asked, [](const BlockDescription::Image&) { return nullptr; }));
-    solution.isFlat = true;
-    Sightings& seen = solution.seen;
-    if (seen.sights.empty()) fail(E_INVALIDARG, "No image has any points.");
-    const LocalMap map(asked.unit, seen.sights[0].at);
-    seen.unit = {map.unit.x, map.unit.y, 1};
-    const auto inMetres = [&](double x, double y) {
-        const Vector3 at = map.metres({x, y, 0});
-        return Coord{at[0], at[1]};
-    };
-    std::vector<Seen> sights;
-    std::vector<Box2> extents(seen.images.size());
-    std::vector<double> turns(seen.images.size());  // each image stays in its own
-    for (const Sightings::Sight& sight : seen.sights) {
-        sights.push_back({sight.image, sight.point, inMetres(sight.at.x, sight.at.y)});
-        extents[static_cast<size_t>(sight.image)].add(sights.back().place);
-        turns[static_cast<size_t>(sight.image)] = map.turnsAt(sight.at.x);
-    }
-    const double cell = cellOf(seen.images, extents);
-    for (Box2& box : extents)  // an image without points stays where it is, whatever the order
-        if (box.isEmpty()) box = {0, 0, 1, 1};
-    std::vector<Known> known(seen.points.size());
-    constexpr double least = 1e-3;
-    for (const KnownPlace& control : seen.controls(least))
-        if (std::isfinite(control.deviations[0]))  // each was measured in an image, too
-            known[static_cast<size_t>(control.of)] = {inMetres(control.place[0], control.place[1]),
-                                                      std::hypot(control.deviations[0], cell), 1};
-
-    // Points are eliminated: what is left are the polynomials' shifts, for x and y with the same equations. They go by where a point
-    // lies on the ground, which is the same for all images: by their own places, images would meet best as one spot.
-    std::vector<Coord> ground(known.size());
-    const auto size = static_cast<Eigen::Index>(extents.size()) * terms;
-    Eigen::MatrixXd shifts = Eigen::MatrixXd::Zero(size, 2);
-    const auto row = [&](int32_t image, Coord at) {
-        const Box2& box = extents[static_cast<size_t>(image)];
-        const double half = std::max({box.width(), box.height(), 1e-9}) / 2;
-        Eigen::VectorXd values(terms);
-        polynomialRow(order, (at.x - box.centre().x) / half, (at.y - box.centre().y) / half, values.data());
-        return values;
-    };
-    const auto shiftAt = [&](int32_t image, Coord at) {
-        const Eigen::RowVector2d by = row(image, at).transpose() * shifts.middleRows(image * terms, terms);
-        return Coord{by[0], by[1]};
-    };
-    const auto eachPoint = [&](auto take) {
-        for (size_t from = 0, to; from < sights.size(); from = to) {
-            for (to = from; to < sights.size() && sights[to].point == sights[from].point;) ++to;
-            take(static_cast<size_t>(sights[from].point), from, to);
+class Maps {
+public:
+    explicit Maps(const BlockDescription& asked)
+        : order_(asked.type.back() >= '0' && asked.type.back() <= '3' ? asked.type.back() - '0' : 1),
+          solution_(Sightings(asked, [](const BlockDescription::Image&) { return nullptr; })),
+          map_(asked.unit, anyPlace()),
+          extents_(seen_.images.size()),
+          turns_(seen_.images.size()),
+          known_(seen_.points.size()),
+          ground_(seen_.points.size()),
+          shifts_(Eigen::MatrixXd::Zero(static_cast<Eigen::Index>(seen_.images.size()) * terms_, 2)) {
+        solution_.isFlat = true;
+        seen_.unit = {map_.unit.x, map_.unit.y, 1};
+        for (const Sightings::Sight& sight : seen_.sights) {
+            sights_.push_back({sight.image, sight.point, inMetres(sight.at.x, sight.at.y)});
+            extents_[static_cast<size_t>(sight.image)].add(sights_.back().place);
+            turns_[static_cast<size_t>(sight.image)] = map_.turnsAt(sight.at.x);
         }
-    };
+        misses_.resize(sights_.size());
+        cell_ = cellOf(seen_.images, extents_);
+        for (Box2& box : extents_)  // an image without points stays where it is, whatever the order
+            if (box.isEmpty()) box = {0, 0, 1, 1};
+        constexpr double least = 1e-3;
+        for (const KnownPlace& control : seen_.controls(least))
+            if (std::isfinite(control.deviations[0]))  // each was measured in an image, too
+                known_[static_cast<size_t>(control.of)] = {inMetres(control.place[0], control.place[1]),
+                                                           std::hypot(control.deviations[0], cell_), 1};
+    }
+
+    Solution solve() {
+        eachPoint([&](size_t point, size_t from, size_t) { ground_[point] = sights_[from].place; });
+        meet();
+        constexpr int rounds = 12;
+        for (int round = 0; round < rounds; ++round) {
+            shift(round);
+            meet();
+            judge(round < rounds / 2);
+        }
+        tellPoints();
+        tellSights();
+        seen_.judgeControls(1);
+        if (usualOfKnown_ > most / 2) warnOfContradiction(seen_, known_, ground_);
+        if (const double off = order_ == 0 ? missAtCorners(seen_, sights_, extents_) : 0; cell_ > 0 && off > cell_)
+            solution_.messages.push_back(
+                "Images are turned or stretched beside each other, by " + numberText(std::round(off * 100) / 100) +
+                " m at their corners, and were only shifted. An adjustment of the type \"POLYORD\" turns them, too.");
+        solution_.tellImages([&](size_t image) { return modelOf(image); });
+        return std::move(solution_);
+    }
+
+private:
+    Coord anyPlace() const {
+        if (seen_.sights.empty()) fail(E_INVALIDARG, "No image has any points.");
+        return seen_.sights[0].at;
+    }
+    Coord inMetres(double x, double y) const {
+        const Vector3 at = map_.metres({x, y, 0});
+        return {at[0], at[1]};
+    }
+
+    // Polynomials go by where a point lies on the ground, which is the same for all images: by their own places, images would meet
+    // best as one spot.
+    Eigen::VectorXd row(int32_t image, Coord at) const {
+        const Box2& box = extents_[static_cast<size_t>(image)];
+        const double half = std::max({box.width(), box.height(), 1e-9}) / 2;
+        Eigen::VectorXd values(terms_);
+        polynomialRow(order_, (at.x - box.centre().x) / half, (at.y - box.centre().y) / half, values.data());
+        return values;
+    }
+    Coord shiftAt(int32_t image, Coord at) const {
+        const Eigen::RowVector2d by = row(image, at).transpose() * shifts_.middleRows(image * terms_, terms_);
+        return {by[0], by[1]};
+    }
+
+    void eachPoint(auto take) const {  // with the range of its sights
+        for (size_t from = 0, to; from < sights_.size(); from = to) {
+            for (to = from; to < sights_.size() && sights_[to].point == sights_[from].point;) ++to;
+            take(static_cast<size_t>(sights_[from].point), from, to);
+        }
+    }
+
     // Where the images see the points, and how far each of them, and what is known, lies from there.
-    std::vector<double> misses(sights.size());
-    const auto meet = [&] {
+    void meet() {
         eachPoint([&](size_t point, size_t from, size_t to) {
             std::vector<Coord> places;
             Coord sum{};
             double all = 0;
             for (size_t i = from; i < to; ++i) {
-                const Coord by = shiftAt(sights[i].image, ground[point]);
-                const Coord& at = places.emplace_back(sights[i].place.x + by.x, sights[i].place.y + by.y);
-                all += sights[i].weight, sum.x += sights[i].weight * at.x, sum.y += sights[i].weight * at.y;
+                const Coord by = shiftAt(sights_[i].image, ground_[point]);
+                const Coord& at = places.emplace_back(sights_[i].place.x + by.x, sights_[i].place.y + by.y);
+                all += sights_[i].weight, sum.x += sights_[i].weight * at.x, sum.y += sights_[i].weight * at.y;
             }
-            ground[point] = {sum.x / all, sum.y / all};
-            const auto off = [&](Coord at) { return std::hypot(at.x - ground[point].x, at.y - ground[point].y); };
-            for (size_t i = from; i < to; ++i) misses[i] = off(places[i - from]);
-            known[point].miss = off(known[point].place) / known[point].deviation;
+            ground_[point] = {sum.x / all, sum.y / all};
+            const auto off = [&](Coord at) { return std::hypot(at.x - ground_[point].x, at.y - ground_[point].y); };
+            for (size_t i = from; i < to; ++i) misses_[i] = off(places[i - from]);
+            known_[point].miss = off(known_[point].place) / known_[point].deviation;
         });
-    };
-    eachPoint([&](size_t point, size_t from, size_t) { ground[point] = sights[from].place; });
-    meet();
-    double usual = 0, usualOfKnown = 0, mostOfKnown = 0;
-    constexpr int rounds = 12;
-    for (int round = 0; round < rounds; ++round) {
+    }
+
+    // Points are eliminated: what is left are the polynomials' shifts, for x and y with the same equations.
+    void shift(int round) {
+        const Eigen::Index size = shifts_.rows();
         std::vector<Eigen::Triplet<double>> entries;
-        // What nothing moves stays where it is by now, and where nothing says more, images rather move than bend. Held at its first
-        // place, all would lie a trifle beside the control points.
-        // Bends come last: the more freely images bend, the more wrong links draw them along, until these seem to be right.
-        constexpr int plane = 3;
-        const double stiffness = static_cast<double>(sights.size()) / static_cast<double>(extents.size()) *
-                                 std::pow(10.0, -2 * std::max(round - 2, 0));
-        const auto hold = [&](int term) {
-            return term == 0 ? 1e-6 : term < plane ? 1e-3 : std::max(stiffness, 1e-3);
-        };
         Eigen::MatrixXd values(size, 2);
         for (Eigen::Index i = 0; i < size; ++i) {
-            const double by = hold(static_cast<int>(i % terms));
-            values.row(i) = by * shifts.row(i), entries.emplace_back(i, i, by);
+            const double by = holdOf(static_cast<int>(i % terms_), round);
+            values.row(i) = by * shifts_.row(i), entries.emplace_back(i, i, by);
         }
-        eachPoint([&](size_t point, size_t from, size_t to) {
-            const Known& control = known[point];
-            double all = control.weight;
-            Eigen::RowVector2d mean = control.weight * Eigen::RowVector2d(control.place.x, control.place.y);
-            for (size_t i = from; i < to; ++i)
-                all += sights[i].weight,
-                    mean += sights[i].weight * Eigen::RowVector2d(sights[i].place.x, sights[i].place.y);
-            mean /= all;
-            for (size_t i = from; i < to; ++i) {
-                const Eigen::VectorXd first = row(sights[i].image, ground[point]);
-                const Eigen::Index at = sights[i].image * terms;
-                values.middleRows(at, terms) +=
-                    sights[i].weight * first * (mean - Eigen::RowVector2d(sights[i].place.x, sights[i].place.y));
-                for (size_t k = from; k < to; ++k) {
-                    const Eigen::VectorXd second = row(sights[k].image, ground[point]);
-                    const double weight = (i == k ? sights[i].weight : 0) - sights[i].weight * sights[k].weight / all;
-                    for (int a = 0; a < terms; ++a)
-                        for (int b = 0; b < terms; ++b)
-                            entries.emplace_back(at + a, sights[k].image * terms + b, weight * first[a] * second[b]);
-                }
-            }
-        });
+        eachPoint([&](size_t point, size_t from, size_t to) { addPoint(point, from, to, entries, values); });
         Eigen::SparseMatrix<double> matrix(size, size);
         matrix.setFromTriplets(entries.begin(), entries.end());
         const Eigen::SimplicialLDLT<Eigen::SparseMatrix<double>> solver(matrix);
         if (solver.info() != Eigen::Success) fail(E_FAIL, "The points don't settle where the images belong.");
-        shifts = solver.solve(values);
-        meet();
-
-        std::vector<double> ofTies, ofKnown;  // of points that say something
-        eachPoint([&](size_t point, size_t from, size_t to) {
-            if (to - from > 1) ofTies.insert(ofTies.end(), &misses[from], &misses[from] + (to - from));
-            if (std::isfinite(known[point].deviation)) ofKnown.push_back(known[point].miss);
-        });
-        if (ofTies.empty() && ofKnown.empty()) fail(E_INVALIDARG, "The images share no points.");
-        // Tiles of one picture may meet exactly, and a trifle is no blunder.
-        usual = std::max({ofTies.empty() ? 0 : middleOf(ofTies), 0.1 * cell, 1e-6});
-        usualOfKnown = ofKnown.empty() ? 1 : std::max(middleOf(ofKnown), 1.0);
-        // The middle of a few is small by chance now and then.
-        mostOfKnown = most * usualOfKnown * (1 + 4 / std::max(static_cast<double>(ofKnown.size()), 1.0));
-        for (size_t i = 0; i < sights.size(); ++i) sights[i].weight = trust(misses[i] / (4 * usual));
-        for (Known& control : known) {
-            if (!std::isfinite(control.deviation)) continue;
-            // Where several are wrong, the others find one another only if at first the nearest count most.
-            const double off = control.miss / usualOfKnown;
-            control.weight = std::pow(std::min(usual / control.deviation, 1.0), 2) *
-                             (round < rounds / 2 ? 1 / std::max(off * off, 1.0) : trust(off / (most / 2)));
+        shifts_ = solver.solve(values);
+    }
+    // What nothing moves stays where it is by now, and where nothing says more, images rather move than bend. Held at its first
+    // place, all would lie a trifle beside the control points.
+    // Bends come last: the more freely images bend, the more wrong links draw them along, until these seem to be right.
+    double holdOf(int term, int round) const {
+        constexpr int plane = 3;
+        const double stiffness = static_cast<double>(sights_.size()) / static_cast<double>(extents_.size()) *
+                                 std::pow(10.0, -2 * std::max(round - 2, 0));
+        return term == 0 ? 1e-6 : term < plane ? 1e-3 : std::max(stiffness, 1e-3);
+    }
+    void addPoint(size_t point, size_t from, size_t to, std::vector<Eigen::Triplet<double>>& entries,
+                  Eigen::MatrixXd& values) const {
+        const Known& control = known_[point];
+        double all = control.weight;
+        Eigen::RowVector2d mean = control.weight * Eigen::RowVector2d(control.place.x, control.place.y);
+        for (size_t i = from; i < to; ++i)
+            all += sights_[i].weight,
+                mean += sights_[i].weight * Eigen::RowVector2d(sights_[i].place.x, sights_[i].place.y);
+        mean /= all;
+        for (size_t i = from; i < to; ++i) {
+            const Eigen::VectorXd first = row(sights_[i].image, ground_[point]);
+            const Eigen::Index at = sights_[i].image * terms_;
+            values.middleRows(at, terms_) +=
+                sights_[i].weight * first * (mean - Eigen::RowVector2d(sights_[i].place.x, sights_[i].place.y));
+            for (size_t k = from; k < to; ++k) {
+                const Eigen::VectorXd second = row(sights_[k].image, ground_[point]);
+                const double weight = (i == k ? sights_[i].weight : 0) - sights_[i].weight * sights_[k].weight / all;
+                for (int a = 0; a < terms_; ++a)
+                    for (int b = 0; b < terms_; ++b)
+                        entries.emplace_back(at + a, sights_[k].image * terms_ + b, weight * first[a] * second[b]);
+            }
         }
     }
 
-    for (size_t p = 0; p < ground.size(); ++p) {
-        const auto* told = seen.points[p].known;
-        seen.points[p].place = map.onMap({ground[p].x, ground[p].y, told ? told->place[2] : 0});
-        if (told) seen.points[p].place[0] += map.turnsAt(told->place[0]);
+    // How much each sight and each control point counts in the next round.
+    void judge(bool isEarly) {
+        std::vector<double> ofTies, ofKnown;  // of points that say something
+        eachPoint([&](size_t point, size_t from, size_t to) {
+            if (to - from > 1) ofTies.insert(ofTies.end(), &misses_[from], &misses_[from] + (to - from));
+            if (std::isfinite(known_[point].deviation)) ofKnown.push_back(known_[point].miss);
+        });
+        if (ofTies.empty() && ofKnown.empty()) fail(E_INVALIDARG, "The images share no points.");
+        // Tiles of one picture may meet exactly, and a trifle is no blunder.
+        usual_ = std::max({ofTies.empty() ? 0 : middleOf(ofTies), 0.1 * cell_, 1e-6});
+        usualOfKnown_ = ofKnown.empty() ? 1 : std::max(middleOf(ofKnown), 1.0);
+        // The middle of a few is small by chance now and then.
+        mostOfKnown_ = most * usualOfKnown_ * (1 + 4 / std::max(static_cast<double>(ofKnown.size()), 1.0));
+        for (size_t i = 0; i < sights_.size(); ++i) sights_[i].weight = trust(misses_[i] / (4 * usual_));
+        for (Known& control : known_) {
+            if (!std::isfinite(control.deviation)) continue;
+            // Where several are wrong, the others find one another only if at first the nearest count most.
+            const double off = control.miss / usualOfKnown_;
+            control.weight = std::pow(std::min(usual_ / control.deviation, 1.0), 2) *
+                             (isEarly ? 1 / std::max(off * off, 1.0) : trust(off / (most / 2)));
+        }
     }
-    for (size_t i = 0; i < sights.size(); ++i) {
-        const auto point = static_cast<size_t>(sights[i].point);
-        const Known& control = known[point];
-        const bool isControl = std::isfinite(control.deviation), fits = control.miss <= mostOfKnown;
-        const Coord by = shiftAt(sights[i].image, ground[point]),
-                    &to = isControl && fits ? control.place : ground[point];
-        seen.sights[i].missed = {sights[i].place.x + by.x - to.x, sights[i].place.y + by.y - to.y};
-        seen.sights[i].used = misses[i] <= most * usual && (!isControl || fits);
+
+    void tellPoints() {
+        for (size_t p = 0; p < ground_.size(); ++p) {
+            const auto* told = seen_.points[p].known;
+            seen_.points[p].place = map_.onMap({ground_[p].x, ground_[p].y, told ? told->place[2] : 0});
+            if (told) seen_.points[p].place[0] += map_.turnsAt(told->place[0]);
+        }
     }
-    seen.judgeControls(1);
-    if (usualOfKnown > most / 2) warnOfContradiction(seen, known, ground);
-    if (const double off = order == 0 ? missAtCorners(seen, sights, extents) : 0; cell > 0 && off > cell)
-        solution.messages.push_back(
-            "Images are turned or stretched beside each other, by " + numberText(std::round(off * 100) / 100) +
-            " m at their corners, and were only shifted. An adjustment of the type \"POLYORD\" turns them, too.");
-    solution.tellImages([&](size_t image) {
-        // In plain coordinates, and the way back.
+    void tellSights() {
+        for (size_t i = 0; i < sights_.size(); ++i) {
+            const auto point = static_cast<size_t>(sights_[i].point);
+            const Known& control = known_[point];
+            const bool isControl = std::isfinite(control.deviation), fits = control.miss <= mostOfKnown_;
+            const Coord by = shiftAt(sights_[i].image, ground_[point]),
+                        &to = isControl && fits ? control.place : ground_[point];
+            seen_.sights[i].missed = {sights_[i].place.x + by.x - to.x, sights_[i].place.y + by.y - to.y};
+            seen_.sights[i].used = misses_[i] <= most * usual_ && (!isControl || fits);
+        }
+    }
+    Json modelOf(size_t image) const {  // in plain coordinates, and the way back
         std::vector<double> x, y;
         Eigen::MatrixXd now(36, 2), before(36, 2);
-        const Box2 box = extents[image].grown(1, 1);
+        const Box2 box = extents_[image].grown(1, 1);
         for (int k = 0; k < 36; ++k) {
             const Coord at{box.xMin + box.width() * (k % 6) / 5, box.yMin + box.height() * (k / 6) / 5},
                 by = shiftAt(static_cast<int32_t>(image), at);
-            Vector3 to = map.onMap({at.x, at.y, 0}), from = map.onMap({at.x - by.x, at.y - by.y, 0});
-            to[0] += turns[image], from[0] += turns[image];
+            Vector3 to = map_.onMap({at.x, at.y, 0}), from = map_.onMap({at.x - by.x, at.y - by.y, 0});
+            to[0] += turns_[image], from[0] += turns_[image];
             x.push_back(from[0]), y.push_back(from[1]);
             before.row(k) << from[0], from[1];
             now.row(k) << to[0], to[1];
         }
-        const int written = std::max(order, 1);
+        const int written = std::max(order_, 1);
         const Eigen::MatrixXd forward = fitPolynomial(written, x, y, now);
         const Eigen::VectorXd nowX = now.col(0), nowY = now.col(1);
         const Eigen::MatrixXd reverse =
@@ -281,8 +305,25 @@ Solution adjustMaps(const BlockDescription& asked) {
             for (const int column : {0, 1})
                 for (Eigen::Index k = 0; k < way->rows(); ++k) parameters.push_back((*way)(k, column));
         return Json{{names::type, names::polynomial}, {names::order, written}, {names::parameters, parameters}};
-    });
-    return solution;
-}
+    }
+
+    const int order_, terms_ = polynomialTerms(order_);
+    Solution solution_;
+    Sightings& seen_ = solution_.seen;
+    const LocalMap map_;
+    std::vector<Seen> sights_;    // those of a point stand together
+    std::vector<double> misses_;  // one a sight
+    std::vector<Box2> extents_;
+    std::vector<double> turns_;  // each image stays in its own
+    double cell_ = 0;            // in metres, as all here
+    std::vector<Known> known_;   // one a point, and so is `ground_`
+    std::vector<Coord> ground_;
+    Eigen::MatrixXd shifts_;
+    double usual_ = 0, usualOfKnown_ = 0, mostOfKnown_ = 0;
+};
+
+}  // namespace
+
+Solution adjustMaps(const BlockDescription& asked) { return Maps(asked).solve(); }
 
 }  // namespace vexa
