@@ -106,12 +106,8 @@ void findTiePoints(const Arguments& arguments) {
     if (arguments.words.empty()) throw Usage("which mosaic dataset?");
     const RegistrationTables tables(arguments.words[0]);
     const auto registration = create<IImageRegistration3>(classes::ImageRegistration);
-    // Features of whole images, each found once, and of these the strongest in all parts; matches that any ground allows, and cameras
-    // that don't know well how high above it they were.
-    std::vector<std::string> terms{
-        "SampleBlockCount=1",      "ExtractNativeFeatures=1",           "CacheNativeFeatures=1", "ReduceLimit=8192",
-        "BidirectionalMatching=1", "EstimatorModel=RANSAC_Fundamental", "EstimatorThreshold=1",  "IPSLimit=36",
-        "ScaleThreshold=2"};
+    std::vector<std::string> terms;
+    for (const auto& [name, text] : usualForPhotos) terms.push_back(name + std::string("=") + text);
     terms.insert(terms.end(), arguments.words.begin() + 1, arguments.words.end());
     for (const std::string& term : terms) {
         const size_t equals = term.find('=');

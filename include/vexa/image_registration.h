@@ -3,9 +3,8 @@
 //
 //     const auto registration = create<IImageOperation>(classes::ImageRegistration);
 //     check(registration->put_ThreadCount(8));
-//     for (const auto& [name, text] : {std::pair("SampleBlockCount", "1"), {"ExtractNativeFeatures", "1"},
-//                                      {"CacheNativeFeatures", "1"}, {"ReduceLimit", "8192"}}) {
-//         const Bstr told(text);  // what suits photos: without these the search takes several times as long, and misses some
+//     for (const auto& [name, text] : usualForPhotos) {
+//         const Bstr told(text);
 //         VARIANT value{.vt = VT_BSTR};
 //         value.text = told;
 //         check(registration->SetParameter(Bstr(name), value));
@@ -51,6 +50,8 @@
 
 #include <vexa/commands.h>
 
+#include <utility>
+
 namespace vexa {
 
 struct IDataset;
@@ -68,6 +69,16 @@ struct IRaster;
 struct ISpatialReference;
 struct ITable;
 struct IWorkspace;
+
+// How tie points of photos are found best: features of whole images, each found once, and of these the strongest in all parts;
+// matches that any ground allows, and cameras that don't know well how high above it they were. Without these the search takes
+// several times as long, misses some, and has all matches obey flat ground.
+inline constexpr std::pair<const char*, const char*> usualForPhotos[] = {
+    {"SampleBlockCount", "1"},      {"ExtractNativeFeatures", "1"},
+    {"CacheNativeFeatures", "1"},   {"ReduceLimit", "8192"},
+    {"BidirectionalMatching", "1"}, {"EstimatorModel", "RANSAC_Fundamental"},
+    {"EstimatorThreshold", "1"},    {"IPSLimit", "36"},
+    {"ScaleThreshold", "2"}};
 
 // What ApplyAdjustment does with images.
 enum ApplyAdjustmentMode : int32_t {
