@@ -180,7 +180,12 @@ public:
     std::string file() const { return joinPath(draft_.path(), splitPath(target_).name); }
 
     // False when there is something of this name by now.
-    bool publish() const { return renameIfFree(file(), target_); }
+    bool publish() const {
+        // The log of one that was removed while somebody had it open: SQLite would write its rows into the new one.
+        for (const char* log : {"-wal", "-shm", "-journal"})
+            if (!fileExists(target_)) removeFile(target_ + log);
+        return renameIfFree(file(), target_);
+    }
 
 private:
     static void checkName(const std::string& path) {
