@@ -15,6 +15,12 @@ expect() { # WHAT STATUS PATTERN COMMAND...: the exit status, and a pattern that
     echo "$what: exit status $got, answer: $answer"; wrong=1
   fi
 }
+stopped() { # FILE COMMAND...: interrupted once the file is there
+  local sign=$1; shift
+  timeout 300 "$@" & local run=$!
+  until [ -e "$sign" ] || ! kill -0 $run 2>/dev/null; do sleep 0.05; done
+  kill -INT $run; wait $run
+}
 expect "classes for people" 0 'PixelBlock +\{AB1B6868-' "$vexa" classes
 expect "classes for scripts" 0 '"name": ?"PixelBlock"' "$vexa" classes --json
 "$vexa" classes --json | python3 -m json.tool >/dev/null || { echo "classes --json is no JSON"; wrong=1; }
@@ -84,8 +90,14 @@ expect "where others see the copy" 0 'Upper Left +\( *500100.000, 5500400.000\)'
 expect "a reference that lies nowhere" 1 'nowhere.tif lies nowhere itself' "$vexa" align piece.tif nowhere.tif
 expect "an image that shows something else" 1 'Nothing that one image shows' "$vexa" align ramp.tif map.tif
 
-echo '[{"command": "Test", "Message": "done", "Duration": 0}, {"command": "Test", "Duration": 60000}]' > batch.json
-expect "a stopped batch tells what was done" 1 'Test: done' timeout --preserve-status -s INT 2 "$vexa" batch batch.json 1
+python3 - <<'END'
+import json
+tile = json.load(open("batch.json"))[1]
+tile["BaseName"] = "sign"
+test = {"command": "Test", "Message": "done", "Duration": 0}
+json.dump([test, tile, {**test, "Duration": 60000}], open("stopped.json", "w"))
+END
+expect "a stopped batch tells what was done" 1 'Test: done' stopped sign1.tif "$vexa" batch stopped.json 1
 expect "a batch tells what commands take" 0 'BuildPyramids Raster .*Levels:number' "$vexa" batch --help
 expect "the operations" 0 'cost distance' "$vexa" run --help
 expect "what an operation takes" 0 'Surface .Mask ZLIMIT. -> Fill' "$vexa" run fill --help
@@ -361,9 +373,9 @@ expect "an adjustment undone" 0 'back in their first places' "$vexa" adjust flig
 expect "a report of what was undone" 1 'no adjustment' "$vexa" report flight/City.qmd x.html
 expect "a surface of what was undone" 1 'no adjusted points' "$vexa" surface flight/City.qmd x.tif cellsize=2
 gdal_translate -q -of VRT -outsize 60000 60000 ramp.tif huge.vrt
-timeout -s INT 1 "$vexa" copy huge.vrt huge.tif 2>/dev/null
+stopped .huge.tif.saving "$vexa" copy huge.vrt huge.tif 2>/dev/null
 start=$SECONDS
-expect "a stopped operation" 1 'nothing was written' timeout --preserve-status -s INT 1 "$vexa" run Fill Surface=huge.vrt Fill=huge.tif
+expect "a stopped operation" 1 'nothing was written' stopped .huge.tif.saving "$vexa" run Fill Surface=huge.vrt Fill=huge.tif
 [ $((SECONDS - start)) -lt 10 ] || { echo "an operation took $((SECONDS - start)) s to stop"; wrong=1; }
 expect "nothing left of a stopped copy" 1 '' [ -e huge.tif -o -e .huge.tif.saving ]
 expect "nothing left of failures" 1 '' [ -e x.tif -o -e x.img -o -e .x.img.saving ]

@@ -1,6 +1,7 @@
 // One raster in many hands: by several names, threads and processes, and in processes that end badly.
 #include "platform/com/error.h"
 #include "platform/core/file.h"
+#include "platform/core/file_stamp.h"
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_store/gdal.h"
 #include "platform/raster_store/raster_writer.h"
@@ -294,12 +295,16 @@ TEST_F(SharedFileTest, aKilledReplacementKeepsNothingOfTheOldRaster) {
         source->buildPyramids(Resampling::nearest, 1);
     };
     complete(1);
+    const auto number = [&] { return stampOf(path("a.tif")).number; };
     int replaced = 0;
-    for (int turn = 0; replaced < 5 && turn < 100; ++turn) {
+    for (int turn = 0; turn < 20; ++turn) {
+        const uint64_t before = number();
         const pid_t child = ::fork();
         if (!child)
             for (uint16_t value = 1;; ++value) make("a.tif", "TIFF", {}, value);
-        ::usleep(5000 + 3111 * static_cast<unsigned>(turn));
+        // Every other time it is killed before it may have replaced anything.
+        for (int i = 0; turn % 2 && number() == before && i < 300'000; ++i) ::usleep(100);
+        ::usleep(1111 * static_cast<unsigned>(turn));
         ::kill(child, SIGKILL);
         ::waitpid(child, nullptr, 0);
         const auto source = RasterSource::open(path("a.tif"));
