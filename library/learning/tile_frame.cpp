@@ -36,7 +36,10 @@ template<class Work> void forEachOutside(const Shape& polygon, std::span<const P
 
 TileFrame TileFrame::around(const GridGeometry& cells, Coord centre, int32_t width, int32_t height, double angle) {
     const Coord middle = cells.cellsAt(centre);
-    return {cells, middle.x - width / 2.0, middle.y - height / 2.0, width, height, angle};
+    TileFrame tile{cells, middle.x - width / 2.0, middle.y - height / 2.0, width, height, angle};
+    // Between cells its pixels would be mixed, and blurred.
+    if (angle == 0) tile.column = std::round(tile.column), tile.row = std::round(tile.row);
+    return tile;
 }
 
 Box2 TileFrame::extent() const {

@@ -19,6 +19,7 @@ struct TileFrame {
     int32_t width = 0, height = 0;
     double angle = 0;  // in degrees, against the clock
 
+    // As near to the middle as whole cells allow, unless it is turned.
     static TileFrame around(const GridGeometry& cells, Coord centre, int32_t width, int32_t height, double angle = 0);
 
     Box2 extent() const;  // before it is turned

@@ -14,6 +14,7 @@
 #include "platform/geometry/objects.h"
 #include "platform/geometry/planar.h"
 #include "platform/raster_core/block_planes.h"
+#include "platform/raster_core/owned_plane.h"
 #include "platform/raster_core/polygon_rasterizer.h"
 #include "platform/raster_core/raster_grid.h"
 #include "platform/raster_store/files.h"
@@ -474,11 +475,18 @@ TEST_F(Export, FeaturesGetChipsOfTheirOwn) {
     ASSERT_EQ(run("labeled", 0, features_.get()), S_OK);
     ASSERT_EQ(chipsIn("labeled").size(), 60u);
     for (size_t i = 0; i < 60; ++i) {
-        const auto chip = RasterSource::open(path("labeled/" + chipsIn("labeled")[i].first))->info()->grid();
+        const auto file = RasterSource::open(path("labeled/" + chipsIn("labeled")[i].first));
+        const GridGeometry chip = file->info()->grid();
         const Coord middle = chip.extent().centre(), wanted = extentOf(shapes_[i].second).centre();
-        EXPECT_NEAR(middle.x, wanted.x, 1e-6);
-        EXPECT_NEAR(middle.y, wanted.y, 1e-6);
+        EXPECT_NEAR(middle.x, wanted.x, 0.25 + 1e-6) << "half a cell";
+        EXPECT_NEAR(middle.y, wanted.y, 0.25 + 1e-6);
         EXPECT_EQ(chip.columns, 32);
+        const OwnedPlane pixel(1, 1, PT_U32);
+        file->read(1, {chip.columns / 2.0, chip.rows / 2.0, 1, 1}, pixel.plane());
+        const Coord cell = grid_.cellsAt(middle);
+        EXPECT_EQ(pixel.plane().as<uint32_t>().at(0, 0),
+                  valueAt(static_cast<int32_t>(cell.x + 0.5), static_cast<int32_t>(cell.y + 0.5)))
+            << "a copy, and no mixture";
     }
     EXPECT_EQ(run("none", 0, nullptr), E_INVALIDARG);
     set("OutputFolder", "");
