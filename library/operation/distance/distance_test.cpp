@@ -1,5 +1,6 @@
 #include "operation/distance/wrap_seam.h"
 #include "operation/test_operation.h"
+#include "platform/geometry/geodesy.h"
 #include "platform/raster_store/descriptions.h"
 #include "platform/raster_store/raster_writer.h"
 
@@ -336,6 +337,28 @@ TEST(Distance, ThoseWhoStayOnTheMapHaveOtherNeighbours) {
         EXPECT_EQ(found["Allocation"].at(1, 5), seamless ? 1 : 2);
         EXPECT_NEAR(found["Distance"].at(1, 5), (seamless ? 4 : 78) * degree, 0.001 * 78 * degree);
         EXPECT_EQ(found["Allocation"].at(120, 5), 1);
+    }
+}
+
+// Thousands of sources, in all directions: the search mustn't look at most of them for each cell.
+TEST(Distance, CoastsAreFoundOnTheGroundAsQuicklyAsWells) {
+    const GridGeometry grid{-180, 90, 0.5, 0.5, 720, 360};
+    const auto reference = SpatialReference::fromCode(4326);
+    Raster land{720, 360, std::vector<double>(size_t{720} * 360, none)};
+    std::vector<Coord> places;
+    for (int32_t y = 0; y < 360; ++y)
+        for (int32_t x = 0; x < 720; ++x)
+            if (std::sin(x * 0.05) * std::cos(y * 0.07) + 0.2 * std::sin(x * 0.7 + y) > 0.6)
+                land.at(x, y) = 1, places.push_back(grid.centreOf(x, y));
+    const Raster found = runOperation(
+        classes::DistanceOperation, {{"Source", object(land, PT_U8, grid, reference)}, {"DistanceMethod", "GEODESIC"}},
+        {"Distance"})["Distance"];
+    for (int32_t i = 0; i < 20; ++i) {
+        const int32_t x = i * 271 % 720, y = i * 97 % 360;
+        double least = std::numeric_limits<double>::infinity();
+        for (const Coord& place : places)
+            least = std::min(least, geodesicBetween(grid.centreOf(x, y), place, reference.ellipsoid()).distance);
+        EXPECT_NEAR(found.at(x, y), least, 1e-6 * least + 0.01) << x << ' ' << y;
     }
 }
 

@@ -5,6 +5,7 @@
 #include <boost/geometry.hpp>
 #include <boost/geometry/index/rtree.hpp>
 
+#include <algorithm>
 #include <cmath>
 #include <tuple>
 
@@ -13,6 +14,7 @@ namespace {
 
 namespace bg = boost::geometry;
 using Point = bg::model::point<double, 3, bg::cs::cartesian>;
+using Entry = std::pair<Point, uint32_t>;  // a source's place, and which one it is
 
 Point inSpace(Coord degrees, const Ellipsoid& ellipsoid) {
     const auto [x, y, z] = toGeocentric({degrees.x, degrees.y, 0}, ellipsoid);
@@ -28,7 +30,7 @@ double leastWay(double chord, const Ellipsoid& ellipsoid) {
 }  // namespace
 
 struct GroundSearch::Tree {
-    bg::index::rtree<std::pair<Point, uint32_t>, bg::index::rstar<16>> points;
+    bg::index::rtree<Entry, bg::index::rstar<16>> points;
 };
 
 GroundSearch::GroundSearch(const SourceShape& shape, bool seamless)
@@ -61,7 +63,7 @@ void GroundSearch::prepare() {
     std::vector<fmm::Position> cells;
     for (const Source& source : sources_) cells.push_back({source.column, source.row});
     places_ = placesOf(cells);
-    std::vector<std::pair<Point, uint32_t>> points;
+    std::vector<Entry> points;
     for (size_t i = 0; i < places_.size(); ++i)
         if (std::isfinite(places_[i].x) && std::isfinite(places_[i].y))
             points.push_back({inSpace(places_[i], reference_.ellipsoid()), static_cast<uint32_t>(i)});
@@ -84,6 +86,7 @@ void GroundSearch::find(int32_t column, int32_t row, bool directed, std::span<Fo
     std::vector<fmm::Position> cells;
     for (size_t i = 0; i < found.size(); ++i) cells.push_back({column + static_cast<int32_t>(i), row});
     const std::vector<Coord> places = placesOf(cells);
+    std::vector<Entry> near;
     for (size_t i = 0; i < found.size(); ++i) {
         found[i] = {};
         if (tree_->points.empty() || !std::isfinite(places[i].x) || !std::isfinite(places[i].y)) continue;
@@ -92,21 +95,31 @@ void GroundSearch::find(int32_t column, int32_t row, bool directed, std::span<Fo
         std::tuple<double, double, int32_t, int32_t> best{std::numeric_limits<double>::infinity(), 0, 0, 0};
         double azimuth = 0;
         const auto search = [&](double widest) {
-            for (auto near =
-                     tree_->points.qbegin(bg::index::nearest(here, static_cast<unsigned>(tree_->points.size())));
-                 near != tree_->points.qend(); ++near) {
-                if (leastWay(bg::distance(here, near->first), ellipsoid) > std::get<0>(best)) break;
-                const Source& source = sources_[near->second];
-                if (std::abs(source.column - cells[i].column) > widest) continue;
-                const bool same = source.column == cells[i].column && source.row == row;
-                const GeodesicLine line =
-                    same ? GeodesicLine{} : geodesicBetween(places[i], places_[near->second], ellipsoid);
-                const std::tuple rank(line.distance, source.value, source.row, source.column);
-                if (!(rank < best)) continue;
-                best = rank;
-                azimuth = line.azimuth;
-                found[i].source = source;
-                if (same) break;
+            const auto counts = [&](const Entry& entry) {
+                return std::abs(sources_[entry.second].column - cells[i].column) <= widest;
+            };
+            // So many at once, and more only while one of them could still be nearer: one after the other the tree would
+            // sort all that lie around, for every cell.
+            for (unsigned wanted = 4;; wanted *= 4) {
+                near.clear();
+                tree_->points.query(bg::index::nearest(here, wanted) && bg::index::satisfies(counts),
+                                    std::back_inserter(near));
+                const auto far = [&](const Entry& entry) { return bg::distance(here, entry.first); };
+                std::ranges::sort(near, {}, far);
+                for (const Entry& entry : near) {
+                    if (leastWay(far(entry), ellipsoid) > std::get<0>(best)) return;
+                    const Source& source = sources_[entry.second];
+                    const bool same = source.column == cells[i].column && source.row == row;
+                    const GeodesicLine line =
+                        same ? GeodesicLine{} : geodesicBetween(places[i], places_[entry.second], ellipsoid);
+                    const std::tuple rank(line.distance, source.value, source.row, source.column);
+                    if (!(rank < best)) continue;
+                    best = rank;
+                    azimuth = line.azimuth;
+                    found[i].source = source;
+                    if (same) return;
+                }
+                if (near.size() < wanted) return;
             }
         };
         search(widest_);
