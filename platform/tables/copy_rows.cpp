@@ -38,6 +38,21 @@ struct ImageSpace {
     Ref<ISpatialReference> map;
 };
 
+// Programs call it "Shape", "geom" or what they like, and no table has two. -1 without one.
+int32_t placeOfShape(ICursor* rows) {
+    Ref<IFields> fields;
+    check(rows->get_Fields(fields.out()));
+    int32_t count = 0;
+    check(fields->get_FieldCount(&count));
+    for (int32_t i = 0; i < count; ++i) {
+        Ref<IField> field;
+        vexaFieldType type = FieldString;
+        check(fields->get_Field(i, field.out())), check(field->get_Type(&type));
+        if (type == FieldGeometry) return i;
+    }
+    return -1;
+}
+
 }  // namespace
 
 void CopyRows(ICursor* rows, IPropertySet* attributes, ITable* table) {
@@ -58,7 +73,8 @@ void CopyRows(ICursor* rows, IPropertySet* attributes, ITable* table) {
         check(fields->get_Field(i, field.out())), check(field->get_Name(name.out())), check(field->get_Type(&type));
         Way way{-1, i, asValue(property(attributes, name.str()), type)};
         if (type == FieldOID) continue;
-        check(rows->FindField(name, &way.from));
+        if (type == FieldGeometry) way.from = placeOfShape(rows);
+        else check(rows->FindField(name, &way.from));
         if (way.from >= 0 || !way.attribute.empty()) ways.push_back(std::move(way));
     }
     const ImageSpace space(attributes);

@@ -2,6 +2,7 @@
 #include "platform/com/error.h"
 #include "platform/core/file.h"
 #include "platform/tables/connection.h"
+#include "platform/tables/objects.h"
 #include "platform/tables/table.h"
 
 #include <gtest/gtest.h>
@@ -145,6 +146,30 @@ TEST_F(ForeignPackage, GetsShapesOfTheKindsThatItDeclares) {
         EXPECT_EQ(OGR_G_GetGeometryType(OGR_F_GetGeometryRef(feature)), type) << name;
         OGR_F_Destroy(feature);
     }
+}
+
+// Their shapes stand in "geom".
+TEST_F(ForeignPackage, GetsThePointsOfCopiedRows) {
+    const std::pair<const char*, OGRwkbGeometryType> kinds[] = {
+        {"points", wkbPoint}, {"several", wkbMultiPoint}, {"any", wkbUnknown}, {"areas", wkbPolygon}};
+    for (const auto& [name, type] : kinds) layer(name, type, "name", OFTString);
+    close();
+    Table found = Database::inMemory().createTable(
+        "found", {.fields = {{"Name"}}, .shape = ShapeKind::point, .reference = SpatialReference::fromCode(32633)});
+    for (const double x : {3.0, 4.0}) found.insert({0, {"a"}, pointShape({x, 5})});
+    const auto copyTo = [&](const char* name) {
+        Ref<ICursor> rows;
+        check(newTable(found)->Search(nullptr, rows.out()));
+        CopyRows(rows.get(), nullptr, newTable(Database::open(path).table(name)).get());
+    };
+    for (const char* name : {"points", "several", "any"}) {
+        copyTo(name);
+        const std::optional<Row> row = Database::open(path).table(name).get(2);
+        ASSERT_TRUE(row) << name;
+        EXPECT_EQ(row->values[0], Value("a")) << name;
+        EXPECT_EQ(row->shape.points, (std::vector<Coord>{{4, 5}})) << name;
+    }
+    EXPECT_THROW(copyTo("areas"), Failure);
 }
 
 // Who only reads can't take back what it left half done.

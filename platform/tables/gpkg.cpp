@@ -213,8 +213,20 @@ void describeColumn(Connection& base, const std::string& table, const Field& fie
               isRaster ? Value(std::string(rasterMime)) : Value()});
 }
 
+namespace {
+
+struct PackageSchema : TableSchema {
+    bool ofAnyShape = false;
+};
+
+}  // namespace
+
+bool hasAnyShapes(const Table& table) {
+    return static_cast<const PackageSchema&>(table.schema()).ofAnyShape;  // all that tables have come from readSchema
+}
+
 std::shared_ptr<const TableSchema> readSchema(Connection& base, const std::string& table) {
-    auto schema = std::make_shared<TableSchema>();
+    auto schema = std::make_shared<PackageSchema>();
     schema->idName.clear();
     schema->shapeName.clear();
     Statement shapes(
@@ -225,6 +237,7 @@ std::shared_ptr<const TableSchema> readSchema(Connection& base, const std::strin
         for (const auto& [kind, name] : shapeNames)
             if (schema->shape == ShapeKind::none && equalNoCase(name, shapes.text(1))) schema->shape = kind;
         if (schema->shape == ShapeKind::none) schema->shape = ShapeKind::polygon;  // any kind: the rows tell
+        schema->ofAnyShape = equalNoCase(shapes.text(1), "GEOMETRY");
         schema->ofOnePart = equalNoCase(shapes.text(1), "LINESTRING") || equalNoCase(shapes.text(1), "POLYGON");
         schema->referenceId = static_cast<int32_t>(shapes.integer(2));
         schema->reference = referenceOf(base, shapes.integer(2));

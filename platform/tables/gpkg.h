@@ -9,6 +9,8 @@ namespace vexa {
 
 bool isPackage(Connection& base);
 void makePackage(Connection& base);  // of an empty database; one that is a GeoPackage stays as it is
+// Whether the table is declared for any kind of shape, as other programs make some: its schema names polygons alone.
+bool hasAnyShapes(const Table& table);
 std::shared_ptr<const TableSchema> readSchema(Connection& base, const std::string& table);
 void createPackageTable(Connection& base, const std::string& name, const TableSchema& schema);
 void dropPackageTable(Connection& base, const std::string& name, const TableSchema& schema);

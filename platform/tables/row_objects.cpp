@@ -4,6 +4,7 @@
 #include "platform/core/record.h"
 #include "platform/geometry/objects.h"
 #include "platform/tables/feature_cursor.h"
+#include "platform/tables/gpkg.h"
 
 namespace vexa {
 
@@ -85,7 +86,8 @@ HRESULT RowObject::putref_Shape(IGeometry* geometry) {
         const TableSchema& schema = table().schema();
         if (schema.shape == ShapeKind::none) fail(E_INVALIDARG, "The table " + table().name() + " holds no shapes.");
         Shape given = geometry ? shapeIn(geometry, home_->reference.get()) : Shape();
-        if (given.kind != ShapeKind::none && given.kind != schema.shape)
+        if (given.kind == ShapeKind::point && schema.shape == ShapeKind::multipoint) given.kind = schema.shape;
+        if (given.kind != ShapeKind::none && given.kind != schema.shape && !hasAnyShapes(table()))
             fail(E_INVALIDARG, "The table " + table().name() + " holds shapes of another kind.");
         row_.shape = std::move(given);
         put_.back() = true;
