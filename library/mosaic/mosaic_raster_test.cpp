@@ -253,18 +253,18 @@ TEST_F(MosaicRaster, JoinsImagesAcrossTheDateLine) {
     }
 }
 
-// An operator that somebody puts in does what the rule of the same name does.
+// An operator that somebody puts in does what the rule of the same name does, where no fraction is left to lose.
 TEST_F(MosaicRaster, AsksAnOperator) {
     for (const GDALDataType type : {GDT_Byte, GDT_UInt32, GDT_Float32}) {
         renew();
         int column = 0;
-        for (const int value : {10, 21, 30})
+        for (const int value : {10, 20, 30})
             check(members->Append(image("m" + std::to_string(value) + ".tif", column++, 0, 6, 4, value, type).get()));
         const auto row = [&] { return std::vector{at(0, 2), at(1, 2), at(2, 2), at(6, 2), at(7, 2)}; };
         check(rules->put_MosaicOperatorType(MosaicMean));
         const std::vector<double> expected = row();
         EXPECT_EQ(expected[4], 30);
-        EXPECT_EQ(expected[2], type == GDT_Float32 ? static_cast<double>((15.5f * 2 + 30) / 3) : 20);
+        EXPECT_EQ(expected[2], 20);
         Ref<IMosaicOperator> mean;
         check(rules->get_MosaicOperator(mean.out()));
         check(rules->putref_MosaicOperator(mean.get()));

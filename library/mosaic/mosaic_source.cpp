@@ -239,6 +239,7 @@ void MosaicSource::readMerged(int32_t first, const CellArea& area, std::span<con
         clearPlane(plane);
     }
     std::vector<std::vector<uint8_t>> counts(planes.size());  // of the pixels in a mean
+    std::vector<std::vector<int16_t>> rests(planes.size());
     for (const Part& part : partsIn(area, width, height)) {
         const Planes own(planes, part.width, part.height);
         part.read(first, area, width, height, own.all(), resampling);
@@ -258,17 +259,24 @@ void MosaicSource::readMerged(int32_t first, const CellArea& area, std::span<con
                             [range = rangeOf(planes[i].type)](T old, T next) { return summed(old, next, range); });
                     default: break;
                 }
-                if (counts[i].empty()) counts[i].assign(planes[i].size(), 1);
                 const auto each = static_cast<size_t>(whole.elements);
+                if (counts[i].empty()) counts[i].assign(whole.size(), 1), rests[i].resize(whole.size() * each);
                 merge([&](size_t at, T* old, const T* next, size_t count) {
                     uint8_t* counted = counts[i].data() + at;
+                    int16_t* rest = rests[i].data() + at * each;
                     for (size_t k = 0; k < count; k += each, ++counted) {
-                        for (size_t e = k; e < k + each; ++e) old[e] = meanWith(old[e], next[e], *counted);
+                        for (size_t e = k; e < k + each; ++e) old[e] = meanWith(old[e], next[e], *counted, rest[e]);
                         if (*counted < mostCounted) ++*counted;
                     }
                 });
             });
     }
+    for (size_t i = 0; i < planes.size(); ++i)
+        visitPlane(planes[i], [&](const auto& whole) {
+            const auto each = static_cast<size_t>(whole.elements);
+            for (size_t k = 0; k < rests[i].size(); ++k)
+                whole.pixels[k] = rounded(whole.pixels[k], rests[i][k], counts[i][k / each]);
+        });
 }
 
 void MosaicSource::readByOperator(int32_t first, const CellArea& area, std::span<const Plane> planes,

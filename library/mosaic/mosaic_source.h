@@ -24,7 +24,7 @@ enum class Overlap {
     last,
     least,
     greatest,
-    mean,   // whole numbers lose their fraction with each image
+    mean,   // of whole numbers to the nearest one
     blend,  // the next image gains weight from its edges inwards, where others go on; without such edges it lies below
     sum,
     custom = 64,

@@ -69,12 +69,28 @@ TEST(MosaicSource, MergesByEachRule) {
         {Overlap::last, {10, 10, 31, 31, 20, 20, 20, 20, 20, 20}},
         {Overlap::least, {10, 10, 10, 10, 10, 10, 20, 20, 20, 20}},
         {Overlap::greatest, {10, 10, 31, 31, 31, 20, 31, 31, 20, 20}},
-        {Overlap::mean, {10, 10, 20, 20, 20, 15, 25, 25, 20, 20}},
+        {Overlap::mean, {10, 10, 21, 21, 20, 15, 26, 26, 20, 20}},
         {Overlap::sum, {10, 10, 41, 41, 61, 30, 51, 51, 20, 20}},
     };
     for (const auto& [overlap, expected] : cases)
         EXPECT_EQ(valuesIn({shapeOfAll(images), images, {overlap}}, {0, 0, 10, 1}), expected)
             << "rule " << static_cast<int>(overlap);
+}
+
+TEST(MosaicSource, MeansDontDependOnHowManyImagesLieBelow) {
+    for (const rstPixelType type : {PT_U8, PT_S16, PT_S32, PT_F32}) {
+        std::vector<SourceBands> images;
+        double sum = 0;
+        for (int i = 0; i < 60; ++i) {
+            const double value = 90 + i * 37 % 61;
+            images.push_back(imageAt(0, 1, 1, 1, type == PT_S16 ? -value : value, type));
+            sum += value;
+        }
+        const double mean = type == PT_S16 ? -sum / 60 : sum / 60;
+        EXPECT_NEAR(valuesIn({shapeOfAll(images), images, {Overlap::mean}}, {0, 0, 1, 1})[0], mean,
+                    type == PT_F32 ? 1e-4 : 0.5)
+            << type;
+    }
 }
 
 TEST(MosaicSource, HoldsTheValuesOfAllImages) {

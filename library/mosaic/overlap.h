@@ -5,6 +5,7 @@
 
 #include "platform/raster_core/plane_view.h"
 
+#include <cstdlib>
 #include <cstring>
 
 namespace vexa {
@@ -48,6 +49,23 @@ template<class T> T meanWith(T old, T next, uint8_t count) {
     return static_cast<T>((static_cast<Wide<T>>(old) * count + static_cast<Wide<T>>(next)) / (count + 1));
 }
 constexpr uint8_t mostCounted = 254;  // further pixels weigh as much as the one after these
+
+// The same for many images: `rest` is what the division of the sum leaves of whole numbers, 0 before the first one. Without
+// it they would get darker with each image.
+template<class T> T meanWith(T old, T next, uint8_t count, int16_t& rest) {
+    if constexpr (std::is_floating_point_v<T>) {
+        return meanWith(old, next, count);
+    } else {
+        using Sum = std::conditional_t<sizeof(T) < 4, int32_t, int64_t>;
+        const Sum sum = static_cast<Sum>(old) * count + rest + static_cast<Sum>(next), all = count + 1;
+        rest = static_cast<int16_t>(sum % all);
+        return static_cast<T>(sum / all);
+    }
+}
+// The mean of `count` pixels to the nearest whole number.
+template<class T> T rounded(T mean, int16_t rest, uint8_t count) {
+    return 2 * std::abs(rest) < count ? mean : static_cast<T>(rest > 0 ? mean + 1 : mean - 1);
+}
 
 // From the old pixel at weight 0 to the next one at 1. Equal pixels stay exactly what they are.
 template<class T> T blended(T old, T next, double weight) {
