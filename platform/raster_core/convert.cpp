@@ -68,6 +68,19 @@ void convertPixels(const Plane& source, const Plane& target, Rounding rounding) 
     }
 }
 
+void invalidateNaN(const Plane& source, const BitMask& valid) {
+    visitPlane(source, [&](auto from) {
+        bool isAny = false;
+        vectorized([=, found = &isAny] {
+            bool any = false;
+            for (size_t i = 0; i < from.size(); ++i) any |= from.pixels[i] != from.pixels[i];
+            *found = any;
+        });
+        for (size_t i = 0; i < from.size() && isAny; ++i)
+            if (from.pixels[i] != from.pixels[i]) valid.clear(i);
+    });
+}
+
 }  // namespace
 
 void convertPlane(const Plane& source, const Plane& target, Rounding rounding) {
@@ -75,6 +88,7 @@ void convertPlane(const Plane& source, const Plane& target, Rounding rounding) {
         fail(E_INVALIDARG, "The planes differ in size.");
     std::memcpy(target.valid.data(), source.valid.data(), BitMask::bytesFor(source.size()));
     convertPixels(source, target, rounding);
+    if ((source.type == PT_F32 || source.type == PT_F64) && isInteger(target.type)) invalidateNaN(source, target.valid);
     if (target.type >= PT_U8) return;
     // These pixels have whole bytes, and lose their upper bits in files.
     const auto most = static_cast<uint8_t>(rangeOf(target.type).greatest);

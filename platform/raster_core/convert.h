@@ -36,7 +36,8 @@ template<class To, Rounding rounding = Rounding::nearest, class From> std::remov
     }
 }
 
-// Fills `target` with the pixels and the validity of `source`, which has the same size and element count.
+// Fills `target` with the pixels and the validity of `source`, which has the same size and element count. Pixels that are
+// not-a-number become invalid among integers, where nothing would tell them from others.
 void convertPlane(const Plane& source, const Plane& target, Rounding rounding = Rounding::nearest);
 
 // The moduli and the arguments (in radians) of complex pixels.

@@ -186,6 +186,13 @@ TEST(Convert, GoesBetweenAllTypes) {
             EXPECT_EQ(again[i], near) << type;
         }
     }
+    std::vector<float> unknown(100, 7);
+    unknown[70] = std::numeric_limits<float>::quiet_NaN();
+    std::vector<uint8_t> bytes(100), before(13, 0xFF), after(13);
+    const Plane whole{bytes.data(), BitMask(after.data(), 100), 100, 1, PT_U8};
+    convertPlane({unknown.data(), BitMask(before.data(), 100), 100, 1, PT_F32}, whole);
+    EXPECT_EQ(whole.valid.countValid(), 99u);
+    EXPECT_FALSE(whole.valid.isValid(70)) << "there is no number for it";
     int16_t real[] = {3, -4};
     float complex[] = {7, 7, 7, 7};
     uint8_t both = 0xC0, too = 0;

@@ -314,8 +314,11 @@ bool writePlanes(GDALDataset& dataset, int32_t first, int32_t column, int32_t ro
     };
     const GDALDriver* driver = dataset.GetDriver();
     const bool validByWriting = driver && EQUAL(driver->GetDescription(), "CRF");
+    if (planes.empty()) return false;
     GDALRasterBand* shared = nullptr;  // the mask of all bands
     bool madeMask = false;
+    std::vector<uint8_t> bits(BitMask::bytesFor(planes[0].size()), 0);
+    const BitMask anyValid(bits.data(), planes[0].size());
     for (size_t i = 0; i < planes.size(); ++i) {
         const Plane& source = planes[i];
         GDALRasterBand& band = *dataset.GetRasterBand(first + static_cast<int32_t>(i));
@@ -325,18 +328,18 @@ bool writePlanes(GDALDataset& dataset, int32_t first, int32_t column, int32_t ro
         double noData = band.GetNoDataValue(&hasNoData);
         const bool laterNoData = i < noDataOfBands.size() && noDataOfBands[i];
         if (laterNoData) hasNoData = TRUE, noData = *noDataOfBands[i];
-        const bool allValid = source.valid.allValid(),
-                   isFilled =
-                       allValid || (inHoles && source.type == type && !isAlpha && hasNoData && noData == *inHoles);
+        const bool isFilled = inHoles && source.type == type && !isAlpha && hasNoData && noData == *inHoles;
 
         Plane pixels = source;
         std::optional<OwnedPlane> own;
-        if (source.type != type || !isFilled || type < PT_U8) {
+        if (source.type != type || type < PT_U8 || !(isFilled || source.valid.allValid())) {
             own.emplace(source.width, source.height, type);
             pixels = own->plane();
             convertPlane(source, pixels);
         }
-        if (!isFilled && (isAlpha || !(hasNoData && fillInvalid(pixels, noData)))) fillInvalid(pixels, 0);
+        const bool allValid = pixels.valid.allValid();
+        anyValid.add(pixels.valid);
+        if (!allValid && !isFilled && (isAlpha || !(hasNoData && fillInvalid(pixels, noData)))) fillInvalid(pixels, 0);
         put(band, pixels, pixels.pixels, gdalTypeOf(type));
 
         if (isAlpha || laterNoData) continue;
@@ -348,12 +351,9 @@ bool writePlanes(GDALDataset& dataset, int32_t first, int32_t column, int32_t ro
         if (flags & (GMF_ALL_VALID | GMF_NODATA | GMF_ALPHA)) continue;
         if (validByWriting && allValid) continue;
         if (flags & GMF_PER_DATASET) shared = band.GetMaskBand();
-        else putMask(*band.GetMaskBand(), source, source.valid);
+        else putMask(*band.GetMaskBand(), source, pixels.valid);
     }
     if (!shared) return madeMask;
-    std::vector<uint8_t> bits(BitMask::bytesFor(planes[0].size()), 0);
-    const BitMask anyValid(bits.data(), planes[0].size());
-    for (const Plane& plane : planes) anyValid.add(plane.valid);
     putMask(*shared, planes[0], anyValid);
     return madeMask;
 }
