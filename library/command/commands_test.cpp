@@ -644,7 +644,7 @@ TEST_F(RasterCommands, SplitsByAPolygonAndKeepsLargeNumbers) {
                        {"OutputWorkspace", path("")},
                        {"BaseName", told ? "told" : "masked"},
                        {"Format", "TIFF"},
-                       {"Extension", "tif"},
+                       {"Extension", told ? "tif" : ""},  // the format has its own
                        {"Extent", envelope({0, 0, 1000, 800})},
                        {"Width", 100},
                        {"Height", 80},

@@ -13,6 +13,7 @@
 #include "platform/geometry/objects.h"
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_core/nodata.h"
+#include "platform/raster_store/formats.h"
 #include "platform/tables/area_input.h"
 
 #include <algorithm>
@@ -98,8 +99,10 @@ HRESULT splitRaster(const Args& args, Variant& result) {
     const bool grid = equalNoCase(format, "GRID");
     std::string name = args.text("BaseName") + numberText(args.number("Counter", 0));
     if (const std::string tile = args.text("TileName"); !tile.empty()) name += "_" + tile;
-    if (const std::string extension = args.text("Extension"); !grid)
-        name += (extension.starts_with('.') ? "" : ".") + extension;
+    std::string extension = args.text("Extension");
+    if (const auto known = findFormat(format.empty() ? "TIFF" : format); known && extension.empty())
+        extension = known->extension;
+    if (!grid && !extension.empty()) name += (extension.starts_with('.') ? "" : ".") + extension;
     const std::string folder = args.text("OutputWorkspace");
     joinInside(folder, name);  // the parts of the name come from outside
 
