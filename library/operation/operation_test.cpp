@@ -592,6 +592,19 @@ TEST(Operations, split_flow_is_followed_or_refused) {
     EXPECT_THROW(follow(classes::WatershedOperation, parts, "Watershed"), Failure);
 }
 
+TEST(Operations, a_raster_without_a_place_gives_results_without_one) {
+    ScratchFileHelper scratch;
+    const std::string folder = scratch.makeFolder("unplaced_"), path = folder + "/heights.tif";
+    RasterWriter(path, formatNamed("TIFF"), {.columns = 9, .rows = 7}).finish();
+    const Ref<IPropertySet> arguments = newPropertySet();
+    setProperty(arguments.get(), "Surface", path);
+    setProperty(arguments.get(), "Fill", folder + "/fill.tif");
+    const auto operation = create<IBellmanOperation>(classes::FillOperation);
+    check(operation->Bind(arguments.get()));
+    check(create<IBellman>(classes::Bellman)->Execute(operation.get(), nullptr, nullptr));
+    EXPECT_FALSE(RasterSource::open(folder + "/fill.tif")->info()->transform);
+}
+
 // The same raster in one piece, in small pieces, on several threads and with all state in files.
 TEST(Operations, results_dont_depend_on_how_the_raster_is_cut) {
     const Raster ground = landscape(300, 200, 1), fine = landscape(300, 200, 0.001, 7);

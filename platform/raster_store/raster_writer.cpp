@@ -312,6 +312,10 @@ RasterWriter::RasterWriter(const std::string& path, const RasterFormat& format, 
     checkHoldsPixels(file);
     if (!replace && fileExists(file)) fail(E_FAIL, file + " exists.");
     state_ = std::make_unique<State>(file, format, shape, replace);
+    // Rasters without a place count in their pixels, whose middles have whole coordinates (RasterInfo::grid). Others would
+    // take these for a place, half a cell beside that of the raster that this one was made of.
+    if (auto& place = state_->shape.transform; place == transformOf({-0.5, 0.5, 1, 1, shape.columns, shape.rows}))
+        place.reset();
     state_->begin();
 }
 
