@@ -592,6 +592,22 @@ TEST(Operations, split_flow_is_followed_or_refused) {
     EXPECT_THROW(follow(classes::WatershedOperation, parts, "Watershed"), Failure);
 }
 
+// Their numbers would look like those of a landscape.
+TEST(Operations, heights_are_no_directions) {
+    Raster heights = landscape(30, 20, 0.5), ways{30, 20, std::vector<double>(600, 1)};
+    for (double& cell : heights.cells) cell = cell == none ? none : cell + 300;
+    for (const rstPixelType type : {PT_S16, PT_S32, PT_F32}) {
+        const auto follow = [&](const Guid& operation, const Raster& directions, const char* result) {
+            runOperation(operation, {{"Direction", object(directions, type)}}, {result});
+        };
+        EXPECT_THROW(follow(classes::FlowAccumulationOperation, heights, "Accumulation"), Failure) << type;
+        if (isInteger(type)) EXPECT_THROW(follow(classes::WatershedOperation, heights, "Watershed"), Failure) << type;
+        Raster holed = ways;
+        holed.at(3, 4) = holed.at(9, 9) = 32767;  // no data, which nobody tells
+        EXPECT_NO_THROW(follow(classes::FlowAccumulationOperation, holed, "Accumulation")) << type;
+    }
+}
+
 TEST(Operations, a_raster_without_a_place_gives_results_without_one) {
     ScratchFileHelper scratch;
     const std::string folder = scratch.makeFolder("unplaced_"), path = folder + "/heights.tif";

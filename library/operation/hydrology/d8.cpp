@@ -2,6 +2,20 @@
 
 namespace vexa::d8 {
 
+void checkDirections(const OperationInput& input, const Plane& values, double greatest) {
+    visitPlane(values, [&](const auto& view) {
+        double beyond = greatest;
+        view.forEachValid([&](const auto& cell) {
+            const auto value = static_cast<double>(cell);
+            if (!(value > greatest) || value == beyond) return;
+            if (beyond != greatest)
+                fail(E_INVALIDARG,
+                     "\"" + input.name + "\" holds no flow directions. FlowDirection makes them of heights.");
+            beyond = value;
+        });
+    });
+}
+
 OwnedPlane readCodes(const Operation& operation, const OperationInput& input, const Box& box) {
     const rstPixelType type = input.info().type;
     if (!isInteger(type))
@@ -18,6 +32,7 @@ OwnedPlane readCodes(const Operation& operation, const OperationInput& input, co
     }
     const OwnedPlane wide(box.width, box.height, type);
     operation.read(input, box, wide.plane());
+    checkDirections(input, wide.plane(), 255);
     visitPlane(wide.plane(), [to = static_cast<uint8_t*>(codes.plane().pixels)](const auto& view) {
         for (size_t i = 0; i < view.size(); ++i)
             to[i] = static_cast<uint8_t>(view.pixels[i] >= 0 && view.pixels[i] <= 255 ? view.pixels[i] : 0);

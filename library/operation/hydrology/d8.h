@@ -19,6 +19,10 @@ inline uint8_t codeOf(int direction) { return static_cast<uint8_t>(1u << directi
 // Degrees counterclockwise from east.
 inline double angleOf(int direction) { return direction == 0 ? 0 : (8 - direction) * 45; }
 
+// Raises E_INVALIDARG for a part of a raster that holds heights, say, which would be followed to somewhere. One value beyond the
+// greatest direction may mark holes that its file doesn't tell of; several don't.
+void checkDirections(const OperationInput& input, const Plane& values, double greatest);
+
 // The codes of a part of a raster, whatever integers it holds: what isn't one of 1 to 255 becomes 0.
 OwnedPlane readCodes(const Operation& operation, const OperationInput& input, const Box& box);
 
