@@ -380,6 +380,7 @@ struct ZhaoDistanceOperation final : OperationObject<ZhaoDistanceOperation, Accu
         "LocalDirectionAsBand SourceLocationAsBand] -> Distance, LocalDirection, Allocation, GlobalDirection, "
         "SourceLocation, Backlink";
     static constexpr auto details =
+        "  Source                  all its cells with data are sources: a background of 0 has to be NoData\n"
         "  Surface                 heights: ways are as long as the ground between the cells\n"
         "  MaximumDistance=5000    the greatest cost that counts, in the unit of the map times that of the costs\n"
         "  DistanceMethod=GEODESIC measures on the ground; else PLANAR, in the map\n"

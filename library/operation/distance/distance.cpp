@@ -200,11 +200,12 @@ struct DistanceOperation final : OperationObject<DistanceOperation, Distance> {
         "Source [Value MaximumDistance DistanceMethod ValueField Source.QueryFilter WrapAroundSupport "
         "LocalDirectionAsBand SourceLocationAsBand] -> Distance, LocalDirection, Allocation, GlobalDirection";
     static constexpr auto details =
+        "  Source                  all its cells with data are sources, also a background of 0\n"
         "  Value                   other values for the sources, whose cells are those of the results\n"
         "  DistanceMethod=GEODESIC measures on the ground; else PLANAR, in the map\n"
         "  ValueField=Zone         a field of the sources' table with their numbers\n"
-        "  Source.QueryFilter=\"Kind = 'well'\"\n"
-        "                          the sources that count, by their table\n"
+        "  Source.QueryFilter=\"Value > 0\"\n"
+        "                          the sources that count, by their values or other fields of their table\n"
         "  WrapAroundSupport=false nothing is near across the edge of a map of the world; with GEODESIC\n"
         "  LocalDirectionAsBand, SourceLocationAsBand=true\n"
         "                          further bands of \"Distance\", and row and column of the source in \"Allocation\"\n";

@@ -71,6 +71,9 @@ struct WatershedOperation final : OperationObject<WatershedOperation, Watershed>
     static constexpr auto className = "WatershedOperation";
     static constexpr auto purpose = "finds the cells whose water comes to each place";
     static constexpr auto usage = "Direction [Sink ValueField] -> Watershed";
+    static constexpr auto details =
+        "  Sink                    all its cells with data are places: a background of 0 has to be NoData\n"
+        "  ValueField=Zone         a field of their table with the numbers that they get; else their values\n";
 };
 REGISTER_CLASS(WatershedOperation);
 
