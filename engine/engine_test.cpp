@@ -9,7 +9,6 @@
 
 #include <cstring>
 #include <map>
-#include <numeric>
 #include <random>
 
 namespace vexa {
@@ -198,10 +197,8 @@ TEST(Engine, AdjustsSatelliteImages) {
         all["images"].push_back(
             {{"imageId", i + 1}, {"XF", {{"type", "RPC"}, {"parameters", model}}}, {"tiepoints", Json::array()}});
     }
-    std::vector<double> heights;
     for (int point = 1; point <= 120; ++point) {
         const double x = some(0.9), y = some(0.9), z = some(0.5);
-        heights.push_back(500 + 500 * z);
         for (int i = 0; i < 3; ++i) {
             const double line = 5000 + 5000 * (-y + 0.1 * lean[i] * z), sample = 5000 + 5000 * x;
             all["images"][static_cast<size_t>(i)]["tiepoints"].push_back({{"pointId", point},
@@ -227,19 +224,89 @@ TEST(Engine, AdjustsSatelliteImages) {
         EXPECT_NEAR(p[3].get<double>() + 5000 * (p[4].get<double>() + p[5].get<double>()), offset[1], 0.5);
         EXPECT_LT(image["RMS"].get<double>(), 0.4);
     }
+}
 
-    // Nobody knows the ground: its middle lies where the images are shown, and hills stay as high as they are.
-    all["GCPs"].clear();
-    for (Json& image : all["images"]) image["meanZ"] = 480;
-    const Json alone = solutionOf(all, points);
-    double mean = 0, wrong = 0;
-    for (const Json& point : alone["gps"]) mean += point["z"].get<double>() / heights.size();
-    EXPECT_NEAR(mean, 480, 1);
-    const double truth = std::accumulate(heights.begin(), heights.end(), 0.0) / heights.size();
-    for (const Json& point : alone["gps"])
-        wrong = std::max(
-            wrong, std::fabs(point["z"].get<double>() - mean - heights[point["pointId"].get<size_t>() - 1] + truth));
-    EXPECT_LT(wrong, 5);
+// One landscape, whose ground lies 123 m above where the models count heights from, seen without any control point. From several sides
+// exact models tell all; from one side nothing tells heights, which stay about where they were, and so do places.
+TEST(Engine, KeepsSatelliteImagesInPlaceWithoutControlPoints) {
+    struct Look {
+        double east, north;      // the middle, in half images
+        double toEast, toNorth;  // by how many metres what it shows moves for each that the ground is higher
+    };
+    const std::vector<Look> pair{{0, 0, 0.05, 0.35}, {0, 0, 0.02, -0.3}},
+        strip{{0, 0, 0.2, 0.05}, {0, 1.6, 0.2, 0.05}, {0, 3.2, 0.2, 0.05}},
+        strips{{0, 0, 0.25, 0.05},     {0, 1.6, 0.25, 0.05},   {0, 3.2, 0.25, 0.05},
+               {1.6, 0.1, 0.12, 0.08}, {1.6, 1.7, 0.12, 0.08}, {1.6, 3.3, 0.12, 0.08}},
+        sides{{0, 0, 0, 0.4}, {0, 0, 0, -0.4}, {0, 0, -0.4, 0}, {0, 0, 0.4, 0}, {0, 0, 0, 0}};
+    const struct {
+        const char* name;
+        const std::vector<Look>& looks;
+        double off;         // of the models, at most, in pixels of 1 m
+        bool heights;       // the images lie over a raster of them
+        double up, beside;  // how far points may lie from the truth, in metres
+    } cases[]{{"pair", pair, 0, false, 2, 1.5},       {"pair", pair, 30, false, 80, 10},
+              {"strip", strip, 0, false, 155, 35},    {"strip", strip, 30, false, 155, 35},
+              {"strip", strip, 30, true, 6, 10},      {"strips", strips, 0, false, 120, 25},
+              {"strips", strips, 30, false, 155, 40}, {"strips", strips, 30, true, 6, 10},
+              {"sides", sides, 0, false, 3, 1.5},     {"sides", sides, 30, false, 65, 10}};
+    constexpr double degreesEast = 1 / 75960.0, degreesNorth = 1 / 111180.0, half = 5000, level = 177, scale = 500;
+    for (const auto& one : cases) {
+        SCOPED_TRACE(std::string(one.name) + ", " + std::to_string(one.off) + (one.heights ? ", heights" : ""));
+        std::mt19937 random(5);
+        const auto some = [&](double most) { return (random() / 4294967296.0 * 2 - 1) * most; };
+        Json all = {
+            {"options", Json::object()}, {"adjustmentType", "RPC"}, {"images", Json::array()}, {"GCPs", Json::array()}};
+        std::vector<Coord> off;
+        for (const Look& look : one.looks) {
+            std::vector<double> model(90);
+            const double head[]{half,
+                                half,
+                                47 + look.north * half * degreesNorth,
+                                12 + look.east * half * degreesEast,
+                                level,
+                                half,
+                                half,
+                                half * degreesNorth,
+                                half * degreesEast,
+                                scale};
+            std::copy(std::begin(head), std::end(head), model.begin());
+            model[10 + 2] = -1, model[10 + 3] = -look.toNorth * scale / half, model[30] = 1;
+            model[50 + 1] = 1, model[50 + 3] = look.toEast * scale / half, model[70] = 1;
+            off.push_back({some(one.off), some(one.off)});
+            all["images"].push_back({{"imageId", off.size()},
+                                     {"XF", {{"type", "RPC"}, {"parameters", model}}},
+                                     {"tiepoints", Json::array()}});
+        }
+        std::vector<std::array<double, 3>> truth;
+        for (int point = 1; point <= 1500; ++point) {
+            const double x = half * (0.8 + some(1.8)), y = half * (1.6 + some(2.6)),
+                         z = 300 + 40 * std::sin(x / 1700) + 30 * std::cos(y / 1300);
+            truth.push_back({x, y, z});
+            for (size_t i = 0; i < one.looks.size(); ++i) {
+                const Look& look = one.looks[i];
+                const double column = half + x - look.east * half + look.toEast * (z - level),
+                             row = half - (y - look.north * half) - look.toNorth * (z - level);
+                if (std::fabs(column - half) > half || std::fabs(row - half) > half) continue;
+                Json seen = {
+                    {"pointId", point}, {"x", column + off[i].x + some(0.3)}, {"y", -(row + off[i].y + some(0.3))}};
+                if (one.heights) seen["groundZ"] = z + some(2);
+                all["images"][i]["tiepoints"].push_back(seen);
+            }
+        }
+        std::string points;
+        const Json solution = solutionOf(all, points);
+        ASSERT_EQ(solution["adjustments"].size(), one.looks.size());
+        double up = 0, beside = 0;
+        for (const Json& point : solution["gps"]) {
+            if (!point.contains("z")) continue;  // one image alone sees it
+            const std::array<double, 3>& place = truth[point["pointId"].get<size_t>() - 1];
+            up = std::max(up, std::fabs(point["z"].get<double>() - place[2]));
+            beside = std::max(beside, std::hypot((point["x"].get<double>() - 12) / degreesEast - place[0],
+                                                 (point["y"].get<double>() - 47) / degreesNorth - place[1]));
+        }
+        EXPECT_LT(up, one.up);
+        EXPECT_LT(beside, one.beside);
+    }
 }
 
 // Two maps beside each other over control points: the second lies 8 m off and is turned a little.

@@ -181,8 +181,8 @@ private:
         for (BlockImage& image : before.images) image.correction = {};
         const double first = apart(before, shown), now = apart(block_, levels());
         if (now > 1.1 * first + scenes_[0].pixelSize())
-            fail(E_FAIL, "Adjusted, the images would lie further apart than before: by " + rounded(now) + " m instead of " +
-                             rounded(first) + " m.");
+            fail(E_FAIL, "Adjusted, the images would lie further apart than before: by " + rounded(now) +
+                             " m instead of " + rounded(first) + " m.");
         // Heights that the images hardly tell would be any by chance.
         std::vector<const Sight*> sights;
         for (size_t p = 0; p < block_.points.size(); ++p) {
@@ -205,7 +205,8 @@ private:
                 const SightSlopes slopes(block, sight, block.points[p]);
                 if (!sight.used || !slopes.seen) continue;
                 const double up = (std::isfinite(ground_[p]) ? ground_[p] : levels[imageOf(s)]) - block.points[p][2];
-                places.emplace_back(-slopes.byPlace.leftCols<2>().inverse() * (slopes.missed + up * slopes.byPlace.col(2)));
+                places.emplace_back(-slopes.byPlace.leftCols<2>().inverse() *
+                                    (slopes.missed + up * slopes.byPlace.col(2)));
                 middle += places.back();
             }
             if (places.size() < 2) continue;

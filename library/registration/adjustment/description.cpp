@@ -513,7 +513,8 @@ private:
         }
         member.view.toMap(places);
         std::vector<double> ground;
-        for (const WKSPointZ& place : places) ground.push_back(isHeight(place.z) && std::isfinite(place.x) ? place.z : NAN);
+        for (const WKSPointZ& place : places)
+            ground.push_back(isHeight(place.z) && std::isfinite(place.x) ? place.z : NAN);
         return ground;
     }
     WKSPointZ toMap(WKSPointZ place) const {
