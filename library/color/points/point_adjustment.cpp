@@ -35,11 +35,16 @@ std::vector<PointColors> adjustColors(const std::vector<SharedPlace>& points, co
                                       Eigen::Index terms, const std::function<void()>& ask) {
     using Block = Eigen::MatrixXd;
     constexpr double leastWeight = 0.001;  // of changing nothing, where no point says more
+    // Beside one sight of an image: its surface as a whole lies where it has no places, too, and must not be drawn there by the few
+    // at its ends. What all images have in common, as when the sun stands on one side, is likelier than levels that climb from
+    // each to the next, but dark corners and exposures are seen alike.
+    constexpr double ownSlope = 1, commonSlope = 0.1, otherThanShown = 0.2;
     const auto count = static_cast<Eigen::Index>(isFixed.size());
-    std::map<std::pair<int32_t, int32_t>, Block> blocks;  // the lower half
-    Eigen::VectorXd sums = Eigen::VectorXd::Zero(terms * count);
+    std::map<std::pair<int32_t, int32_t>, Block> blocks;                // the lower half
+    Eigen::VectorXd sums = Eigen::VectorXd::Zero(terms * (count + 1));  // the last terms are those of all
     for (int32_t image = 0; image < count; ++image)
         blocks[{image, image}] = leastWeight * Block::Identity(terms, terms);
+    std::vector<double> sights(isFixed.size());
 
     // Places beside each other are mostly seen by the same images.
     std::vector<int32_t> seeing, seen;
@@ -64,12 +69,10 @@ std::vector<PointColors> adjustColors(const std::vector<SharedPlace>& points, co
                                           : &blocks.try_emplace({one, other}, Block::Zero(terms, terms)).first->second);
         }
         // The place may show something else than the average, at a price; its own unknown is eliminated here.
-        static const double price = getenv("W_PRICE") ? atof(getenv("W_PRICE")) : 1;
-        const double shared = known ? 0 : 1 / (static_cast<double>(point.size()) + price);
+        const double shared = known ? 0 : 1 / (static_cast<double>(point.size()) + otherThanShown);
         for (size_t i = 0; i < point.size(); ++i) {
             if (isFixed[static_cast<size_t>(seen[i])]) continue;
-            static const double hold = getenv("W_HOLD") ? atof(getenv("W_HOLD")) : 0;
-            blocks.at({seen[i], seen[i]}).diagonal().tail(terms - 1).array() += hold;
+            ++sights[static_cast<size_t>(seen[i])];
             sums.segment(terms * seen[i], terms) += (point[i].value - wished) * rows[i];
             Block* const* own = touched.data() + i * point.size();
             own[i]->noalias() += rows[i] * rows[i].transpose();
@@ -77,12 +80,23 @@ std::vector<PointColors> adjustColors(const std::vector<SharedPlace>& points, co
                 if (own[k]) own[k]->noalias() -= shared * rows[i] * rows[k].transpose();
         }
     }
+    const auto all = static_cast<int32_t>(count);
+    const auto hold = [&](int32_t one, int32_t other, double by) {
+        blocks.try_emplace({one, other}, Block::Zero(terms, terms)).first->second.diagonal().tail(terms - 1).array() +=
+            by;
+    };
+    blocks[{all, all}] = leastWeight * Block::Identity(terms, terms);
+    for (int32_t image = 0; image < all; ++image)
+        if (const double count = sights[static_cast<size_t>(image)]; count > 0) {
+            hold(image, image, ownSlope * count), hold(all, image, -ownSlope * count);
+            hold(all, all, (ownSlope + commonSlope) * count);
+        }
     std::vector<Eigen::Triplet<double>> entries;
     for (const auto& [place, block] : blocks)
         for (Eigen::Index row = 0; row < terms; ++row)
             for (Eigen::Index column = 0; column < terms; ++column)
                 entries.emplace_back(terms * place.first + row, terms * place.second + column, block(row, column));
-    Eigen::SparseMatrix<double> normals(terms * count, terms * count);
+    Eigen::SparseMatrix<double> normals(sums.size(), sums.size());
     normals.setFromTriplets(entries.begin(), entries.end());
 
     // Some hundred steps at most, where the factors of a large block would be far longer than the block itself.
@@ -98,10 +112,19 @@ std::vector<PointColors> adjustColors(const std::vector<SharedPlace>& points, co
 }
 
 std::vector<double> adjustContrast(const std::vector<SharedPlace>& points, const std::vector<bool>& isFixed) {
-    constexpr double leastPlaces = 15, mostGain = 3;
-    std::map<std::pair<int32_t, int32_t>, std::pair<Moments, Moments>> pairs;
+    static constexpr double leastPlaces = 15, mostGain = 3;
+    struct Side {
+        Moments values;
+        double x = 0, y = 0;
+        void add(const ColorSight& sight) { values.add(sight.value, 1), x += sight.x, y += sight.y; }
+        bool tells() const { return values.weight >= leastPlaces && values.squares > 0; }
+        ColorSight spread(int32_t image) const {
+            return {image, x / values.weight, y / values.weight, std::log(values.squares) / 2};
+        }
+    };
+    std::map<std::pair<int32_t, int32_t>, std::pair<Side, Side>> pairs;
     std::vector<int32_t> seeing, seen;
-    std::vector<std::pair<Moments, Moments>*> touched;
+    std::vector<std::pair<Side, Side>*> touched;
     for (const SharedPlace& point : points) {
         seen.clear();
         for (const ColorSight& sight : point) seen.push_back(sight.image);
@@ -113,16 +136,15 @@ std::vector<double> adjustContrast(const std::vector<SharedPlace>& points, const
         size_t next = 0;
         for (size_t i = 0; i < point.size(); ++i)
             for (size_t k = 0; k < i; ++k, ++next)
-                touched[next]->first.add(point[i].value, 1), touched[next]->second.add(point[k].value, 1);
+                touched[next]->first.add(point[i]), touched[next]->second.add(point[k]);
     }
-    // Factors become differences that are brought together as colours are.
+    // Factors become differences that are brought together as colours are. What is brighter on one side has more contrast there, too.
     std::vector<SharedPlace> spreads;
     for (const auto& [images, sums] : pairs)
-        if (const auto& [one, other] = sums; one.weight >= leastPlaces && one.squares > 0 && other.squares > 0)
-            spreads.push_back(
-                {{images.first, 0, 0, std::log(one.squares) / 2}, {images.second, 0, 0, std::log(other.squares) / 2}});
+        if (const auto& [one, other] = sums; one.tells() && other.tells())
+            spreads.push_back({one.spread(images.first), other.spread(images.second)});
     std::vector<double> gains;
-    for (const PointColors& excess : adjustColors(spreads, isFixed, 1))
+    for (const PointColors& excess : adjustColors(spreads, isFixed, 3))
         gains.push_back(std::clamp(std::exp(-excess[0]), 1 / mostGain, mostGain));
     return gains;
 }
