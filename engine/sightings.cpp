@@ -32,12 +32,15 @@ Sightings::Sightings(const BlockDescription& asked,
 }
 
 std::vector<KnownPlace> Sightings::controls(double usual) const {
+    constexpr double usualElevation = 1;  // what has a height alone got it from an elevation raster
     std::vector<KnownPlace> all;
     for (size_t p = 0; p < points.size(); ++p) {
         if (!points[p].isControl()) continue;
         const BlockDescription::ControlPoint& point = *points[p].known;
         const double along = std::isnan(point.along) ? usual : point.along,
-                     height = std::isnan(point.height) ? usual : point.height;
+                     height = !std::isnan(point.height) ? point.height
+                              : std::isinf(along)       ? std::max(usual, usualElevation)
+                                                        : usual;
         all.push_back({static_cast<int32_t>(p), point.place, {along, along, height}});
     }
     return all;

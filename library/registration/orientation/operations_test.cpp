@@ -242,6 +242,11 @@ TEST_F(Orientation, PointsGetHeightsAndLoseWhatIsWrong) {
         EXPECT_EQ(row.v2, 0.3);
         EXPECT_NEAR(row.place.z, TestBlock::heightAt(row.place.x, row.place.y), 0.2);
     }
+    // Where nobody tells how exact they are, it mustn't seem as if their places were measured.
+    addElevationControl(job, city.get(), nullptr, points.get(), ground.get(), -1);
+    const auto unsure = PointTable(points.get()).all({.where = "ImageID = 0 AND V2 = -1"});
+    ASSERT_EQ(unsure.size(), 4u);
+    for (const PointRow& row : unsure) EXPECT_EQ(row.v1, -2);
 
     // As an adjustment leaves them: the rays with their residuals, and the places on the ground.
     const auto solved = tableOf(RegistrationTable::solutionPoints, "Solved");
