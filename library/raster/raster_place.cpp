@@ -1,5 +1,7 @@
 #include "raster/raster_place.h"
 
+#include <vexa/image_space.h>
+
 #include "pixel/map_way.h"
 #include "platform/com/activation.h"
 #include "xform/transform_chain.h"
@@ -16,16 +18,17 @@ BandWay wayOf(Ref<IGeodataXform> whole, const SpatialReference& own, IGeoTransfo
     const auto last = chain.steps.back().query<ICoordinateXform2>();
     if (!last || chain.approximation) return {whole, whole, reference, reference};
     Ref<IGeoTransformationOperationSet> chosen;
-    Ref<ISpatialReference> input;
+    Ref<ISpatialReference> input, output;
     VARIANT_BOOL movesHeights = VARIANT_FALSE;
     check(last->get_GeoTransformations(chosen.out()));
     check(last->get_InputSpatialReference(input.out()));
+    check(last->get_SpatialReference(output.out()));
     if (const auto heights = last.query<IVCSXform>()) check(heights->get_UseVCS(&movesHeights));
     const TransformChain before{{chain.steps.begin(), chain.steps.end() - 1}, nullptr};
     const Ref<IGeodataXform> xform = before.steps.empty() ? nullptr : before.whole();
     const SpatialReference side = referenceBehind(xform.get(), own);
-    const bool isPlain =
-        !movesHeights && (!chosen || sameObject(chosen.get(), transformations)) && systemOf(input.get()).sameAs(side);
+    const bool isPlain = !movesHeights && !output.query<IImageCoordinateSystem>() &&
+                         (!chosen || sameObject(chosen.get(), transformations)) && systemOf(input.get()).sameAs(side);
     return isPlain ? BandWay{whole, xform, side, reference} : BandWay{whole, whole, reference, reference};
 }
 

@@ -827,6 +827,44 @@ TEST_F(FunctionRasters, AnAdjustmentMovesBothRastersOfASharpenedPair) {
     EXPECT_EQ(seen[2], seen[0]);
 }
 
+// As those of satellites do, which are adjusted by the fine raster's model.
+TEST_F(FunctionRasters, SharpenedPairsKeepThePixelsAndThePlaceOfTheFineRaster) {
+    const Sample colours{{500200, 4599900, 40, 40, 40, 20},
+                         PT_U8,
+                         [](int band, int, int) { return Value(static_cast<float>(90 + 10 * band)); }},
+        grey{{500200, 4599900, 10, 10, 160, 80}, PT_U8, [](int, int x, int y) {
+                 return Value(static_cast<float>(60 + (x * 7 + y * 3) % 100));
+             }};
+    const auto turn = create<IPlanarAffine>(classes::PlanarAffine);
+    check(turn->Rotate(0.5));
+    const auto model = create<IGeometricXform>(classes::GeometricXform);
+    check(model->putref_Transformation(turn.get()));
+    const auto taken = [&](const std::string& name, const Sample& sample, int32_t bands) {
+        const auto place = create<IGeometricFunctionArguments>(classes::GeometricFunctionArguments);
+        check(place->putref_Raster(write(name, sample, bands).get()));
+        check(place->putref_GeodataXform(model.query<IGeodataXform>().get()));
+        return datasetOf(classes::GeometricFunction, place);
+    };
+    const auto pair = create<IPansharpeningFunctionArguments>(classes::PansharpeningFunctionArguments);
+    check(pair->putref_MultispectralRaster(taken("colours.tif", colours, 3).get()));
+    check(pair->putref_PanchromaticRaster(taken("grey.tif", grey, 1).get()));
+    const auto dataset = datasetOf(classes::PansharpeningFunction, pair);
+    Ref<IGeodataXform> place;
+    check(dataset.query<IGeoDataset2>()->get_GeodataXform(place.out()));
+    ASSERT_TRUE(place);
+    WKSPoint corner{500200, 4599900}, expected = corner;
+    check(place->Transform(TransformForward, 1, &corner));
+    check(model->Transform(TransformForward, 1, &expected));
+    EXPECT_EQ(corner.x, expected.x);
+    const Pixels pixels = pixelsBehind(Variant(dataset));
+    EXPECT_EQ(pixels->shape()->grid, grey.grid);
+    EXPECT_EQ(
+        differences(*pixels, 160, 80, 1,
+                    [&](int band, Coord p) { return Value(*grey.in(1, p) + static_cast<float>(10 * band - 20)); }),
+        0)
+        << "without infrared, the colours make up the grey";
+}
+
 // The filter takes whole numbers, as grey images have them.
 TEST_F(FunctionRasters, ColoursThatWereComputedAreSharpened) {
     const auto colours = write("colours.tif", ground, 3), grey = write("grey.tif", ground, 1);

@@ -1,9 +1,13 @@
-// Coarse colours with the detail of a fine grey raster, in the cells of the latter.
+// Coarse colours with the detail of a fine grey raster, in the cells of the latter. Where these are pixels of a sensor, the result
+// lies in the map as the grey raster does, by the same model, and can be adjusted by it.
+#include <vexa/image_space.h>
 #include <vexa/pixel_filters.h>
+#include <vexa/xforms.h>
 
 #include "platform/function_rasters/function_arguments.h"
 #include "platform/function_rasters/raster_function.h"
 #include "platform/geometry/objects.h"
+#include "platform/raster_core/block_planes.h"
 
 namespace vexa {
 namespace {
@@ -27,7 +31,13 @@ public:
     static constexpr auto className = "PansharpeningFunction";
 
     static Pixels compute(const FunctionInputs& inputs) {
+        const Pixels fine = inputs.raster("PanRaster");
         const Ref<IRaster> colors = rasterOf(inputs.dataset("MSRaster")), grey = rasterOf(inputs.dataset("PanRaster"));
+        if (inputs.place()) {
+            check(grey.query<IRaster2>()->put_GeodataXform(nullptr));
+            check(colors.query<IRaster2>()->put_GeodataXform(
+                wayIntoPixels(inputs.dataset("MSRaster"), inputs.place(), fine->shape()->grid).get()));
+        }
         const auto from = grey.query<IRasterProps>(), to = colors.query<IRasterProps>();
         int32_t columns = 0, rows = 0;
         Ref<IEnvelope> extent;
@@ -51,11 +61,51 @@ public:
         }
         const auto filter = create<IPansharpeningFilter>(classes::PansharpeningFilter);
         check(filter->putref_PanchromaticRaster(grey.get()));
+        int32_t bands = 0;
+        check(colors.query<IRasterBandCollection>()->get_Count(&bands));
+        if (bands == 3) check(filter->PutWeights(1, 1, 1, 0));  // without infrared these alone make up the grey
         check(colors.query<IPixelOperation>()->putref_PixelFilter(filter.query<IPixelFilter>().get()));
         return pixelsOf(colors.get()).source;
     }
 
 private:
+    // From the colours' cells through the map into the pixels of the grey raster. Both were seen from one place, so that the ground's
+    // height doesn't count as long as it is the same for both.
+    static Ref<IGeodataXform> wayIntoPixels(const Ref<IUnknown>& colors, const Ref<IGeodataXform>& greyPlace,
+                                            const GridGeometry& grey) {
+        Ref<IGeodataXform> own, toMap = copyOf(greyPlace);
+        Ref<ISpatialReference> from;
+        if (const auto placed = colors.query<IGeoDataset2>()) {
+            check(placed->get_GeodataXform(own.out()));
+            check(placed->get_SpatialReference(from.out()));
+        }
+        own = copyOf(own);
+        double height = unknownHeight;
+        const auto greySensor = toMap.query<ISensorXform>(), colorSensor = own.query<ISensorXform>();
+        if (greySensor && colorSensor) check(greySensor->get_ConstantZ(&height));
+        if (height != unknownHeight)
+            for (const auto& sensor : {greySensor, colorSensor}) {
+                check(sensor->putref_DEM(nullptr));
+                check(sensor->put_ConstantZ(height));
+            }
+
+        const auto space = create<IImageCoordinateSystem>(classes::ImageCoordinateSystem);
+        check(space->putref_GeodataXform(toMap.get()));
+        check(space->putref_NativeExtent(newEnvelope(grey.extent()).get()));
+        check(space->put_CellSize(newPnt(grey.cellWidth, grey.cellHeight).get()));
+        if (!systemOf(from.get()).isKnown()) check(toMap->get_SpatialReference(from.out()));
+        const auto into = create<ICoordinateXform>(classes::CoordinateXform);
+        check(into->putref_InputSpatialReference(from.get()));
+        check(into->putref_SpatialReference(space.get()));
+        if (!own) return into;
+        const auto way = create<ICompositeXform>(classes::CompositeXform);
+        check(way->Add(own.get()));
+        check(way->Add(into.get()));
+        return way;
+    }
+
+    static constexpr double unknownHeight = -9999;
+
     // One of its own, which nobody else changes.
     static Ref<IRaster> rasterOf(const Ref<IUnknown>& input) {
         Ref<IRasterDataset> dataset = input.query<IRasterDataset>();
