@@ -249,8 +249,10 @@ void computeWantedStatistics(const Ref<IRasterDataset>& dataset, const Args& arg
             forEachMember(dataset, [&](const auto& member) { computeWantedStatistics(member, args); });
         if (isImage) return;
     } catch (const Failure& failure) {
-        // Archives can't be written, but the catalog's row has room for what is known of an image.
-        if (!isImage || failure.code() != STG_E_ACCESSDENIED) throw;
+        // Archives can't be written, nor do products of many files and items of catalogs keep anything, but the catalog's row has
+        // room for what is known of an image. What can't be read fails there, too.
+        if (!isImage || failure.code() == E_ABORT || failure.code() == E_CANCELLED || failure.code() == E_OUTOFMEMORY)
+            throw;
     }
     const Sample sample(args);
     const bool skip = args.flag("SkipExisting");
