@@ -279,8 +279,9 @@ void copyRaster(const Arguments& arguments) {
     if (std::filesystem::is_directory(target))
         throw std::runtime_error(target + " is a folder; the copy needs a name of its own");
     const auto dataset = openRaster(arguments.words[0]);
-    if (const std::string variables = text(variablesIn(arguments.words[0], dataset)); !variables.empty())
-        std::fprintf(stderr, "This copies %s.\n", variables.c_str());
+    if (const Variables variables = variablesIn(arguments.words[0], dataset);
+        !variables.shown.empty() && !variables.others.empty())
+        std::fprintf(stderr, "This copies %s.\n", text(variables).c_str());
     Ref<IRaster> raster;
     check(dataset->CreateDefaultRaster(raster.out()), "reading the raster");
     shape(dataset, raster, options);

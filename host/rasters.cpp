@@ -209,21 +209,30 @@ std::vector<std::string> itemsOf(const std::string& catalog) {
 
 Variables variablesIn(const std::string& file, const Ref<IRasterDataset>& opened) {
     Variables found;
-    Bstr own;  // NETCDF:"/data/cube.nc":temp
+    Bstr own;  // NETCDF:"/data/cube.nc":temp, or SENTINEL2_L1C:/data/scene.SAFE/MTD_MSIL1C.xml:10m:EPSG_32632
     check(opened->get_CompleteName(own.out()), "reading the name");
-    if (own.str().find(":\"") == std::string::npos || !std::filesystem::exists(file)) return found;
-    const auto path = std::filesystem::absolute(file);
-    Ref<IEnumDatasetName> names;
+    std::error_code none;
+    if (!std::filesystem::exists(file, none)) return found;
+    auto path = std::filesystem::absolute(file).lexically_normal();
+    if (!path.has_filename()) path = path.parent_path();  // of a folder
+    Ref<IDatasetName> whole;
     check(workspaceOf(path.parent_path().string())
-              .query<IWorkspaceImpl2>()
-              ->get_NamesIn(Bstr(path.filename().string()), DatasetRaster, names.out()),
+              .query<IWorkspaceNameImpl2>()
+              ->FindName(nullptr, Bstr(path.filename().string()), DatasetRaster, whole.out()),
           "listing the variables");
+    if (!whole) return found;
+    int32_t kind = OrdinaryRaster;
+    if (const auto raster = whole.query<IRasterDatasetNameImpl>()) check(raster->get_Kind(&kind), "reading the name");
+    found.areParts = kind == RasterProduct;
+    if (!found.areParts && own.str().find(":\"") == std::string::npos) return found;
+    Ref<IEnumDatasetName> names;
+    check(whole.query<IRasterDatasetName>()->get_SubsetNames(names.out()), "listing the variables");
     for (Ref<IDatasetName> one; check(names->Next(one.out()), "listing the variables") == S_OK;) {
-        Bstr name;  // cube.nc\rain
+        Bstr name;  // cube.nc\rain, or scene.SAFE/60m:EPSG_32632
         check(one->get_Name(name.out()), "listing the variables");
-        const std::string variable = name.str().substr(name.str().rfind('\\') + 1);
+        const std::string variable = name.str().substr(name.str().find_last_of(found.areParts ? '/' : '\\') + 1);
         if (own.str().ends_with(":" + variable) || own.str().ends_with("/" + variable)) found.shown = variable;
-        else found.others.push_back(file + "/" + variable);
+        else found.others.push_back(file + (file.ends_with('/') ? "" : "/") + variable);
     }
     return found;
 }
@@ -231,7 +240,7 @@ Variables variablesIn(const std::string& file, const Ref<IRasterDataset>& opened
 std::string text(const Variables& variables) {
     std::string text;
     for (const std::string& other : variables.others)
-        text += (text.empty() ? variables.shown + "; others are " : ", ") + other;
+        text += (!text.empty() ? ", " : variables.shown.empty() ? "" : variables.shown + "; others are ") + other;
     return text;
 }
 
@@ -288,7 +297,7 @@ void rasterInfo(const Arguments& arguments) {
     std::printf("  format      %s%s%s\n", facts.format.c_str(), facts.compression.empty() ? "" : ", ",
                 facts.compression.c_str());
     if (const std::string variables = text(facts.variables); !variables.empty())
-        std::printf("  variable    %s\n", variables.c_str());
+        std::printf("  %s    %s\n", facts.variables.areParts ? "parts   " : "variable", variables.c_str());
     std::printf("  size        %d x %d cells, %d %s of type %s\n", facts.columns, facts.rows, facts.bands,
                 facts.bands == 1 ? "band" : "bands", nameOf(facts.type).c_str());
     std::printf("  extent      x %s to %s, y %s to %s\n", number(facts.extent[0]).c_str(),
