@@ -129,11 +129,33 @@ bool endsTooEarly(const std::string& jpeg) {
     return true;
 }
 
+// Band B4 of Sentinel-2 lies in files such as T32TQM_20200101T000000_B04.jp2, or ..._B04_10m.jp2.
+std::vector<bool> bandsWithoutFile(GDALDataset& product) {
+    const CPLStringList files(product.GetFileList());
+    std::vector<bool> lost;
+    for (int i = 1; i <= product.GetRasterCount(); ++i) {
+        GDALRasterBand& band = *product.GetRasterBand(i);
+        const char* told = band.GetMetadataItem("WAVELENGTH") ? band.GetMetadataItem("BANDNAME") : nullptr;
+        std::string name = told ? told : "";
+        if (name.size() == 2) name.insert(1, "0");
+        bool isThere = name.empty();
+        for (int k = 0; k < files.size() && !isThere; ++k)
+            isThere = (CPLGetBasename(files[k]) + std::string("_")).find("_" + name + "_") != std::string::npos;
+        lost.push_back(!isThere);
+    }
+    return std::ranges::count(lost, true) > 0 ? lost : std::vector<bool>();
+}
+
 }  // namespace
 
 std::optional<CutFile> CutFile::found(GDALDataset& dataset) {
     const GDALDriver* const driver = dataset.GetDriver();
     const std::string format = driver ? driver->GetDescription() : "";
+    if (format == "SENTINEL2") {
+        CutFile product;
+        product.lost_ = bandsWithoutFile(dataset);
+        return product.lacksFiles() ? std::optional(product) : std::nullopt;
+    }
     if (format != "ENVI" && format != "netCDF" && format != "PCIDSK" && format != "HFA" && format != "JPEG")
         return std::nullopt;
     const CPLStringList files(dataset.GetFileList());
@@ -168,6 +190,7 @@ std::optional<CutFile> CutFile::found(GDALDataset& dataset) {
 }
 
 bool CutFile::holds(int64_t band, int64_t column, int64_t row) const {
+    if (lacksFiles()) return !lost_.at(static_cast<size_t>(band - 1));
     if (layout_.nPixelOffset == 0) return false;
     return static_cast<int64_t>(layout_.nImageOffset) + (band - 1) * layout_.nBandOffset + row * layout_.nLineOffset +
                column * layout_.nPixelOffset + GDALGetDataTypeSizeBytes(layout_.eDataType) <=

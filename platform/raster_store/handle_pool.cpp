@@ -206,6 +206,17 @@ bool hasLargeBlocks(GDALDataset& dataset) {
            1 << 14;
 }
 
+// GDAL tells what stands for holes in Sentinel-2 products as a text alone, and their black rims would cover neighbours. Masks and
+// qualities, which have no wavelength, count from 0.
+void tellHoles(GDALDataset& dataset) {
+    const char* value = dataset.GetDriver() && EQUAL(dataset.GetDriver()->GetDescription(), "SENTINEL2")
+                            ? dataset.GetMetadataItem("SPECIAL_VALUE_NODATA")
+                            : nullptr;
+    for (int i = 1; value && i <= dataset.GetRasterCount(); ++i)
+        if (GDALRasterBand& band = *dataset.GetRasterBand(i); band.GetMetadataItem("WAVELENGTH"))
+            band.SetNoDataValue(CPLAtof(value));
+}
+
 }  // namespace
 
 DatasetHandle openRasterFile(const std::string& path, FileUse use) {
@@ -244,6 +255,7 @@ DatasetHandle openRasterFile(const std::string& path, FileUse use) {
                                                      std::string(strchr(parts[0], '=') + 1) + "."
                                                : " holds no raster."));
     }
+    tellHoles(*dataset);
     makeRoomFor(*dataset);
     return dataset;
 }

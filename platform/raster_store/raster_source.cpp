@@ -137,12 +137,15 @@ struct RasterSource::State {
         const std::lock_guard lock(infoMutex);
         return computed;
     }
-    void checkIsThere(int32_t band, const CellArea& area) const {
+    void checkIsThere(int32_t first, size_t bands, const CellArea& area) const {
         if (isWriting) return;  // it grows
         const std::lock_guard lock(infoMutex);
-        if (cut && !cut->holds(band, static_cast<int64_t>(std::ceil(area.column + area.columns)) - 1,
-                               static_cast<int64_t>(std::ceil(area.row + area.rows)) - 1))
-            fail(E_FAIL, handles.path() + " ends before these pixels: it was cut, or isn't finished.");
+        for (size_t band = static_cast<size_t>(first); cut && band < static_cast<size_t>(first) + bands; ++band)
+            if (!cut->holds(static_cast<int64_t>(band), static_cast<int64_t>(std::ceil(area.column + area.columns)) - 1,
+                            static_cast<int64_t>(std::ceil(area.row + area.rows)) - 1))
+                fail(E_FAIL, handles.path() + (cut->lacksFiles()
+                                                   ? " lacks the file of band " + info->bands[band - 1].name + "."
+                                                   : " ends before these pixels: it was cut, or isn't finished."));
     }
 
     void checkIsOurs(bool is) const {
@@ -376,7 +379,7 @@ void RasterSource::readInside(int32_t first, const CellArea& area, std::span<con
                               Resampling resampling) const {
     if (const auto computed = state_->computedPixels()) return computed->read(first, area, planes, resampling);
     const std::shared_ptr<const RasterInfo> info = this->info();
-    state_->checkIsThere(first + static_cast<int32_t>(planes.size()) - 1, area);
+    state_->checkIsThere(first, planes.size(), area);
     const bool isOnce = !planes.empty() && isReadOnce(*info, area, planes[0]);
     // Several readers are threads enough.
     const bool isStraight = isOnce && info->driver == "GTiff" && !isWholeName(path()) &&
@@ -478,7 +481,9 @@ bool RasterSource::isCostly() const {
 
 void RasterSource::checkIsWhole() const {
     use([&](GDALDataset& dataset) {
-        if (CutFile::found(dataset) || hasLostBlocks(dataset))
+        const auto cut = CutFile::found(dataset);
+        if (cut && cut->lacksFiles()) fail(E_FAIL, path() + " lacks the files of some bands.");
+        if (cut || hasLostBlocks(dataset))
             fail(E_FAIL, path() + " lacks some of its pixels: it was cut, isn't finished, or its disk was full.");
     });
 }

@@ -113,12 +113,13 @@ std::shared_ptr<RasterSource> copyBlocks(const RasterSource& source, const std::
 
 int report(double done, const char*, void* progress) { return (*static_cast<const Progress*>(progress))(done); }
 
-// GDAL takes what some formats give for the lost end of a cut file; our own reading raises an error there.
+// GDAL takes what some formats give for the lost end of a cut file, or for a band that has lost its own; our own reading raises an
+// error there.
 void checkEnd(const RasterSource& source, const RasterInfo& info, const CellWindow& part) {
-    source.read(
-        static_cast<int32_t>(info.bands.size()),
-        {static_cast<double>(part.column + part.columns - 1), static_cast<double>(part.row + part.rows - 1), 1, 1},
-        OwnedPlane(1, 1, info.bands.back().type).plane());
+    const CellArea end{static_cast<double>(part.column + part.columns - 1),
+                       static_cast<double>(part.row + part.rows - 1), 1, 1};
+    for (size_t band = 0; band < info.bands.size(); ++band)
+        source.read(static_cast<int32_t>(band + 1), end, OwnedPlane(1, 1, info.bands[band].type).plane());
 }
 
 // Whether the copy must tell of holes in a band.
