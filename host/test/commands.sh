@@ -196,7 +196,7 @@ expect "a folder in place of its images, and a list" 0 '^3 added' "$vexa" mosaic
 expect "no mosaic dataset without images" 1 'none of the images can be opened. There is no .*none.tif' "$vexa" mosaic Town.qmd none.tif
 [ ! -e Town.qmd ] || { echo "a mosaic dataset without images was made"; wrong=1; }
 head -c $(($(stat -c %s ramp.tif) / 2)) ramp.tif > cut.tif
-expect "an image that was cut off, and no other" 1 'cut.tif: .* ends before its last pixels' "$vexa" mosaic Cut.qmd cut.tif
+expect "an image that was cut off, and no other" 1 'cut.tif: .* lacks some of its pixels' "$vexa" mosaic Cut.qmd cut.tif
 # Several make one at once, and one of them is stopped.
 for i in 1 2 3 4; do cp half.img half$i.img; done
 "$vexa" mosaic Many.qmd $(yes degrees.tif | head -2000) >/dev/null 2>&1 & stopped=$!
