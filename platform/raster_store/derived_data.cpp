@@ -5,6 +5,7 @@
 #include "platform/core/path.h"
 #include "platform/raster_store/aux_file.h"
 #include "platform/raster_store/formats.h"
+#include "platform/raster_store/handle_pool.h"
 #include "platform/raster_store/imagine_file.h"
 #include "platform/raster_store/tiff_pyramids.h"
 #include "platform/tables/dbf.h"
@@ -66,11 +67,6 @@ bool dropDerivedCompanions(const std::string& path) {
     return any;
 }
 
-bool dropDerivedUnopened(const std::string& path) {
-    const bool beside = dropDerivedCompanions(path), pyramids = dropTiffPyramids(path);
-    return dropImagineStatistics(path) || pyramids || beside;
-}
-
 namespace {
 
 // GDAL writes the directory of a TIFF file anew behind its pixels; without room for that the whole file is lost.
@@ -124,13 +120,29 @@ CPLErr dropOwnPyramids(GDALDataset& dataset) {
     return dataset.BuildOverviews("NONE", 0, nullptr, 0, nullptr, nullptr, nullptr);
 }
 
+namespace {
+
+// Many ask an open dataset for its levels by the way, such as for its files, and then it is too late.
+bool forgetPyramidsElsewhere(const std::string& path) {
+    if (!namesOtherPyramids(*openRasterFile(path))) return false;
+    const GdalErrors errors(path);
+    DatasetHandle dataset = openRasterFile(path, FileUse::change);
+    checkRoomForDirectory(*dataset);
+    if (forgetOtherPyramids(*dataset) != CE_None) errors.raise("can't be freed of its pyramids");
+    closeChecked(std::move(dataset), errors);
+    return true;
+}
+
+}  // namespace
+
+bool dropDerivedUnopened(const std::string& path) {
+    const bool elsewhere = forgetPyramidsElsewhere(path), beside = dropDerivedCompanions(path),
+               pyramids = dropTiffPyramids(path);
+    return dropImagineStatistics(path) || pyramids || beside || elsewhere;
+}
+
 bool dropDerivedData(GDALDataset& dataset) {
     const GdalErrors errors(dataset.GetDescription());
-    const bool namesOthers = namesOtherPyramids(dataset);
-    if (namesOthers) {
-        checkRoomForDirectory(dataset);
-        if (forgetOtherPyramids(dataset) != CE_None) errors.raise("can't be freed of its pyramids");
-    }
     std::vector<std::pair<GDALRasterBand*, std::string>> statistics;
     bool pyramids = false;
     for (int i = 1; i <= dataset.GetRasterCount(); ++i) {
@@ -141,7 +153,7 @@ bool dropDerivedData(GDALDataset& dataset) {
             if (STARTS_WITH(items[item], "STATISTICS_"))
                 statistics.emplace_back(&band, std::string(items[item], strcspn(items[item], "=")));
     }
-    if (statistics.empty() && !pyramids) return namesOthers;
+    if (statistics.empty() && !pyramids) return false;
     checkRoomForDirectory(dataset);
     for (const auto& [band, name] : statistics) band->SetMetadataItem(name.c_str(), nullptr);
     if (pyramids && dropOwnPyramids(dataset) != CE_None) errors.raise("can't be freed of its pyramids");

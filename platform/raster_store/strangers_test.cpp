@@ -87,9 +87,9 @@ TEST_F(Strangers, ChangeNothingOutsideOfTheirFolder) {
     const auto open = [&] { return RasterSource::open(dem); };
     const auto writePixel = [&] { open()->write(1, 0, 0, one.plane()), open()->flush(); };
     const auto buildPyramids = [&] { open()->buildPyramids(Resampling::nearest, 2, "", 0); };
-    const auto nameLabel = [&] { replaceFile(dem + ".aux.xml", aboutPyramids("l.lbl")); };
+    const auto nameLabel = [&] { replaceFile(dem + ".aux.xml", aboutPyramids(":::BASE:::l.lbl")); };
     const auto nameInside = [&] {
-        makeRaster(dem, [](GDALDataset& file) { file.SetMetadataItem("OVERVIEW_FILE", "l.lbl", "OVERVIEWS"); });
+        makeRaster(dem, [](GDALDataset& file) { file.SetMetadataItem("OVERVIEW_FILE", ":::BASE:::l.lbl", "OVERVIEWS"); });
     };
     struct Case {
         const char* name;
@@ -119,7 +119,7 @@ TEST_F(Strangers, ChangeNothingOutsideOfTheirFolder) {
         {"pyramids elsewhere, told by a mask, and new ones",
          [&] {
              makeRaster(dem, [](GDALDataset& file) { file.CreateMaskBand(GMF_PER_DATASET); });
-             replaceFile(dem + ".msk.aux.xml", aboutPyramids("l.lbl"));
+             replaceFile(dem + ".msk.aux.xml", aboutPyramids(":::BASE:::l.lbl"));
          },
          buildPyramids},
         {"pixels elsewhere in place of the pyramids of a virtual raster",
