@@ -115,6 +115,8 @@ void setUpGdal() {
         suggest("GDAL_HTTP_CONNECTTIMEOUT", "30");
         suggest("GDAL_HTTP_LOW_SPEED_LIMIT", "1");  // bytes a second
         suggest("GDAL_HTTP_LOW_SPEED_TIME", "60");
+        // Pictures of servers that MRF files keep for later go into whatever file they name.
+        suggest("MRF_BYPASSCACHING", "YES");
         watchWrites();
         mostRoom = usableMemory() / 20;
         const int64_t least = std::min<int64_t>(128 << 20, mostRoom);

@@ -3,6 +3,7 @@
 #include "platform/core/file.h"
 #include "platform/core/path.h"
 #include "platform/raster_store/files.h"
+#include "platform/raster_store/lost_writes.h"
 #include "platform/raster_store/path_tests.h"
 #include "platform/raster_store/variable_path.h"
 #include "platform/raster_store/write_claim.h"
@@ -11,6 +12,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <optional>
 #include <set>
 #include <sys/resource.h>
 #include <tuple>
@@ -227,6 +229,8 @@ DatasetHandle openRasterFile(const std::string& path, FileUse use) {
         fail(E_FAIL, path + " is not a raster.");
     }
     const GdalErrors errors(path);
+    std::optional<ChangesBeside> beside;
+    if (use == FileUse::change && !isWholeName(path)) beside.emplace(ExtractFileName(path));
     const unsigned flags =
         GDAL_OF_RASTER | GDAL_OF_VERBOSE_ERROR | (use == FileUse::change ? GDAL_OF_UPDATE : GDAL_OF_READONLY);
     DatasetHandle dataset = [&] {
@@ -245,6 +249,12 @@ DatasetHandle openRasterFile(const std::string& path, FileUse use) {
         const PackingThreads all;
         dataset = openListingLittle(path, flags);
     }
+    // Its mask is opened by the first who asks for it.
+    if (beside && dataset && dataset->GetRasterCount() > 0 && fileExists(path + ".msk"))
+        dataset->GetRasterBand(1)->GetMaskBand();
+    if (beside && !beside->refused().empty())
+        fail(STG_E_ACCESSDENIED, path + " can't be changed: it would change " + beside->refused() +
+                                     ", which lies in another folder. Copy it first.");
     if (!dataset) {
         forgetRemote(path);
         errors.raise("can't be opened as a raster");

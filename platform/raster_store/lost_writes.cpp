@@ -115,6 +115,29 @@ private:
     std::unique_ptr<VSIVirtualHandle> file_;
 };
 
+thread_local ChangesBeside* changesBeside = nullptr;
+
+// Links are followed to folders, but a file may be a link to anywhere: its user has made it so.
+std::string realFolderOf(const std::string& path) {
+    std::error_code none;
+    const std::filesystem::path folder = std::filesystem::path(absolutePath(path)).parent_path();
+    return (std::filesystem::weakly_canonical(folder, none) / "").string();
+}
+
+}  // namespace
+
+ChangesBeside::ChangesBeside(const std::string& raster)
+    : folder_(realFolderOf(raster)), around_(std::exchange(changesBeside, this)) {}
+ChangesBeside::~ChangesBeside() { changesBeside = around_; }
+bool ChangesBeside::allows(const char* path) {
+    if (realFolderOf(path).starts_with(folder_)) return true;
+    refused_ = path;
+    errno = EACCES;
+    return false;
+}
+
+namespace {
+
 // In place of GDAL's own access to local files, which does all the work.
 class WatchedFiles final : public VSIFilesystemHandler {
 public:
@@ -124,6 +147,8 @@ public:
         const bool isToRead = !strpbrk(access, "wa+");
         if (isToRead && !CPLTestBool(CPLGetConfigOption("VSI_CACHE", "NO")))
             if (auto file = openToRead(path)) return file.release();
+        const bool isChange = !isToRead && !strchr(access, 'w');
+        if (isChange && changesBeside && !changesBeside->allows(path)) return nullptr;
         VSIVirtualHandle* const file = files_->Open(path, access, tellsErrors, options);
         if (!file || isToRead) return file;
         std::string whole = absolutePath(path);

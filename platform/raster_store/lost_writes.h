@@ -25,4 +25,20 @@ void checkLostWrites(const std::string& path, const std::string& name);
 bool hasLostWrites(const std::string& path);
 bool isWatched(const std::string& driver);
 
+// A raster can be a text that names any file for its pixels, and so can its mask. While this lives, what GDAL opens for changes on
+// this thread has to lie beside the raster, or below.
+class ChangesBeside {
+public:
+    explicit ChangesBeside(const std::string& raster);
+    ~ChangesBeside();
+    ChangesBeside(const ChangesBeside&) = delete;
+    bool allows(const char* path);
+    const std::string& refused() const { return refused_; }  // the last of the others
+
+private:
+    const std::string folder_;
+    std::string refused_;
+    ChangesBeside* const around_;
+};
+
 }  // namespace vexa

@@ -89,7 +89,8 @@ TEST_F(Strangers, ChangeNothingOutsideOfTheirFolder) {
     const auto buildPyramids = [&] { open()->buildPyramids(Resampling::nearest, 2, "", 0); };
     const auto nameLabel = [&] { replaceFile(dem + ".aux.xml", aboutPyramids(":::BASE:::l.lbl")); };
     const auto nameInside = [&] {
-        makeRaster(dem, [](GDALDataset& file) { file.SetMetadataItem("OVERVIEW_FILE", ":::BASE:::l.lbl", "OVERVIEWS"); });
+        makeRaster(dem,
+                   [](GDALDataset& file) { file.SetMetadataItem("OVERVIEW_FILE", ":::BASE:::l.lbl", "OVERVIEWS"); });
     };
     struct Case {
         const char* name;
@@ -132,6 +133,33 @@ TEST_F(Strangers, ChangeNothingOutsideOfTheirFolder) {
              fs::copy_file(path("data/l.lbl"), dem + ".ovr");
          },
          buildPyramids},
+        {"a mask whose pixels lie elsewhere",
+         [&] {
+             makeLabel(dem + ".msk");
+             replaceFile(dem + ".msk.aux.xml",
+                         "<PAMDataset><Metadata><MDI key=\"INTERNAL_MASK_FLAGS_1\">2</MDI></Metadata></PAMDataset>");
+         },
+         writePixel, false},
+        {"a raster whose pixels lie elsewhere",
+         [&] {
+             replaceFile(dem,
+                         "<VRTDataset rasterXSize=\"300\" rasterYSize=\"300\"><VRTRasterBand dataType=\"Byte\" "
+                         "subClass=\"VRTRawRasterBand\"><SourceFilename relativeToVRT=\"1\">../home/thesis.docx"
+                         "</SourceFilename></VRTRasterBand></VRTDataset>");
+         },
+         writePixel, false},
+        {"a place elsewhere for pixels that are read",
+         [&] {
+             makeRaster(path("data/other.tif"));
+             replaceFile(dem,
+                         "<MRF_META><CachedSource><Source>" + path("data/other.tif") +
+                             "</Source></CachedSource><Raster><Size x=\"600\" "
+                             "y=\"600\"/><DataFile>../home/thesis.docx</DataFile><IndexFile>../home/new</IndexFile>"
+                             "</Raster></MRF_META>");
+         },
+         [&] {
+             open()->read(1, {0, 0, 1, 1}, one.plane());
+         }},
         {"a journal of several databases",
          [&] {
              Database::open(path("data/City.qmd"), Database::create).flush();
