@@ -43,22 +43,27 @@ std::shared_ptr<Connection> writableFile(const std::string& path, int flags) {
 Database Database::open(const std::string& path, Mode mode) {
     if (mode != create && !fileExists(path)) fail(STG_E_FILENOTFOUND, "There is no database " + path + ".");
     // SQLite would make it for its owner alone to write, whatever the user's umask lets a group do.
-    if (const int made = mode == create ? ::open(path.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0666) : -1;
-        made >= 0)
-        ::close(made);
-    Database base;
-    if (mode == read) {
-        base.connection_ = std::make_shared<Connection>(path, SQLITE_OPEN_READONLY);
-    } else {
-        base.connection_ = writableFile(path, SQLITE_OPEN_READWRITE | (mode == create ? SQLITE_OPEN_CREATE : 0));
+    const int made = mode == create ? ::open(path.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0666) : -1;
+    if (made >= 0) ::close(made);
+    try {
+        Database base;
+        if (mode == read) {
+            base.connection_ = std::make_shared<Connection>(path, SQLITE_OPEN_READONLY);
+        } else {
+            base.connection_ = writableFile(path, SQLITE_OPEN_READWRITE | (mode == create ? SQLITE_OPEN_CREATE : 0));
+        }
+        if (mode == create && !isPackage(*base.connection_)) {
+            Transaction all(base);
+            makePackage(*base.connection_);
+            all.commit();
+            base.flush();  // so that the file itself tells what it is
+        }
+        return base;
+    } catch (...) {
+        // On a full disk an empty file would stay, which nobody can open.
+        if (made >= 0 && !isOne(path)) ::unlink(path.c_str());
+        throw;
     }
-    if (mode == create && !isPackage(*base.connection_)) {
-        Transaction all(base);
-        makePackage(*base.connection_);
-        all.commit();
-        base.flush();  // so that the file itself tells what it is
-    }
-    return base;
 }
 
 Database Database::inMemory() {
