@@ -137,11 +137,14 @@ void clearFolder(int folder) {
     }
 }
 
-// There are disks where everything belongs to one user, whoever made it.
-bool isOwn(const struct stat& facts, const std::string& target) {
+// Where a group shares a folder, each may finish what others have left: whoever could put something there may do as much
+// with all that lies there. Only a sticky folder keeps the files of one from the others. And there are disks where everything
+// belongs to one user, whoever made it.
+bool isTrusted(const struct stat& facts, const std::string& target) {
     if (facts.st_uid == ::geteuid()) return true;
+    struct stat around, made;
+    if (::stat(folderOf(target).c_str(), &around) == 0 && !(around.st_mode & S_ISVTX)) return true;
     try {
-        struct stat made;
         return ::lstat(Draft::fileFor(target).path().c_str(), &made) == 0 && made.st_uid == facts.st_uid;
     } catch (const Failure&) {
         return false;
@@ -173,7 +176,7 @@ FoundFolder::FoundFolder(std::string path, const std::string& target, std::chron
             fail(STG_E_ACCESSDENIED, target + " is being written by somebody else.");
         std::this_thread::sleep_for(std::chrono::milliseconds(5));
     }
-    if (isOwn(held, target)) return;
+    if (isTrusted(held, target)) return;
     ::close(std::exchange(handle_, -1));
     refuse("belongs to another user");
 }

@@ -38,7 +38,7 @@ private:
 };
 
 // A hidden folder whose name others shall find, as long as one of them works there. Whoever knows the name can put something
-// there first: a link isn't followed, and what another user has left isn't touched. Both are told.
+// there first: a link isn't followed, nor is anything touched that another user left among everybody's files. Both are told.
 class FoundFolder {
 public:
     // Made if need be, and held by one at a time, thread or process. What a killed one left is still in it. `target`: what is

@@ -4,8 +4,8 @@
 // place of an old one, or whose disk fails just then, leaves a note of what is still to do, and the next who opens or
 // saves the raster does it. What goes into a cloud store is made among the temporary files, and sent when it is whole.
 //
-// The folder may come with a raster of strangers: only its own user's counts, and the note names nothing but files that lie
-// beside the raster.
+// The folder may come with a raster of strangers: a link in its place isn't followed, and the note names nothing but files that
+// lie beside the raster.
 #pragma once
 
 #include "platform/core/scratch.h"
