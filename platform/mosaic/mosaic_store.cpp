@@ -124,8 +124,12 @@ bool shows(const std::string& image, const std::string& catalog, std::set<std::s
     std::error_code none;
     if (std::filesystem::equivalent(image, catalog, none)) return true;
     if (!IsMosaicDataset(image) || !fileExists(image) || !seen.insert(absolutePath(image)).second) return false;
-    const std::vector<std::string> images = MosaicStore::open(image, Database::read).images();
-    return std::ranges::any_of(images, [&](const std::string& one) { return shows(one, catalog, seen); });
+    try {
+        const std::vector<std::string> images = MosaicStore::open(image, Database::read).images();
+        return std::ranges::any_of(images, [&](const std::string& one) { return shows(one, catalog, seen); });
+    } catch (const Failure&) {
+        return false;  // nobody can read it
+    }
 }
 
 struct Found {  // what opening an image brought
