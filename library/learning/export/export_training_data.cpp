@@ -31,7 +31,6 @@
 #include "statistics/band_statistics.h"
 
 #include <algorithm>
-#include <fstream>
 #include <optional>
 #include <string_view>
 #include <thread>
@@ -52,13 +51,12 @@ public:
         putInOrder();
     }
     void add(const std::vector<std::string>& lines) const {
-        std::ofstream file(path_, std::ios::app | std::ios::binary);
-        for (const std::string& line : lines) file << line << '\n';
-        file.close();
-        if (!file) failWithErrno(path_, "can't be written");
+        std::string text;
+        for (const std::string& line : lines) text += line + '\n';
+        addToFile(path_, text);
     }
-    // Chips that no line names, from that number on.
-    void removeOthers(const std::string& folder, int64_t first) const {
+    // What a stopped export has made and no line names. Pictures of the user may have such names, too.
+    void removeOthers(const std::string& folder, const UnfinishedExport& stopped) const {
         const std::string text = fileExists(path_) ? readFile(path_) : "";
         std::unordered_set<std::string_view> listed;
         for (size_t at = 0, end; at < text.size(); at = end + 1) {
@@ -69,7 +67,9 @@ public:
             const std::string stem = stemOf(entry.name);
             const bool isNumber =
                 stem.size() >= 12 && stem.size() < 18 && stem.find_first_not_of("0123456789") == stem.npos;
-            if (isNumber && std::stoll(stem) >= first && !listed.contains("/" + stem))
+            const bool isOfChip = entry.name.starts_with("images") || entry.name.starts_with("labels");
+            if (isNumber && isOfChip && std::stoll(stem) >= stopped.first() && entry.facts.time >= stopped.begun() &&
+                !listed.contains("/" + stem))
                 files::remove(folder + "/" + entry.name);
         }
     }
@@ -270,7 +270,7 @@ private:
         if (const std::string terms = termsOf(raster, features, common); turn && !terms.empty())
             left.emplace(folder, terms);
         if (left && left->wasStopped() && !left->isSame()) {
-            map.removeOthers(folder, left->first());
+            map.removeOthers(folder, *left);
             next = nextNumberIn(folder, chips);
         }
         const bool goesOn = left && left->isSame();

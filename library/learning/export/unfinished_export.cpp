@@ -5,9 +5,13 @@
 #include "platform/core/file.h"
 #include "platform/core/pack.h"
 #include "platform/core/path.h"
+#include "platform/raster_store/files.h"
 
-#include <charconv>
-#include <fstream>
+#include <algorithm>
+#include <cerrno>
+#include <fcntl.h>
+#include <sstream>
+#include <unistd.h>
 
 namespace vexa {
 namespace {
@@ -18,7 +22,7 @@ std::string textOf(const std::string& bytes) {
 
 }  // namespace
 
-// A line with the terms, one with the first number, and one for each part. One that was cut counts as not there.
+// A line with the terms, one with the first number and the time, and one for each part. One that was cut counts as not there.
 UnfinishedExport::UnfinishedExport(const std::string& folder, const std::string& terms)
     : path_(folder + "/map.unfinished"), terms_(textOf(terms)) {
     std::string text;
@@ -26,7 +30,7 @@ UnfinishedExport::UnfinishedExport(const std::string& folder, const std::string&
     text.resize(text.rfind('\n') + 1);
     const std::vector<std::string> lines = splitList(text, "\n");
     if (lines.size() < 2) return;
-    std::from_chars(lines[1].data(), lines[1].data() + lines[1].size(), first_);
+    std::istringstream(lines[1]) >> first_ >> begun_;
     isSame_ = wasStopped() && lines[0] == terms_ && (lines.size() == 2 || fileExists(folder + "/map.txt"));
     for (size_t i = 2; isSame_ && i < lines.size(); ++i) {
         const auto part = UnpackObject(Variant(SafeArray::of(std::span<const uint8_t>(fromBase64(lines[i])))));
@@ -35,14 +39,29 @@ UnfinishedExport::UnfinishedExport(const std::string& folder, const std::string&
     }
 }
 
-void UnfinishedExport::begin(int64_t first) const { replaceFile(path_, terms_ + "\n" + std::to_string(first) + "\n"); }
+void UnfinishedExport::begin(int64_t first) const {
+    replaceFile(path_, terms_ + "\n");
+    const auto made = files::facts(path_);
+    addToFile(path_, std::to_string(first) + " " + std::to_string(made ? made->time : 0) + "\n");
+}
 
 void UnfinishedExport::add(IPropertySet* part) const {
-    std::ofstream file(path_, std::ios::app | std::ios::binary);
-    file << base64(PackObject(part).list<uint8_t>()) << '\n' << std::flush;
-    if (!file) failWithErrno(path_, "can't be written");
+    addToFile(path_, base64(PackObject(part).list<uint8_t>()) + "\n");
 }
 
 void UnfinishedExport::finish() const { removeFile(path_); }
+
+void addToFile(const std::string& path, std::string_view text) {
+    const int file = ::open(path.c_str(), O_WRONLY | O_APPEND | O_CREAT | O_NOFOLLOW | O_CLOEXEC, 0666);
+    if (file < 0) failWithErrno(path, "can't be written");
+    ssize_t put = 0;
+    while (!text.empty() && ((put = ::write(file, text.data(), text.size())) > 0 || (put < 0 && errno == EINTR)))
+        text.remove_prefix(static_cast<size_t>(std::max<ssize_t>(put, 0)));
+    const int reason = errno;
+    const bool isClosed = ::close(file) == 0;
+    if (text.empty() && isClosed) return;
+    if (!text.empty()) errno = reason;
+    failWithErrno(path, "can't be written");
+}
 
 }  // namespace vexa

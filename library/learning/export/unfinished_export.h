@@ -7,6 +7,7 @@
 
 #include <cstdint>
 #include <string>
+#include <string_view>
 #include <vector>
 
 namespace vexa {
@@ -19,6 +20,7 @@ public:
     bool wasStopped() const { return first_ >= 0; }
     bool isSame() const { return isSame_; }
     int64_t first() const { return first_; }  // number of its first chip
+    int64_t begun() const { return begun_; }  // as the folder's disk tells time: seconds since 1970
     // What its parts have told, from the first on; none of another one.
     const std::vector<Ref<IPropertySet>>& parts() const { return parts_; }
 
@@ -28,9 +30,12 @@ public:
 
 private:
     const std::string path_, terms_;
-    int64_t first_ = -1;
+    int64_t first_ = -1, begun_ = 0;
     bool isSame_ = false;
     std::vector<Ref<IPropertySet>> parts_;
 };
+
+// Behind what is there. A folder may come from anybody, so a link in the file's place isn't followed.
+void addToFile(const std::string& path, std::string_view text);
 
 }  // namespace vexa
