@@ -3,6 +3,7 @@
 #include "platform/com/thread_value.h"
 #include "platform/core/file.h"
 #include "platform/tables/gpkg.h"
+#include "platform/tables/remove_database.h"
 
 #include <algorithm>
 #include <fcntl.h>
@@ -61,7 +62,7 @@ Database Database::open(const std::string& path, Mode mode) {
         return base;
     } catch (...) {
         // On a full disk an empty file would stay, which nobody can open.
-        if (made >= 0 && !isOne(path)) ::unlink(path.c_str());
+        if (made >= 0 && !isOne(path)) removeDatabase(path);
         throw;
     }
 }

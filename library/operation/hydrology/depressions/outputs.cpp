@@ -2,6 +2,7 @@
 
 #include "platform/com/text.h"
 #include "platform/core/file.h"
+#include "platform/tables/remove_database.h"
 #include "platform/tables/table.h"
 
 #include <vexa/data_elements.h>
@@ -79,11 +80,14 @@ void DepressionTables::tryOut() const {
     for (const std::string& path : {depressions.path, connectionPoints.path}) {
         if (path.empty()) continue;
         const bool isNew = !fileExists(path);
-        {
+        try {
             const Database base = Database::open(path, Database::create);
             const Transaction nothing(base);
+        } catch (...) {
+            if (isNew) removeDatabase(path);
+            throw;
         }
-        if (isNew) removeFile(path);
+        if (isNew) removeDatabase(path);
     }
 }
 
@@ -94,8 +98,8 @@ void DepressionTables::write(const std::vector<Depression>& found, const SourceS
     try {
         writeAll(found, shape, cellLength, roads);
     } catch (...) {
-        if (hasNewPoints) removeFile(connectionPoints.path);
-        if (isNew) removeFile(depressions.path);
+        if (hasNewPoints) removeDatabase(connectionPoints.path);
+        if (isNew) removeDatabase(depressions.path);
         throw;
     }
 }
