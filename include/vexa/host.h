@@ -73,10 +73,11 @@ template<class I> Ref<I> create(const Guid& classId) {
 }
 
 // For an object of the host's own that the libraries call: a log, a bar, a list of commands. It lives as long as its block,
-// whoever counts.
-template<class I> struct Callback : I {
+// whoever counts. It may answer more than one interface.
+template<class I, class... More> struct Callback : I, More... {
     HRESULT QueryInterface(const Guid& id, void** out) override {
-        *out = id == IUnknown::iid || id == I::iid ? this : nullptr;
+        *out = id == IUnknown::iid || id == I::iid ? static_cast<I*>(this) : nullptr;
+        ((id == More::iid ? void(*out = static_cast<More*>(this)) : void()), ...);
         return *out ? S_OK : E_NOINTERFACE;
     }
     ULONG AddRef() override { return 2; }

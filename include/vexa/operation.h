@@ -13,9 +13,81 @@
 //     check(engine->Execute(fill.get(), nullptr, cancel.get()));
 //
 // Results are seen when Execute has answered S_OK; an operation that fails or is stopped leaves nothing.
+//
+// Hosts write operations of their own. This one gives cells that hang together, as none between them is 0, the least
+// value among them, in the dataset itself. A block does what it can with its own cells, and again whenever a neighbour
+// says that there is something new beside it:
+//
+//     struct LeastOfPatch : Callback<IBellmanOperation, IMarshal> {
+//         Ref<IRasterDataset> dataset;  // of bytes
+//         HRESULT get_RasterInfo(IRasterInfo** info) override {
+//             return dataset.query<IRawBlocks>()->get_RasterInfo(info);
+//         }
+//         HRESULT Operate(IPropertySet* task, int32_t, VARIANT* result) override try {
+//             const auto given = [&](const char* name) {
+//                 VARIANT value;
+//                 return task->GetProperty(Bstr(name), &value), value;
+//             };
+//             const auto heard = Ref<IUnknown>::attach(given("Blocks").unknown);
+//             if (!heard && !given("FirstCall").boolean) return S_OK;  // in the end: the cells are where they belong
+//             const int32_t left = given("Column").i4, width = given("Width").i4, line = width + 2;
+//             const int32_t top = given("Row").i4, height = given("Height").i4;
+//
+//             Ref<IRaster> raster;
+//             check(dataset->CreateDefaultRaster(raster.out()));
+//             const auto point = create<IPnt>(classes::Pnt);
+//             const auto read = [&](int32_t column, int32_t row, int32_t columns, int32_t rows) {
+//                 Ref<IPixelBlock> block;
+//                 check(point->SetCoords(columns, rows)), check(raster->CreatePixelBlock(point.get(), block.out()));
+//                 check(point->SetCoords(column, row)), check(raster->Read(point.get(), block.get()));
+//                 return block;
+//             };
+//             const auto cellsOf = [](const Ref<IPixelBlock>& block) {
+//                 VARIANT cells;
+//                 check(block.query<IPixelBlock3>()->get_PixelDataByRef(0, &cells));
+//                 return static_cast<uint8_t*>((*cells.arrayRef)->data);
+//             };
+//             const auto around = read(left - 1, top - 1, line, height + 2), own = read(left, top, width, height);
+//             uint8_t* const first = cellsOf(around) + line + 1;
+//             bool isNew = false;
+//             for (bool again = true; again; isNew |= again) {
+//                 again = false;
+//                 for (int32_t i = 0; i < width * height; ++i)
+//                     for (const int32_t step : {-1, 1, -line, line}) {
+//                         uint8_t& cell = first[i / width * line + i % width];
+//                         const uint8_t beside = *(&cell + step);
+//                         if (beside > 0 && beside < cell) cell = beside, again = true;
+//                     }
+//             }
+//             for (int32_t y = 0; y < height; ++y) std::copy_n(first + y * line, width, cellsOf(own) + y * width);
+//             if (isNew) check(raster.query<IRasterEdit>()->Write(point.get(), own.get()));
+//
+//             const auto told = create<IArray>(classes::Array);
+//             for (int32_t side = 0; isNew && side < 4; ++side) {
+//                 const auto news = create<IBellmanBlock>(classes::BellmanBlock);  // no cells: the dataset has them
+//                 check(news->Create(left - 1, top - 1, line, height + 2, 0, PT_U8)), check(news->put_Direction(side));
+//                 check(told->Add(news.get()));
+//             }
+//             const auto answer = create<IPropertySet>(classes::PropertySet);
+//             VARIANT blocks{.vt = VT_UNKNOWN}, place{.vt = VT_BSTR};
+//             const Bstr here("in the dataset");
+//             blocks.unknown = told.get(), place.text = here;
+//             check(answer->SetProperty(Bstr("Blocks"), blocks)), check(answer->SetProperty(Bstr("URI"), place));
+//             result->vt = VT_UNKNOWN, result->unknown = Ref<IUnknown>(answer).detach();
+//             return S_OK;
+//         } catch (const Error& error) { return error.code; }
+//     };
+//
+// The same engine runs it; what tasks ask and answer stands below, at "operations of hosts":
+//
+//     LeastOfPatch patches;
+//     patches.dataset = create<IRasterDataset>(classes::RasterDataset);
+//     check(patches.dataset->OpenFromFile(path));
+//     check(engine->Execute(&patches, nullptr, cancel.get()));
 #pragma once
 
 #include <vexa/commands.h>
+#include <vexa/operation_blocks.h>
 #include <vexa/raster.h>
 
 namespace vexa {
@@ -23,26 +95,37 @@ namespace vexa {
 inline constexpr HRESULT E_OUTPUT_RASTER = static_cast<HRESULT>(0x80048017u);  // a result can't be made
 inline constexpr HRESULT E_INPUT_RASTER = static_cast<HRESULT>(0x80048018u);   // an input is missing or can't be read
 
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wunused-parameter"  // of operations that nobody wrote
+// Hosts write Operate and get_RasterInfo, and of the others those that they need.
 struct IBellmanOperation : IUnknown {
     static constexpr Guid iid{"FC2F662A-E252-4A29-8C55-7F378BFC3A0A"};
-    virtual HRESULT get_Name(BSTR* name) = 0;
-    virtual HRESULT put_Name(BSTR name) = 0;
+    virtual HRESULT get_Name(BSTR* name) { return E_NOTIMPL; }
+    virtual HRESULT put_Name(BSTR name) { return E_NOTIMPL; }
     // What the operation works on and what it makes, by the names that its class gives them.
-    virtual HRESULT Bind(IPropertySet* arguments) = 0;
-    // For those who run operations in other ways than by IBellman, such as the workers of a site: the task whose "Pass" is
-    // "Initialization" does all the work, and the operation is a single block (type 5).
+    virtual HRESULT Bind(IPropertySet* arguments) { return E_NOTIMPL; }
+    // For those who run this library's operations in other ways than by IBellman, such as the workers of a site: the task
+    // whose "Pass" is "Initialization" does all the work, and the operation is a single block (type 5).
     virtual HRESULT Operate(IPropertySet* task, int32_t block, VARIANT* result) = 0;
-    virtual HRESULT get_OperationType(int32_t* type) = 0;
+    virtual HRESULT get_OperationType(int32_t* type) { return E_NOTIMPL; }
     virtual HRESULT get_RasterInfo(IRasterInfo** info) = 0;
-    virtual HRESULT get_InputDatasets(IArray** datasets) = 0;
+    virtual HRESULT get_InputDatasets(IArray** datasets) { return E_NOTIMPL; }
     // The results, once they are there, in the order of the list below. Those of distances keep their places: null stands for
     // each that wasn't wanted.
-    virtual HRESULT get_Datasets(IArray** datasets) = 0;
-    virtual HRESULT get_Arguments(IPropertySet** arguments) = 0;
-    virtual HRESULT PrepareForParallelProcessing(int32_t first, int32_t second) = 0;
-    virtual HRESULT get_StageCount(int32_t* count) = 0;
+    virtual HRESULT get_Datasets(IArray** datasets) { return E_NOTIMPL; }
+    virtual HRESULT get_Arguments(IPropertySet** arguments) { return E_NOTIMPL; }
+    virtual HRESULT PrepareForParallelProcessing(int32_t first, int32_t second) { return E_NOTIMPL; }
+    virtual HRESULT get_StageCount(int32_t* count) { return E_NOTIMPL; }
     virtual HRESULT PrepareForNextStage(IPropertySet* results, int32_t* stage, BSTR* message, int32_t* column,
-                                        int32_t* row, int32_t* width, int32_t* height, VARIANT* result) = 0;
+                                        int32_t* row, int32_t* width, int32_t* height, VARIANT* result) {
+        return E_NOTIMPL;
+    }
+};
+#pragma GCC diagnostic pop
+
+// A mark: all threads may call this object at once.
+struct IMarshal : IUnknown {
+    static constexpr Guid iid{"00000003-0000-0000-C000-000000000046"};
 };
 
 // What a run took, and what it will take; of a run that hasn't ended, what is known by now. Answered by every operation.
@@ -66,7 +149,7 @@ struct IBellmanOperationHelp : IUnknown {
     virtual HRESULT BindWritten(IPropertySet* arguments) = 0;
 };
 
-// Runs operations. Class Bellman.
+// Runs operations, this library's and those of hosts. Class Bellman.
 struct IBellman : IUnknown {
     static constexpr Guid iid{"CA24DAF5-9AD5-431C-818D-62F5F5A620C0"};
     virtual HRESULT get_WorkerCount(int32_t* count) = 0;
@@ -164,6 +247,42 @@ struct IBellmanTable : IUnknown {
 //
 // Results have the cells of Surface, Cost, Direction or Raster, in Distance those of Value or else of Source. Other inputs
 // may lie in other cells and in another reference: each source, sink, road and cell of a mask marks the cell that it is in.
+
+// ---- operations of hosts
+//
+// The raster that get_RasterInfo describes is cut into blocks, and Operate is called for their tasks, never for two of one
+// block at once. With workers those of different blocks run side by side:
+//   - An operation that can be stored (IPersistStream in persist.h) is made anew for each task. LoadServer (runtime.h) has
+//     loaded the library whose DllGetClassObject gives its class.
+//   - One that is marked by IMarshal is called itself, by all threads.
+//   - Any other is called by the calling thread alone.
+//
+// "Pass" tells what a task is for, "Column", "Row", "Width" and "Height" on which cells:
+//   Initialization          Each block's first. Only those hear more that answer a "URI": a word of the operation's own for
+//                           the place where the block keeps what it has to know later. Its other tasks bring it back.
+//   Assignment              Type 2: "Label" is the sum of what all blocks before this one answered as "Label".
+//   Iteration               For blocks that others have told something, until nobody has anything to tell.
+//   ReblockInitialization   Type 4, when blocks have too much to tell each other: after a "Done" for each, four become one
+//                           that met at "CenterColumn" and "CenterRow". The first task of the new blocks.
+//   Completion              The cells are as they will be. "BlockSaved" answers that they were written.
+//   Done                    The block lets go of what it keeps. Comes for every URI, also when the run fails or is stopped.
+//   Cumulative              Once for all, when everything went well. "CallResults", an IVariantArray, has what the blocks
+//                           answered last as "CallResult".
+//
+// News are an IArray of IBellmanBlock (operation_blocks.h), answered and asked as "Blocks". Each goes to the block that its
+// position (get_Position) lies in, or the nearest one; with "WrapAround" the right edge lies beyond the left one. Types 1, 4
+// and 5 may hear news in their first task already. Type 5 is a single block.
+//
+// When nobody has news, PrepareForNextStage tells the next stage, until that is get_StageCount or more. Where there are
+// several, it tells the first one, too: it is asked with -1. The blocks in the cells that it names, or all, run again, at
+// first with "FirstCall". Tasks know the "Stage", and in "CallResults" what it answered as "CallResult".
+//
+// Any answer may have "BellmanMessages", an IVariantArray of IBellmanMessage for the log. One of type 100 ends the run.
+//
+// Of get_Arguments the engine knows BlockSize (cells a side, in whole blocks of the raster; 1024), Threads, of which each
+// task gets its share as "ThreadsPerOperation", and for the datasets of get_Datasets what all operations take (see above).
+// Their statistics are found by reading them, unless "Completion" answers "StatsHistograms": an IArray with an
+// IStatsHistogram a dataset.
 
 namespace classes {
 // A task of an operation as a command that travels: its argument holds "Operation", an IBellmanOperation or one that was

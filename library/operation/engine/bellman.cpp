@@ -1,6 +1,6 @@
 // The engine as hosts see it.
+#include "operation/engine/host_operation.h"
 #include "operation/engine/operation_object.h"
-
 #include "platform/com/activation.h"
 #include "platform/com/text.h"
 #include "platform/geometry/objects.h"
@@ -49,19 +49,6 @@ Ref<IBellmanMessage> messageOf(const Operation::Notice& notice) {
     return message;
 }
 
-// `run` works on all blocks; what fails or is stopped leaves nothing.
-template<class Run> void runWhole(Operation& work, Run&& run) {
-    try {
-        run();
-    } catch (const Failure& failure) {
-        work.abandon();
-        fail(failure.code() == E_CANCELLED ? E_ABORT : failure.code(), failure.text());
-    } catch (...) {
-        work.abandon();
-        throw;
-    }
-}
-
 }  // namespace
 
 Ref<IPropertySet> runTask(Operation& work, IPropertySet* task, int32_t block) {
@@ -75,7 +62,7 @@ Ref<IPropertySet> runTask(Operation& work, IPropertySet* task, int32_t block) {
     const auto cancel = property(task, "TrackCancel").object<ITrackCancel>();
     const BlockGrid grid = work.grid();
     const int32_t threads = property(task, "ThreadsPerOperation", 1);
-    runWhole(work, [&] { runBlocks(work, grid, threads, cancel.get()); });
+    runWhole([&] { runBlocks(work, grid, threads, cancel.get()); }, [&] { work.abandon(); });
     const auto messages = create<IVariantArray>(classes::VariantArray);
     for (const Operation::Notice& notice : work.notices()) check(messages->Add(Variant(messageOf(notice))));
     setProperty(result.get(), "URI",
@@ -100,35 +87,42 @@ public:
 
     HRESULT Execute(IBellmanOperation* operation, IUnknown* extent, ITrackCancel* cancel) override {
         return guarded([&] {
-            Operation& work = workOf(operation);
-            const BlockGrid grid = gridOf(work, extent);
-            runWhole(work, [&] {
-                if (executor_) runBlocks(work, grid, executor_.get(), cancel);
-                else runBlocks(work, grid, std::max(workers_, work.threads()), cancel);
-            });
-            if (!log_) return;
-            for (const Operation::Notice& notice : work.notices()) check(messageOf(notice)->Post(log_.get()));
+            const std::optional<Box2> part = partIn(extent);
+            if (Operation* const own = workOf(operation)) run(*own, own->grid(pointerTo(part)), cancel);
+            else runHostOperation(*operation, pointerTo(part), {workers_, executor_, log_, cancel});
         });
     }
     HRESULT get_BlockCount(IBellmanOperation* operation, IUnknown* extent, int32_t* count) override {
-        return guarded([&] { return give(count, gridOf(workOf(operation), extent).count()); });
+        return guarded([&] {
+            const std::optional<Box2> part = partIn(extent);
+            const Operation* const own = workOf(operation);
+            return give(count, (own ? own->grid(pointerTo(part)) : gridOf(*operation, pointerTo(part))).count());
+        });
     }
     HRESULT get_AvailableWorkers(int32_t* count) override { return give(count, std::max(1, workers_)); }
 
 private:
-    static Operation& workOf(IBellmanOperation* operation) {
+    void run(Operation& work, const BlockGrid& grid, ITrackCancel* cancel) {
+        const auto onBlocks = [&] {
+            if (executor_) runBlocks(work, grid, executor_.get(), cancel);
+            else runBlocks(work, grid, std::max(workers_, work.threads()), cancel);
+        };
+        runWhole(onBlocks, [&] { work.abandon(); });
+        if (!log_) return;
+        for (const Operation::Notice& notice : work.notices()) check(messageOf(notice)->Post(log_.get()));
+    }
+    // Null for those of hosts.
+    static Operation* workOf(IBellmanOperation* operation) {
         if (!operation) fail(E_INVALIDARG, "There is no operation to run.");
         const auto known = queryAs<IOperationWork>(operation);
-        if (!known) fail(E_NOTIMPL, "Only operations of this library can be run.");
-        return known->work();  // the caller holds it
+        return known ? &known->work() : nullptr;  // the caller holds it
     }
-    static BlockGrid gridOf(const Operation& work, IUnknown* extent) {
+    static std::optional<Box2> partIn(IUnknown* extent) {
         const auto envelope = queryAs<IEnvelope>(extent);
         if (extent && !envelope) fail(E_INVALIDARG, "The extent is no envelope.");
-        if (!envelope) return work.grid();
-        const Box2 box = boxOf(envelope.get());
-        return work.grid(&box);
+        return envelope ? std::optional(boxOf(envelope.get())) : std::nullopt;
     }
+    static const Box2* pointerTo(const std::optional<Box2>& part) { return part ? &*part : nullptr; }
 
     int32_t workers_ = 0;
     Ref<IUnknown> context_;

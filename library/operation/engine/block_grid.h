@@ -2,6 +2,7 @@
 #pragma once
 
 #include "distance_engine/frame/grid.h"
+#include "platform/raster_core/grid_geometry.h"
 
 #include <algorithm>
 
@@ -33,5 +34,8 @@ struct BlockGrid {
                 work(row * columns() + column);
     }
 };
+
+// What is worked on when only an extent of a raster matters: the tiles that it touches. Null: all of the raster.
+Box touchedPart(const GridGeometry& cells, const Box2* extent, int32_t tileWidth, int32_t tileHeight);
 
 }  // namespace vexa

@@ -3,6 +3,7 @@
 #include <vexa/stores.h>
 
 #include "command/command_object.h"
+#include "command/data_stores.h"
 #include "command/new_command.h"
 #include "command/site_worker.h"
 #include "platform/core/containers.h"
@@ -36,6 +37,7 @@ public:
             const Ref<IPropertySet> task =
                 copyOfValues(state.argument.object<IPropertySet>().get());  // it's the caller's
             if (cancel_) setProperty(task.get(), "TrackCancel", Variant(cancel_));
+            takeOverDataStores(property(task.get(), dataStoreInfos));
             Variant answer;
             const HRESULT code = check(operation->Operate(task.get(), state.id, answer.out()));
             if (!property(task.get(), "Operation").object()) answer = PackObject(answer.object().get());

@@ -90,16 +90,7 @@ void Operation::readThrough(const OperationInput& input, std::shared_ptr<const P
 
 BlockGrid Operation::grid(const Box2* extent) const {
     const GridGeometry& cells = shape_.grid;
-    Box area{0, 0, cells.columns, cells.rows};
-    if (extent) {
-        const CellWindow window = cells.window(*extent, CellCount::nearest).common({0, 0, cells.columns, cells.rows});
-        if (window.isEmpty()) fail(E_INVALIDARG, "The extent lies beside the raster.");
-        const auto before = [](int64_t at) { return static_cast<int32_t>(at / tile * tile); };
-        const auto after = [](int64_t at) { return static_cast<int32_t>((at + tile - 1) / tile * tile); };
-        const int32_t column = before(window.column), row = before(window.row);
-        area = fmm::intersection(
-            area, {column, row, after(window.column + window.columns) - column, after(window.row + window.rows) - row});
-    }
+    const Box area = touchedPart(cells, extent, tile, tile);
     const int64_t size = std::max(1, blockSize);
     // Many files hold whole rows: blocks beside each other would each read, and unpack, all of them.
     const bool inRows = std::ranges::any_of(inputs_, [](const auto& input) { return isInRows(input.second); });
@@ -178,12 +169,11 @@ std::optional<WholeNumbers> binsLike(const OperationInput& input) {
     return known ? binsBetween(known->minimum, known->maximum) : WholeNumbers{};
 }
 
-Operation::Ending Operation::ending() const {
-    const auto resampling = argument("PyramidResamplingType", int32_t{0});
-    if (written_ && (resampling < 0 || resampling > 3))
+Ending Operation::ending() const {
+    const Ending ending = Ending::of([&](const char* name, auto otherwise) { return argument(name, otherwise); });
+    if (const auto resampling = static_cast<int32_t>(ending.resampling); written_ && (resampling < 0 || resampling > 3))
         fail(E_INVALIDARG, "\"PyramidResamplingType\" is 0 (nearest), 1 (bilinear), 2 (cubic) or 3 (majority).");
-    return {argument("ComputeStatistics", true), argument("BuildPyramid", false), static_cast<Resampling>(resampling),
-            argument("PyramidLevels", int32_t{-1}), argument("PyramidSkipFirst", false)};
+    return ending;
 }
 
 namespace {
@@ -231,7 +221,7 @@ void Operation::finish() {
                 made.setStatistics(1, {all.running.minimum, all.running.maximum, all.mean, all.deviation},
                                    all.hasHistogram() ? std::optional(histogramOf(all)) : std::nullopt);
             }
-            if (ending.pyramids) made.buildPyramids(ending.resampling, ending.levels, "", 0, ending.skipsFirst);
+            ending.buildPyramids(made);
         }));
         output.writer = nullptr;
     }

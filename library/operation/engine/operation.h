@@ -23,6 +23,7 @@
 #include <vexa/operation.h>
 
 #include "operation/engine/block_work.h"
+#include "operation/engine/ending.h"
 #include "operation/engine/state_store.h"
 #include "platform/core/containers.h"
 #include "platform/core/usable_memory.h"
@@ -177,13 +178,7 @@ private:
                  "\"" + name + "\" has to be " + (std::is_same_v<T, bool> ? "true or false." : "a number."));
         }
     }
-    struct Ending {
-        bool statistics, pyramids;
-        Resampling resampling;
-        int32_t levels;
-        bool skipsFirst;
-    };
-    Ending ending() const;  // what is done with the results
+    Ending ending() const;
     void describeLike(const OperationInput& input, NewRaster& shape, AttributeTable& table) const;
     void checkScale(const std::string& name, RasterSource& made);
     std::string knownNames() const;
