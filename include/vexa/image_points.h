@@ -226,6 +226,17 @@ struct IGCPSets : IUnknown {
 //   - ComputeMatchPoints: Rasters ImageIDs Extent [nColumns nRows Parameters ReturnFeaturePoints]: the first image against all others;
 //     an IArray with an IArray of IImageMatchPoints, and one of IImageFeaturePoints.
 // Parameters are those of the image registration (image_registration.h).
+//
+//   - LocateFiducials: Raster [TemplateTable TemplateFilter FCS AttributeSet]: the marks that a film camera leaves at the edges of its
+//     photos, found in a scan. A row of the table describes one: "CameraID"; "X" and "Y" on the film in millimetres, y up; "Picture", a
+//     raster or the path of one; "PixelSize", how many millimetres of film its pixels show, as do those of the scan; "PictureX" and
+//     "PictureY", the pixel of the mark in it, counted from the middle of the first one to the right and down, where that isn't
+//     the middle. FCS: 1 for scans as they are, 2, 3 and 4 for those that were turned by so many quarters less one against the
+//     clock; else that is found out. A "CameraID" in the AttributeSet chooses the camera.
+//     Answers a property set: ImageFiducials (column and negative row), FilmFiducials (X and Y), Scores, Status (0: that mark isn't
+//     seen, its place follows from the others), RMSE in pixels. They are kept with the image: features are only looked for between
+//     them, and without a table the command answers them again, with a ComputeFromRaster that is false. An interior
+//     orientation takes them, too (IFrameXform::DefineInteriorOrientation).
 
 // One for each window of an image and those that overlap it there. Class TiePointCommands.
 struct ITiePointCommands : IRasterCommands {

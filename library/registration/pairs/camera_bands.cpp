@@ -116,11 +116,6 @@ HRESULT computeByCommand(const Args& args, Variant& result) {
 }
 CommandHandler aligning{"ComputeBandAlignment", &computeByCommand, "Raster [ReferenceBandName OID:number MTCOptions]"};
 
-CommandHandler locatingFiducials{
-    "LocateFiducials",
-    [](const Args&, Variant&) -> HRESULT { fail(E_NOTIMPL, "Nothing here finds the marks of film cameras."); },
-    "Raster [TemplateTable TemplateFilter FCS:number AttributeSet]"};
-
 struct Aligned {
     Ref<IPropertySet> alignment;  // null: none was found
     std::string flight;

@@ -17,6 +17,7 @@
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_core/owned_plane.h"
 #include "registration/base/gray_band.h"
+#include "registration/base/kept_marks.h"
 #include "registration/tie_points/harris_correlator.h"
 #include "xform/through.h"
 
@@ -89,7 +90,10 @@ MatchedImage::MatchedImage(int32_t id, IUnknown* dataset, const SpatialReference
       window_(window) {}
 
 std::shared_ptr<const PixelSource> MatchedImage::pixels() const {
-    if (!window_) return grayBand(Variant(dataset_), {.part = view_.betweenMarks()});
+    if (!window_) {
+        const std::optional<Box2> told = view_.betweenMarks();
+        return grayBand(Variant(dataset_), {.part = told ? told : betweenKeptMarks(dataset_.get())});
+    }
     const auto dataset = dataset_.query<IRasterDataset2>();
     Ref<IRaster> raster;
     if (!dataset || check(dataset->CreateFullRaster(raster.out())) != S_OK || !raster)

@@ -1,0 +1,138 @@
+#include "registration/pairs/film_marks.h"
+
+#include "matching/least_squares_match.h"
+#include "matching/robust_fit.h"
+#include "platform/com/error.h"
+
+namespace vexa {
+namespace {
+
+constexpr double reach = 0.06;     // of the film: how far marks may lie from where they should
+constexpr double alike = 0.7;      // the least score
+constexpr double tolerance = 2;    // pixels
+constexpr double mostSkew = 0.05;  // how much scans lie askew, and films stretch
+
+// From where marks should be to where they are: little more than a shift.
+struct ScanModel {
+    using Observation = PlacePair;
+    static constexpr size_t needed = 3;
+
+    Affine way;
+    double distance(const PlacePair& pair) const {
+        const Coord at = way(pair.from);
+        return std::hypot(at.x - pair.to.x, at.y - pair.to.y);
+    }
+    static std::optional<ScanModel> refined(std::span<const PlacePair> pairs) {
+        std::vector<Coord> from, to;
+        for (const PlacePair& pair : pairs) from.push_back(pair.from), to.push_back(pair.to);
+        try {
+            const Affine way = fitAffine(from, to);
+            for (const double skew : {way.a - 1, way.b, way.d, way.e - 1})
+                if (!(std::fabs(skew) < mostSkew)) return std::nullopt;
+            return ScanModel{way};
+        } catch (const Failure&) {  // they lie on a line
+            return std::nullopt;
+        }
+    }
+    static std::vector<ScanModel> through(std::span<const PlacePair> pairs) {
+        const auto model = refined(pairs);
+        return model ? std::vector{*model} : std::vector<ScanModel>();
+    }
+};
+
+// A mark as the scan should show it.
+struct ExpectedMark {
+    GrayImage picture;
+    Coord middle, place;  // of the mark in its picture, and in the scan from the middle of that
+
+    // A quarter against the clock: what was on the right is above.
+    void turn() {
+        GrayImage after(picture.rows, picture.columns);
+        for (int32_t y = 0; y < after.rows; ++y)
+            for (int32_t x = 0; x < after.columns; ++x) after.row(y)[x] = picture.row(x)[picture.columns - 1 - y];
+        middle = {middle.y, picture.columns - 1 - middle.x};
+        place = {place.y, -place.x};
+        picture = std::move(after);
+    }
+};
+
+// Where it seems to be around a place, to parts of a pixel.
+std::vector<Spot> spotsOf(const ExpectedMark& mark, const PixelSource& scan, Coord place, int32_t radius) {
+    const GrayImage& picture = mark.picture;
+    const CellWindow window{static_cast<int64_t>(place.x) - radius - picture.columns / 2,
+                            static_cast<int64_t>(place.y) - radius - picture.rows / 2,
+                            2 * int64_t{radius} + picture.columns, 2 * int64_t{radius} + picture.rows};
+    const GrayImage part = readGray(scan, 1, window);
+    const double edge =
+        std::min({mark.middle.x, mark.middle.y, picture.columns - 1 - mark.middle.x, picture.rows - 1 - mark.middle.y});
+    std::vector<Spot> exact;
+    for (const Spot& rough : SearchChipGlobal(picture, part)) {
+        const Coord estimate{rough.column + mark.middle.x - picture.columns / 2,
+                             rough.row + mark.middle.y - picture.rows / 2};
+        // The picture's rim shows what lay beside the mark where it was taken.
+        const auto spot = LeastSquaresMatch(picture, mark.middle, part, estimate,
+                                            {.half = std::clamp(static_cast<int32_t>(0.75 * edge), 5, 40)});
+        if (spot && spot->correlation >= alike)
+            exact.push_back({spot->column + static_cast<double>(window.column),
+                             spot->row + static_cast<double>(window.row), spot->correlation});
+    }
+    return exact;
+}
+
+LocatedMarks locate(std::span<const ExpectedMark> marks, const PixelSource& scan, int32_t radius) {
+    const GridGeometry grid = scan.shape()->grid;
+    std::vector<PlacePair> pairs;
+    std::vector<std::pair<size_t, double>> origins;  // the mark and the score of each
+    std::vector<Coord> expected;
+    for (const ExpectedMark& mark : marks) {
+        const Coord place{(grid.columns - 1) / 2.0 + mark.place.x, (grid.rows - 1) / 2.0 + mark.place.y};
+        for (const Spot& spot : spotsOf(mark, scan, place, radius)) {
+            pairs.push_back({place, {spot.column, spot.row}});
+            origins.emplace_back(expected.size(), spot.correlation);
+        }
+        expected.push_back(place);
+    }
+    LocatedMarks found;
+    const auto fit = robustFit<ScanModel>(pairs, tolerance);
+    if (!fit) return found;
+    for (const Coord& place : expected) found.places.push_back({fit->model.way(place)});
+    for (size_t i = 0; i < pairs.size(); ++i)
+        if (auto& place = found.places[origins[i].first]; fit->fits[i] && origins[i].second > place.score)
+            place = {pairs[i].to, origins[i].second, true};
+    double squares = 0;
+    for (size_t i = 0; i < expected.size(); ++i)
+        if (const auto& place = found.places[i]; place.isSeen)
+            ++found.seen, squares += std::pow(fit->model.distance({expected[i], place.pixel}), 2);
+    found.error = std::sqrt(squares / static_cast<double>(found.seen));
+    return found;
+}
+
+}  // namespace
+
+LocatedMarks locateMarks(const PixelSource& scan, std::span<const FilmMark> marks, double pixel,
+                         std::optional<int> turns) {
+    Box2 film;
+    for (const FilmMark& mark : marks) film.add(mark.film);
+    const auto radius = static_cast<int32_t>(reach * std::max(film.width(), film.height()) / pixel);
+    const Coord middle = film.centre();
+    std::vector<ExpectedMark> expected;
+    for (const FilmMark& mark : marks)
+        expected.push_back(
+            {mark.picture, mark.middle, {(mark.film.x - middle.x) / pixel, (middle.y - mark.film.y) / pixel}});
+
+    LocatedMarks best;
+    double most = 0;
+    for (int turn = 0; turn < 4; ++turn) {
+        if (!turns || *turns == turn) {
+            LocatedMarks found = locate(expected, scan, radius);
+            double score = 0;
+            for (const auto& place : found.places) score += place.score;
+            // Marks that look the same after a turn don't tell of one.
+            if (score > 1.02 * most) most = score, best = std::move(found);
+        }
+        for (ExpectedMark& mark : expected) mark.turn();
+    }
+    return best;
+}
+
+}  // namespace vexa
