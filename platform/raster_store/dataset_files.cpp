@@ -38,10 +38,12 @@ std::string withoutExtension(const std::string& path) { return fs::path(path).re
 
 bool isThere(const std::string& path) { return isWholeName(path) ? files::exists(path) : fileExists(path); }
 
-std::vector<std::string> filesOfStem(const std::string& path) {
+// Which may read companions that are named by the stem: a.img beside a.tif.
+std::vector<std::string> rastersBeside(const std::string& path) {
     std::vector<std::string> found;
     const auto look = [&](const std::string& other) {
-        if (other != path && stemOf(other) == stemOf(path)) found.push_back(other);
+        if (hasExtension(other, ".json")) return;  // tells of files that have their own
+        if (other != path && stemOf(other) == stemOf(path) && IsRasterFile(other)) found.push_back(other);
     };
     if (isWholeName(path)) {
         const std::string folder = path.substr(0, path.rfind('/'));
@@ -55,22 +57,13 @@ std::vector<std::string> filesOfStem(const std::string& path) {
     return found;
 }
 
-// Which may read companions that are named by the stem: a.img beside a.tif.
-std::vector<std::string> rastersBeside(const std::string& path) {
-    std::vector<std::string> files = filesOfStem(path);
-    std::erase_if(files, [](const std::string& file) {
-        return hasExtension(file, ".json") || !IsRasterFile(file);  // the former tell of files that have their own
-    });
-    return files;
-}
-
 bool isPrj(const std::string& path) { return equalNoCase(extensionOf(path), ".prj"); }
 
 // Shapes, points or drawings that a .prj file tells the reference of; empty without any.
 std::string placedBy(const std::string& prj) {
-    constexpr std::string_view extensions[] = {".shp", ".csv", ".las", ".laz", ".zlas", ".dxf", ".dwg"};
-    for (const std::string& file : filesOfStem(prj))
-        if (std::ranges::any_of(extensions, [&](std::string_view one) { return hasExtension(file, one); })) return file;
+    for (const char* extension :
+         {"shp", "SHP", "csv", "CSV", "las", "LAS", "laz", "LAZ", "zlas", "dxf", "DXF", "dwg", "DWG"})
+        if (std::string file = withExtension(prj, extension); isThere(file)) return file;
     return "";
 }
 
@@ -143,7 +136,7 @@ void checkCompanions(const std::string& path, const std::map<std::string, std::s
         for (const std::string& file : own) link(file, file);
         const std::vector<std::string> read = filesTold(link(other, other));
         for (const std::string& name : news)
-            if (read.empty() || std::ranges::count(own, name) > 0 ||
+            if (read.empty() || std::ranges::count(isPrj(name) ? told : own, name) > 0 ||
                 std::ranges::count(read, joinPath(folder, splitPath(name).name)) > 0)
                 fail(E_FAIL, name + " belongs to another raster, " + other + ".");
     }
@@ -192,7 +185,11 @@ std::vector<std::string> filesNamedBy(const std::string& path, const std::vector
 }  // namespace
 
 std::vector<std::string> datasetFiles(const std::string& path, const std::vector<std::string>& others) {
-    return filesNamedBy(path, others, nullptr);
+    std::vector<std::string> files = filesNamedBy(path, others, nullptr);
+    // Left behind, it would place the next raster of this name that tells no reference itself.
+    if (std::string prj = prjFileOf(path); !prj.empty() && std::ranges::count(files, prj) == 0 && placedBy(prj).empty())
+        files.push_back(std::move(prj));
+    return files;
 }
 
 std::vector<std::string> filesOfRaster(const std::string& path) { return datasetFiles(path, filesTold(path)); }
