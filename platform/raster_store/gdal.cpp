@@ -29,8 +29,8 @@ std::string& textElsewhere = *new std::string;  // never destroyed: those thread
 std::atomic<int> listeners = 0;
 
 void keepFromElsewhere(CPLErr kind, CPLErrorNum number, const char* text) {
-    if (kind == CE_Failure && errno == ENOMEM && strstr(text, "Error when compressing"))
-        loseAnyWrite();  // whoever waits won't learn of it
+    if (kind == CE_Failure && strstr(text, "Error when compressing"))
+        loseAnyWrite(errno == ENOMEM ? ENOMEM : EIO);  // whoever waits won't learn of it
     if (kind == CE_Debug || listeners == 0) return CPLDefaultErrorHandler(kind, number, text);
     if (kind < CE_Failure) return;
     const std::lock_guard lock(elsewhereMutex);

@@ -186,9 +186,9 @@ private:
 
 void watchWrites() { VSIFileManager::InstallHandler("", new WatchedFiles(VSIFileManager::GetHandler(""))); }
 
-void loseAnyWrite() {
+void loseAnyWrite(int reason) {
     const std::lock_guard lock(lostMutex);
-    for (const std::string& path : beingWritten) lost.emplace(path, ENOMEM);
+    for (const std::string& path : beingWritten) lost.emplace(path, reason);
     lostCount = lost.size();
 }
 

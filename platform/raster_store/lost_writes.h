@@ -16,9 +16,9 @@ namespace vexa {
 
 void watchWrites();  // once a process, before GDAL opens files for us
 
-// GDAL's threads had no memory to pack a block, which is missing now in one of the files that are being written. Nobody knows in
-// which, so all of them count as damaged.
-void loseAnyWrite();
+// GDAL's threads couldn't pack a block, mostly for want of memory, and it is missing now in one of the files that are being
+// written. Nobody knows in which, so all of them count as damaged.
+void loseAnyWrite(int reason);
 
 void forgetLostWrites(const std::string& path);
 void checkLostWrites(const std::string& path, const std::string& name);
