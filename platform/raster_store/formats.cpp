@@ -79,7 +79,9 @@ std::optional<RasterFormat> describe(const Row* row, GDALDriver* driver) {
     format.driver = driver->GetDescription();
     format.name = row ? row->name : format.driver;
     const char* extension = driver->GetMetadataItem(GDAL_DMD_EXTENSION);
-    format.extension = row ? row->extension : extension ? extension : "";
+    if (!extension) extension = driver->GetMetadataItem(GDAL_DMD_EXTENSIONS);  // the usual one comes first
+    const std::string known = extension ? extension : "";
+    format.extension = row ? row->extension : known.substr(0, known.find(' '));
     // Texts such as XYZ have no types of pixels.
     const bool isSound = !isOneOf(unsound, format.driver) && driver->GetMetadataItem(GDAL_DMD_CREATIONDATATYPES);
     format.canCreate = isSound && says(GDAL_DCAP_CREATE) && !isOneOf(copyOnly, format.driver);

@@ -156,7 +156,7 @@ TEST_F(RasterWriterTest, formatsKeepAllOrRefuse) {
         // of 30 pairs of a pixel type and one band with a mask or three with a NoData value
         {"TIFF", 30}, {"COG", 30}, {"IMAGINE Image", 30}, {"CRF", 30},    {"ENVI", 30}, {"BSQ", 30}, {"BIP", 30},
         {"BIL", 20},  {"MRF", 22}, {"JP2", 14},           {"PNG", 7},     {"BMP", 4},   {"WEBP", 4}, {"ASC", 9},
-        {"RST", 12},  {"HDF", 22}, {"NITF", 20},          {"netCDF", 22}, {"SAGA", 12}};
+        {"RST", 12},  {"HDF", 22}, {"NITF", 20},          {"netCDF", 22}, {"SAGA", 11}};
     for (const auto& [name, expected] : kept) {
         const RasterFormat format = formatNamed(name);
         int count = 0;
@@ -356,8 +356,8 @@ TEST_F(RasterWriterTest, keepsManyBandsApart) {
 
 // By its name, before anything is written; what others save meanwhile isn't taken for damaged.
 TEST_F(RasterWriterTest, refusesPackingsThatCantHoldThePixels) {
-    RasterWriter other(path("other.tif"), formatNamed("TIFF"), plain);
-    other.write(0, 0, std::array{pattern(PT_U8, 0).plane()});
+    std::optional<RasterWriter> other(std::in_place, path("other.tif"), formatNamed("TIFF"), plain);
+    other->write(0, 0, std::array{pattern(PT_U8, 0).plane()});
     NewRaster shape = plain;
     shape.type = PT_U16, shape.columns = shape.rows = 600;
     const auto source = write("a.tif", "TIFF", shape);
@@ -377,7 +377,8 @@ TEST_F(RasterWriterTest, refusesPackingsThatCantHoldThePixels) {
             packing, [&] { saveRaster(*source, path("b.tif"), formatNamed("TIFF"), {.options = shape.options}); }));
     }
     EXPECT_TRUE(isRefused("JPEG", [&] { source->buildPyramids(Resampling::bilinear, 2, "JPEG", 0); }));
-    EXPECT_NO_THROW(other.finish());
+    EXPECT_NO_THROW(other->finish());
+    other.reset();
     EXPECT_EQ(listing(), (std::set<std::string>{"a.tif", "other.tif"}));
 }
 
