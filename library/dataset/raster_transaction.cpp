@@ -48,7 +48,10 @@ public:
             const auto edits = editedBand().edits();
             const auto [x, y] = coordsOf(topLeft);
             return at(std::trunc(x), std::trunc(y), planeOf(block, 0),
-                      [&](int32_t column, int32_t row, const Plane& plane) { edits->stash(column, row, plane); });
+                      [&](int32_t column, int32_t row, const Plane& plane) {
+                          if (!edits->stash(column, row, plane))
+                              fail(E_FAIL, "No operation is open that could take the pixels.");
+                      });
         });
     }
     HRESULT get_IsCommitting(VARIANT_BOOL* committing) override {

@@ -3,6 +3,7 @@
 #include <vexa/raster_edit.h>
 
 #include "dataset/test_ramps.h"
+#include "platform/com/variant.h"
 #include "platform/raster_core/pixel_source_object.h"
 
 #include <gdal_priv.h>
@@ -388,20 +389,15 @@ TEST_F(RasterTransactionTest, KeepsEditsWhateverElseChangesInTheFile) {
         {"colours",
          [](const Ref<IRasterDataset>& dataset) {
              const auto colors = create<IRasterColormap>(classes::RasterColormap);
+             check(colors->put_Colors(Variant(std::vector<int32_t>{0, 255, 0xFF00})));
              check(dataset.query<IRasterDatasetEdit2>()->AlterColormap(colors.get()));
          }},
         {"property",
          [](const Ref<IRasterDataset>& dataset) {
              check(dataset.query<IRasterKeyProperties>()->SetProperty(Bstr("Mark"), Variant("x")));
          }},
-        {"table",
-         [](const Ref<IRasterDataset>& dataset) {
+        {"table", [](const Ref<IRasterDataset>& dataset) {
              check(dataset.query<IRasterDatasetEdit2>()->BuildAttributeTable());
-         }},
-        {"folder", [](const Ref<IRasterDataset>& dataset) {
-             Ref<IWorkspace> folder;
-             check(dataset.query<IDataset>()->get_Workspace(folder.out()));
-             check(dataset->Close());
          }}};
     for (const auto& [file, format] : {std::pair("a.tif", "TIFF"), {"a.img", "IMAGINE Image"}, {"a.dat", "ENVI"}}) {
         {
@@ -417,6 +413,22 @@ TEST_F(RasterTransactionTest, KeepsEditsWhateverElseChangesInTheFile) {
             EXPECT_EQ(seen(dataset, 11, 9)[0], 7);
         }
     }
+
+    std::filesystem::create_directory(path("old"));
+    const auto openIn = [&](const char* name) {
+        Ref<IWorkspace> folder;
+        Ref<IRasterDataset> dataset;
+        check(create<IWorkspaceFactory>(classes::RasterWorkspaceFactory)
+                  ->OpenFromFile(Bstr(path(name)), 0, folder.out()));
+        check(folder.query<IRasterWorkspace>()->OpenRasterDataset(Bstr("a.tif"), dataset.out()));
+        check(bandOf(dataset).query<IRasterTransaction2>()->put_MaxOperations(5));
+        return std::pair(dataset, folder);
+    };
+    std::filesystem::copy_file(path("a.tif"), path("old/a.tif"));
+    edit(bandOf(openIn("old").first), 10, 8, 12, 10, 9);
+    const Ref<IWorkspace> folder = openIn("old").second;
+    check(folder.query<IDataset>()->Rename(Bstr("new")));
+    EXPECT_EQ(seen(openIn("new").first, 11, 9)[0], 9);
 }
 
 TEST_F(RasterTransactionTest, LeavesNoFilesWithoutEdits) {

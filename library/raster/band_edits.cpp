@@ -7,6 +7,7 @@
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_store/dataset_files.h"
 #include "platform/raster_store/save_raster.h"
+#include "platform/raster_store/turns.h"
 #include "raster/edited_band.h"
 #include "raster/raster_band.h"
 
@@ -19,11 +20,14 @@ std::string nameOfEdits(const RasterSource& file, size_t band) {
     const auto info = file.info();
     return std::to_string(info->columns) + "x" + std::to_string(info->rows) + ":" + std::to_string(band);
 }
-std::unique_ptr<EditJournal> openJournal(const RasterSource& file, int32_t band) {
+std::unique_ptr<EditJournal> openJournal(RasterSource& file, int32_t band) {
     const std::string name = nameOfEdits(file, static_cast<size_t>(band));
-    return std::make_unique<EditJournal>(journalPath(file.path(), name),
-                                         file.info()->bands.at(static_cast<size_t>(band - 1)).type,
-                                         stateOfRaster(file.path(), name));
+    const rstPixelType type = file.info()->bands.at(static_cast<size_t>(band - 1)).type;
+    std::unique_ptr<EditJournal> journal;
+    file.whileAtRest([&] {
+        journal = std::make_unique<EditJournal>(journalPath(file.path(), name), type, stateOfRaster(file.path(), name));
+    });
+    return journal;
 }
 
 }  // namespace
@@ -48,9 +52,9 @@ std::shared_ptr<EditJournal> RasterBand::edits() {
     if (!state_->edits) {
         const auto end = [file, name = nameOfEdits(*file, static_cast<size_t>(number()))](EditJournal* edits) {
             vexa::guarded([&] {
-                file->flush();
-                // Whoever else has changed it.
-                if (fileExists(file->path())) edits->follow(stateOfRaster(file->path(), name));
+                file->whileAtRest([&] {  // whoever else has changed it
+                    if (fileExists(file->path())) edits->follow(stateOfRaster(file->path(), name));
+                });
             });
             delete edits;
         };
@@ -98,12 +102,18 @@ void RasterBand::writePixels(double column, double row, const Plane& plane) {
     const auto file = this->file();
     const auto edits = state_->openEdits();
     if (!edits || !edits->isOpen()) return writeInside(*file, number(), column, row, {&plane, 1});
+    bool isStashed = true;
     forPartInside(*file, column, row, {&plane, 1}, [&](int32_t left, int32_t top, std::span<const Plane> planes) {
-        if (planes[0].type == edits->pixelType()) return edits->stash(left, top, planes[0]);
+        if (planes[0].type == edits->pixelType()) {
+            isStashed = edits->stash(left, top, planes[0]);
+            return;
+        }
         const OwnedPlane own(planes[0].width, planes[0].height, edits->pixelType());
         convertPlane(planes[0], own.plane());
-        edits->stash(left, top, own.plane());
+        isStashed = edits->stash(left, top, own.plane());
     });
+    // Another thread has ended its operation.
+    if (!isStashed) writeInside(*file, number(), column, row, {&plane, 1});
 }
 
 namespace {
@@ -136,7 +146,10 @@ void changePixels(const std::shared_ptr<RasterSource>& file, Resampling pyramids
     const auto turn = file->turn();
     file->flush();
     file->checkIsWhole();
+    int turns = 0;
+    std::unique_lock<std::mutex> alone;
     editRasterFiles(file->path(), [&](const std::string& copy) {
+        if (++turns == 2) alone = file->alone();  // somebody wrote into the file meanwhile
         std::shared_ptr<RasterSource> target = RasterSource::open(copy);
         size_t levels = 0;
         const auto info = target->info();
@@ -189,10 +202,11 @@ void RasterBand::commitEdits() {
         const auto file = this->file();
         const auto turn = file->turn();
         if (file != this->file()) continue;  // it was renamed meanwhile
+        const uint64_t revision = edits->revision();
         changePixels(file, pyramidMethod(), [&](RasterSource& copy) {
             writeEdits(EditedBand(file, number(), edits), number(), edits->editedAreas(), copy);
         });
-        return edits->clear();
+        if (edits->clear(revision)) return;  // else another thread has edited the band
     }
 }
 

@@ -230,6 +230,15 @@ bool EditJournal::hasEdits() const { return !editedAreas().empty(); }
 void EditJournal::start(int32_t maxOperations) {
     if (maxOperations < 0) fail(E_INVALIDARG, "A journal can't keep fewer than no operations.");
     const std::unique_lock lock(mutex_);
+    startAnew(maxOperations);
+}
+bool EditJournal::clear(uint64_t revision) {
+    const std::unique_lock lock(mutex_);
+    if (revision_ != revision) return false;
+    startAnew(size_);
+    return true;
+}
+void EditJournal::startAnew(int32_t maxOperations) {
     // In place first: where a journal was, a full disk has room for that, and a killed process leaves the old one or none.
     const Header header{formatVersion, static_cast<uint16_t>(type_), 0, -1, -1, maxOperations};
     index_.write(0, &header, sizeof header);
@@ -300,13 +309,13 @@ void EditJournal::finish() {
     depth_ = 0;
 }
 
-void EditJournal::stash(int32_t x, int32_t y, const Plane& plane) {
+bool EditJournal::stash(int32_t x, int32_t y, const Plane& plane) {
     if (plane.type != type_) fail(E_INVALIDARG, "The pixels are of another type than those of the band.");
     if (int64_t{x} + plane.width > INT32_MAX || int64_t{y} + plane.height > INT32_MAX)
         fail(E_INVALIDARG, "There is no such pixel.");
     const std::unique_lock lock(mutex_);
-    if (depth_ == 0) fail(E_FAIL, "No operation is open that could take the pixels.");
-    if (plane.size() == 0) return;
+    if (depth_ == 0) return false;
+    if (plane.size() == 0) return true;
     if (unwritten_.size() == recordsAtOnce) writeRecords();
     const Record record{x, y, plane.width, plane.height, byteEnd_};
     const size_t bytes = bytesOf(plane.size()), maskBytes = BitMask::bytesFor(plane.size());
@@ -327,6 +336,7 @@ void EditJournal::stash(int32_t x, int32_t y, const Plane& plane) {
     run.area = run.area.with(record.area());
     operation.area = operation.area.with(record.area());
     revision_ = newRevision();
+    return true;
 }
 
 void EditJournal::undo(int32_t steps) {

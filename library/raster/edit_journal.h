@@ -56,7 +56,7 @@ public:
     rstPixelType pixelType() const { return type_; }
     int32_t maxOperations() const;      // 0: it isn't started
     void start(int32_t maxOperations);  // with no edits: those that it had are gone
-    void clear() { start(maxOperations()); }
+    bool clear(uint64_t revision);      // unless somebody has edited since it had this one
 
     // An operation that was begun takes the place of those that were undone. What is begun within one belongs to it, and
     // it ends with the last `end`; where that fails, it stays open.
@@ -66,7 +66,8 @@ public:
     void abandon();  // the open operation, as if it had never begun
     bool isOpen() const;
     // A plane of the journal's pixel type. Where it fails, the operation is as it was before.
-    void stash(int32_t x, int32_t y, const Plane& plane);
+    // False when none is open.
+    bool stash(int32_t x, int32_t y, const Plane& plane);
 
     // Takes back so many operations, or redoes them when `steps` is negative; as many as there are. It ends an open one.
     void undo(int32_t steps);
@@ -128,6 +129,7 @@ private:
     bool resume();
     bool isEmpty() const;  // nothing to show, undo or redo
     bool hasSoundRecords(Kept& operation, uint64_t dataSize);
+    void startAnew(int32_t maxOperations);
     void finish();
     uint64_t ringEnd() const { return sizeof(Header) + sizeof(Operation) * static_cast<uint64_t>(size_); }
     uint64_t slotOf(int32_t number) const {

@@ -26,6 +26,7 @@
 #include <cpl_string.h>
 
 #include <algorithm>
+#include <chrono>
 #include <filesystem>
 #include <unistd.h>
 
@@ -304,7 +305,9 @@ void takePlace(const std::string& path, bool beginsWithCopy, const std::function
         return all;
     };
     SaveFolder save(real, SaveFolder::Others::wait);
-    for (int turns = 3; turns > 0; --turns) {
+    const auto patience =
+        std::chrono::steady_clock::now() + std::chrono::seconds(5);  // where others write again and again
+    for (int turns = 3; turns > 0 || std::chrono::steady_clock::now() < patience; --turns) {
         std::vector<FileStamp> before;
         {
             const WriteClaim claim(real);  // also refuses what this user may not write

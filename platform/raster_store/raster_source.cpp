@@ -16,6 +16,7 @@
 #include "platform/raster_store/save_folder.h"
 #include "platform/raster_store/shared_tiles.h"
 #include "platform/raster_store/tiff_file.h"
+#include "platform/raster_store/turns.h"
 #include "platform/raster_store/variable_path.h"
 #include "platform/raster_store/waiting_edits.h"
 #include "platform/raster_store/window_read.h"
@@ -27,6 +28,7 @@
 #include <atomic>
 #include <cmath>
 #include <filesystem>
+#include <unistd.h>
 
 namespace vexa {
 
@@ -52,6 +54,13 @@ bool haveSameCells(const RasterInfo& a, const RasterInfo& b) {
 
 }  // namespace
 
+std::string fromAnyFolder(const std::string& path) {
+    if (!IsSubDataset(path)) return absolutePath(path);
+    const std::string file = ExtractFileName(path);
+    std::string whole = path;
+    return whole.replace(whole.find(file), file.size(), absolutePath(file));
+}
+
 SourceShape shapeOf(const RasterInfo& info) {
     SourceShape shape{info.grid(), info.gridReference(), {}};
     for (const BandInfo& band : info.bands) shape.bands.push_back({band.type, band.noData});
@@ -67,7 +76,9 @@ struct RasterSource::State {
 
     const std::string identity;
     mutable HandlePool handles;
-    mutable std::recursive_mutex turn;  // before all others
+    // Locks are taken in this order, and before those of the file itself.
+    mutable Turns turn;
+    mutable std::mutex beginning;
     mutable std::mutex infoMutex;
     std::shared_ptr<const RasterInfo> info;
     std::shared_ptr<const SourceShape> shape;
@@ -201,6 +212,7 @@ struct RasterSource::State {
             throw;
         }
         try {
+            writtenFile = stampOfRaster(handles.path()).number;
             edits.emplace(handles.path());
             handles.forget();  // there are formats that can't be changed while they are open to be read
             forgetLostWrites(handles.path());
@@ -216,7 +228,6 @@ struct RasterSource::State {
             }
             if (dropped) describe(*writer);
             before.emplace(*writer);
-            writtenFile = stampOfRaster(handles.path()).number;
         } catch (...) {
             endWriting();
             throw;
@@ -224,7 +235,13 @@ struct RasterSource::State {
     }
     void endWriting() {
         writer.reset();
-        if (before) before->restoreLost(handles.path());
+        // Another file that has its name by now has nothing to do with these.
+        if (stampOfRaster(handles.path()).number != writtenFile) {
+            isReplaced = true;
+            if (edits) edits->leave();
+        } else if (before) {
+            before->restoreLost(handles.path());
+        }
         before.reset();
         edits.reset();
         handles.forget();
@@ -247,7 +264,7 @@ RasterSource::~RasterSource() {
 std::shared_ptr<RasterSource> RasterSource::open(const std::string& path) { return open({.path = path}, 0); }
 
 std::shared_ptr<RasterSource> RasterSource::open(const RasterInfo& known, int64_t stamp) {
-    const std::string path = stamp != 0 ? known.path : rasterNamed(known.path);
+    const std::string path = stamp != 0 ? known.path : fromAnyFolder(rasterNamed(known.path));
     const auto find = [](const std::string& identity) {
         const std::lock_guard lock(livingMutex);
         const auto entry = living.find(identity);
@@ -429,8 +446,13 @@ void RasterSource::write(int32_t first, int32_t column, int32_t row, std::span<c
             return plane.width > info->columns - column || plane.height > info->rows - row;
         }))
         fail(E_INVALIDARG, "The pixels to write lie outside of " + path() + ".");
-    const std::lock_guard lock(state_->writerMutex);
-    if (!state_->writer) state_->beginWriting();
+    std::unique_lock lock(state_->writerMutex);
+    if (!state_->writer) {
+        lock.unlock();
+        const auto alone = this->alone();
+        lock.lock();
+        if (!state_->writer) state_->beginWriting();
+    }
     state_->revision = newRevision();
     const GdalErrors errors(path());
     state_->writing([&] {
@@ -453,7 +475,8 @@ void RasterSource::flush(uint64_t lossesBefore) {
     if (state_->losses != lossesBefore) throw state_->lastLoss;
 }
 
-std::unique_lock<std::recursive_mutex> RasterSource::turn() const { return std::unique_lock(state_->turn); }
+std::unique_lock<Turns> RasterSource::turn() const { return std::unique_lock(state_->turn); }
+std::unique_lock<std::mutex> RasterSource::alone() const { return std::unique_lock(state_->beginning); }
 
 void RasterSource::change(const FileChange& change) {
     const auto turn = this->turn();
@@ -461,6 +484,15 @@ void RasterSource::change(const FileChange& change) {
     state_->flush();  // nobody begins to write from here on
     changeFile(path(), change);
     state_->renew();
+}
+
+void RasterSource::whileAtRest(const std::function<void()>& work) {
+    const std::lock_guard lock(state_->writerMutex);
+    state_->flush();
+    std::optional<WriteClaim> claim;
+    if (::access(path().c_str(), W_OK) == 0) claim.emplace(path());
+    else awaitWriter(path());
+    work();
 }
 
 uint64_t RasterSource::revision() const {
@@ -489,6 +521,7 @@ void RasterSource::checkIsWhole() const {
 }
 
 uint64_t RasterSource::moves() { return movesOfAll; }
+void RasterSource::noteMove() { ++movesOfAll; }
 
 void RasterSource::refresh() {
     const std::lock_guard lock(state_->writerMutex);

@@ -21,9 +21,12 @@ class GDALDataset;
 
 namespace vexa {
 
+class Turns;
 struct FileChange;
 
 SourceShape shapeOf(const RasterInfo& info);  // of the raster that it describes
+// A raster's name that is still good when the process works in another folder.
+std::string fromAnyFolder(const std::string& path);
 
 struct StatisticsOfBand {
     int32_t band;
@@ -89,6 +92,7 @@ public:
     void refresh();
     // How often any raster of the process got other cells or another reference while somebody had it open.
     static uint64_t moves();
+    static void noteMove();              // by whoever lets another one take a raster's place
     uint64_t revision() const override;  // none that another source has
     bool isSerial() const override;      // what is computed may be
     bool isCostly() const override;
@@ -97,7 +101,14 @@ public:
 
     // Held by whoever changes more than pixels, or lets another file take this one's place, from before he begins: all that he
     // waits for later may be held by another one who does so.
-    std::unique_lock<std::recursive_mutex> turn() const;
+    std::unique_lock<Turns> turn() const;
+    // While somebody holds it, nobody else in this process begins to write pixels: for those whom others come in between again
+    // and again. Taken after the turn.
+    std::unique_lock<std::mutex> alone() const;
+
+    // While nobody writes into the file, here or elsewhere, and all that was written is in it: its state on the disk means
+    // something then.
+    void whileAtRest(const std::function<void()>& work);
 
     // For this folder: work on a handle of its own.
     void use(const std::function<void(GDALDataset&)>& work, bool isStraight = false) const;

@@ -22,7 +22,10 @@ constexpr std::string_view ownerEnd = ".editof";
 std::string journalFolder() { return temporaryPath("vexa-edits-" + std::to_string(::geteuid())); }
 
 std::string wholeName(std::string_view dataset) {
-    return isWholeName(dataset) ? std::string(dataset) : fs::weakly_canonical(absolutePath(dataset)).string();
+    if (isWholeName(dataset)) return std::string(dataset);
+    std::error_code none;
+    const std::string path = absolutePath(dataset), real = fs::weakly_canonical(path, none).string();
+    return none ? path : real;
 }
 std::string startOfJournal(std::string_view dataset) { return splitPath(stemOf(dataset)).name.substr(0, 64) + "-"; }
 
@@ -91,7 +94,7 @@ bool isSameState(std::string_view before, std::string_view now) {
 
 WaitingEdits::~WaitingEdits() {
     const std::string now = stateOfRaster(path_);
-    if (now == before_) return;
+    if (before_.empty() || now == before_) return;
     const Owner raster = ownerIn(now);
     forEachJournal(startOfJournal(path_), [&](const std::string& journal, Owner owner) {
         if (owner.dataset != raster.dataset || !isSameState(owner.state, before_)) return;

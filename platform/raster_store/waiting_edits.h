@@ -19,15 +19,17 @@ std::string stateOfRaster(const std::string& path, std::string_view band = {});
 // Whether the raster is still as it was when somebody told `before`.
 bool isSameState(std::string_view before, std::string_view now);
 
-// While it lives, this process changes the raster's file.
+// While it lives, this process changes the raster's file, and nobody else does.
 class WaitingEdits {
 public:
     explicit WaitingEdits(const std::string& path) : path_(path), before_(stateOfRaster(path)) {}
     ~WaitingEdits();
     WaitingEdits(const WaitingEdits&) = delete;
+    void leave() { before_.clear(); }  // they belong to a raster that is gone
 
 private:
-    const std::string path_, before_;
+    const std::string path_;
+    std::string before_;
 };
 
 void moveEdits(const std::string& from, const std::string& to);  // of a raster, or of all in a folder
