@@ -128,7 +128,7 @@ bool HandlePool::seemsOutdated() {
     ::clock_gettime(CLOCK_MONOTONIC_COARSE, &now);
     const int64_t hundredths = int64_t{now.tv_sec} * 100 + now.tv_nsec / 10'000'000;
     return lastLook_.exchange(hundredths, std::memory_order_relaxed) != hundredths &&
-           isOutdated(std::chrono::seconds(10));
+           isOutdated(std::chrono::seconds(2));
 }
 
 size_t HandlePool::readers() const {
