@@ -4,6 +4,8 @@
 #include <vexa/raster_xformer.h>
 
 #include "platform/com/activation.h"
+#include "platform/core/progress.h"
+#include "platform/core/still_wanted.h"
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_core/border_place.h"
 #include "platform/raster_core/convert.h"
@@ -33,7 +35,26 @@ HRESULT BasicRaster::Read(IPnt* topLeft, IPixelBlock* block) {
     if (!block) return E_POINTER;
     return evaluated([&] {
         const auto [x, y] = coordsOf(topLeft);
-        readPixels(cellAt(x), cellAt(y), -1, block);
+        int32_t width = 0, height = 0;
+        check(block->get_Width(&width));
+        check(block->get_Height(&height));
+        // What comes at once needs no asking; and whoever reads for somebody else asks for him.
+        std::optional<RasterStatusHelper> status;
+        std::optional<StillWanted> asking;
+        if (int64_t{width} * height > 4096 && !StillWanted::ofThisThread()) {
+            status.emplace();
+            asking.emplace([&] { status->FireSteps(0); });
+        }
+        const auto checkAsked = [&] {
+            if (asking) asking->check();
+        };
+        try {
+            readPixels(cellAt(x), cellAt(y), -1, block);
+        } catch (const Failure&) {
+            checkAsked();  // what is below may have called it something else
+            throw;
+        }
+        checkAsked();
     });
 }
 

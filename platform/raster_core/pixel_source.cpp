@@ -1,5 +1,6 @@
 #include "platform/raster_core/pixel_source.h"
 
+#include "platform/core/still_wanted.h"
 #include "platform/raster_core/convert.h"
 #include "platform/raster_core/nodata.h"
 #include "platform/raster_core/owned_plane.h"
@@ -38,6 +39,7 @@ bool SourceBand::operator==(const SourceBand& other) const {
 void PixelSource::read(int32_t first, const CellArea& area, std::span<const Plane> planes,
                        Resampling resampling) const {
     if (planes.empty()) return;
+    checkWanted();
     const std::shared_ptr<const SourceShape> shape = this->shape();
     if (first < 1 || static_cast<size_t>(first - 1) + planes.size() > shape->bands.size())
         fail(E_INVALIDARG,

@@ -1,5 +1,6 @@
 #include "platform/raster_store/window_read.h"
 
+#include "platform/core/still_wanted.h"
 #include "platform/raster_core/cell_source.h"
 #include "platform/raster_core/convert.h"
 #include "platform/raster_core/mask_bytes.h"
@@ -17,11 +18,25 @@
 namespace vexa {
 namespace {
 
+// GDAL asks after some rows. What is raised can't pass through it.
+int isStillWanted(double, const char*, void*) {
+    try {
+        return checkWanted(), TRUE;
+    } catch (...) {
+        return FALSE;
+    }
+}
+
 void transfer(GDALRasterBand& band, const CellWindow& from, void* pixels, GDALDataType type, const GdalErrors& errors) {
     const auto width = static_cast<int>(from.columns), height = static_cast<int>(from.rows);
+    GDALRasterIOExtraArg how;
+    INIT_RASTERIO_EXTRA_ARG(how);
+    if (StillWanted::ofThisThread()) how.pfnProgress = isStillWanted;
     if (band.RasterIO(GF_Read, static_cast<int>(from.column), static_cast<int>(from.row), width, height, pixels, width,
-                      height, type, 0, 0, nullptr) != CE_None)
-        errors.raise("can't be read", STG_E_READFAULT);
+                      height, type, 0, 0, &how) == CE_None)
+        return;
+    checkWanted();
+    errors.raise("can't be read", STG_E_READFAULT);
 }
 
 // A file that shows others can read from their pyramids, which nobody else sees.
