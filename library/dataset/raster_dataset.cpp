@@ -57,28 +57,58 @@ RasterDataset::RasterDataset() { AddConnectionPoint(IRasterDataManagementEvents:
 
 void RasterDataset::bind(std::shared_ptr<RasterSource> source, const std::string& path, IWorkspace* workspace) {
     leaveWorkspace();
-    dropBands();
-    path_ = path;  // others may have opened it by another name
+    // What is computed has a new name each time, and is still what its bands belong to: others may be reading them.
+    const bool goesOn = isComputedRaster(ownPath()) && isComputedRaster(path) && hasBandsOf(*source);
+    if (!goesOn) dropBands();
+    take(path, nameInFolder(path));  // others may have opened it by another name
     open_->exchange(std::move(source));
-    name_ = nameInFolder(path_);
-    workspace_ = Ref(workspace);
-    extent_.reset();
+    if (workspace_.get() != workspace) workspace_ = Ref(workspace);
+    if (extent_) extent_.reset();
     permanent_ = true;  // a temporary dataset that is given another file must not delete that one
-    makeBands();
+    if (!goesOn) makeBands();
     enterWorkspace();
 }
 
+std::string RasterDataset::ownPath() const {
+    const std::lock_guard lock(listing_);
+    return path_;
+}
+std::string RasterDataset::ownName() const {
+    const std::lock_guard lock(listing_);
+    return name_;
+}
+void RasterDataset::take(const std::string& path, const std::string& name) {
+    const std::lock_guard lock(listing_);
+    path_ = path, name_ = name;
+}
+RasterDataset::Members RasterDataset::bandList() const {
+    const std::lock_guard lock(listing_);
+    return bands_;
+}
+void RasterDataset::put(std::vector<Member> bands) {
+    auto next = std::make_shared<const std::vector<Member>>(std::move(bands));
+    const std::lock_guard lock(listing_);
+    bands_.swap(next);  // the old ones end after the lock
+}
+
+bool RasterDataset::hasBandsOf(const RasterSource& source) const {
+    const Members all = bandList();
+    int32_t number = 0;
+    return all->size() == source.info()->bands.size() &&
+           std::ranges::all_of(*all, [&](const Member& one) { return one.own && one.own->number == ++number; });
+}
 void RasterDataset::makeBands() {
-    const size_t count = file()->info()->bands.size();
-    for (size_t i = 0; i < count; ++i) {
-        bands_.push_back({std::make_shared<BandState>(), nullptr});
-        bands_.back().own->number = static_cast<int32_t>(i + 1);
+    std::vector<Member> all(file()->info()->bands.size());
+    for (size_t i = 0; i < all.size(); ++i) {
+        all[i].own = std::make_shared<BandState>();
+        all[i].own->number = static_cast<int32_t>(i + 1);
     }
+    put(std::move(all));
 }
 void RasterDataset::dropBands() {
-    for (const Member& member : bands_)
+    for (const Members all = bandList(); const Member& member : *all)
         if (member.own) member.own->attached = false;
-    bands_.clear();
+    put({});
 }
 
 void RasterDataset::enterWorkspace() {
@@ -86,18 +116,18 @@ void RasterDataset::enterWorkspace() {
     const auto place = workspace_.query<IRasterWorkspaceImpl>();
     if (!place || !registered_ || entered_) return;
     // S_OK: another object stands for this file there already, and stays.
-    entered_ = place->RegisterOpenDataset(Bstr(path_), static_cast<IDataset*>(this)) == S_FALSE;
+    entered_ = place->RegisterOpenDataset(Bstr(ownPath()), static_cast<IDataset*>(this)) == S_FALSE;
 }
 void RasterDataset::leaveWorkspace() {
     const std::lock_guard lock(openDatasets());
     if (!std::exchange(entered_, false)) return;
-    if (const auto place = workspace_.query<IRasterWorkspaceImpl>()) place->UnregisterOpenDataset(Bstr(path_));
+    if (const auto place = workspace_.query<IRasterWorkspaceImpl>()) place->UnregisterOpenDataset(Bstr(ownPath()));
 }
 
 bool RasterDataset::isCurrent() {
     if (!open_->isOpen()) return true;  // until it is opened again
     try {
-        if (RasterSource::open(path_) == file()) return true;
+        if (RasterSource::open(ownPath()) == file()) return true;
     } catch (const Failure&) {}  // who opens it anew hears why
     leaveWorkspace();
     return false;
@@ -114,22 +144,22 @@ ULONG RasterDataset::innerRelease() {
     return ObjectBase::innerRelease();
 }
 void RasterDataset::lastRelease() {
-    if (!permanent_ && !path_.empty()) Delete();  // also when it was closed
+    if (!permanent_ && !ownPath().empty()) Delete();  // also when it was closed
 }
 
 HRESULT RasterDataset::OpenFromFile(BSTR path) {
     return guarded([&] {
-        const std::string given = rasterNamed(bstrToUtf8(path));
+        const std::string given = fromAnyFolder(rasterNamed(bstrToUtf8(path)));
         if (datasetClass(given) != clsid)
             fail(openFailed, given + " is no file of pixels. IRasterWorkspace::OpenRasterDataset opens it.");
         const bool isPart = IsSubDataset(given);
-        const std::string file = absolutePath(isPart ? ExtractFileName(given) : given);
-        std::shared_ptr<RasterSource> source = openFile(isPart ? given : file);
+        const std::string file = isPart ? ExtractFileName(given) : given;
+        std::shared_ptr<RasterSource> source = openFile(given);
         Ref<IWorkspace> workspace = workspace_;
         if (!workspace || (!isWholeName(file) && nameIn(workspace.get(), file).empty()))
             check(create<IWorkspaceFactory>(classes::RasterWorkspaceFactory)
                       ->OpenFromFile(Bstr(splitPath(file).folder), 0, workspace.out()));
-        bind(std::move(source), isPart ? given : file, workspace.get());
+        bind(std::move(source), given, workspace.get());
     });
 }
 
@@ -138,7 +168,7 @@ HRESULT RasterDataset::Init(IRasterDataset* inner, IWorkspace* workspace) {
     return guarded([&] {
         const Ref<RasterDataset> other = implementation<RasterDataset>(inner);
         if (!other) fail(E_NOINTERFACE, "Only a raster dataset of this library can be taken over.");
-        bind(other->file(), other->path_, workspace);
+        bind(other->file(), other->ownPath(), workspace);
     });
 }
 
@@ -146,15 +176,15 @@ HRESULT RasterDataset::Close() {
     fireEvent("CLOSE");
     return guarded([&] {
         const std::shared_ptr<RasterSource> source = open_->exchange(nullptr);
-        dropBands();
+        if (!isComputedRaster(ownPath())) dropBands();  // others go on when there is something to compute again
         if (source) source->flush();
     });
 }
 HRESULT RasterDataset::Reopen() {
     if (open_->isOpen()) return S_OK;
     return guarded([&] {
-        open_->exchange(openFile(path_));
-        makeBands();
+        open_->exchange(openFile(ownPath()));
+        if (!hasBandsOf(*file())) makeBands();
         enterWorkspace();
         fireEvent("REOPEN");
     });
@@ -178,8 +208,8 @@ HRESULT RasterDataset::get_FullName(IName** fullName) {
         const auto made = create<IDatasetName>(classes::RasterDatasetName);
         Ref<IName> place;
         Bstr folder;
-        std::string name = nameIn(workspace_.get(), path_);
-        if (name.empty()) name = path_;  // parts of files, and what isn't on the disk
+        std::string name = nameIn(workspace_.get(), ownPath());
+        if (name.empty()) name = ownPath();  // parts of files, and what isn't on the disk
         check(workspace_.query<IDataset>()->get_FullName(place.out()));
         check(workspace_->get_PathName(folder.out()));
         check(made->put_Name(Bstr(name)));
@@ -209,10 +239,10 @@ HRESULT RasterDataset::get_PropertySet(IPropertySet** properties) {
     return guarded([&] {
         file();
         VARIANT_BOOL hasTable = VARIANT_FALSE;
-        if (bands_.size() == 1) check(bandAt(0)->HasTable(&hasTable));
+        if (bandList()->size() == 1) check(bandAt(0)->HasTable(&hasTable));
         const Ref<IPropertySet> set = newPropertySet();
         setProperty(set.get(), "KIND", "IMAGE");
-        setProperty(set.get(), "BAND_COUNT", static_cast<int32_t>(bands_.size()));
+        setProperty(set.get(), "BAND_COUNT", static_cast<int32_t>(bandList()->size()));
         setProperty(set.get(), "HAS_TABLE", static_cast<int16_t>(hasTable));
         return give(properties, set);
     });
@@ -284,13 +314,13 @@ HRESULT RasterDataset::get_NativeExtent(IEnvelope** extent) {
 }
 // Where files can stand beside it.
 HRESULT RasterDataset::get_CanAlterGeodataXform(VARIANT_BOOL* can) {
-    return give(can, !isComputedRaster(path_) && !isWholeName(path_));
+    return give(can, !isComputedRaster(ownPath()) && !isWholeName(ownPath()));
 }
 HRESULT RasterDataset::AlterSpatialReference(ISpatialReference* reference) {
     if (!reference) return E_POINTER;
     return guarded([&] {
         // Beside a part of a file GDAL keeps no reference; a transform, which has one of its own, may stand there.
-        if (!storedXform(path_) && !IsSubDataset(path_)) return file()->setReference(systemOf(reference));
+        if (!storedXform(ownPath()) && !IsSubDataset(ownPath())) return file()->setReference(systemOf(reference));
         const Ref<IGeodataXform> changed = xform() ? copyOf(xform()) : affineXform({}, reference);
         check(changed->putref_SpatialReference(reference));
         check(AlterGeodataXform(changed.get()));
@@ -300,10 +330,10 @@ HRESULT RasterDataset::AlterSpatialReference(ISpatialReference* reference) {
 HRESULT RasterDataset::AlterGeodataXform(IGeodataXform* xform) {
     if (!xform) return E_INVALIDARG;
     return guarded([&] {
-        if (isComputedRaster(path_)) fail(E_NOTIMPL, "A computed raster lies where its sources do.");
+        if (isComputedRaster(ownPath())) fail(E_NOTIMPL, "A computed raster lies where its sources do.");
         const auto info = file()->info();
         const bool needless = queryAs<IIdentityXform>(xform) && !info->isTilted() && info->groundPoints.empty();
-        storeXform(path_, needless ? nullptr : xform);
+        storeXform(ownPath(), needless ? nullptr : xform);
         const std::lock_guard lock(placing_);
         placed_ = nullptr;
     });
@@ -323,7 +353,7 @@ HRESULT RasterDataset::get_IsEmpty(VARIANT_BOOL* empty) {
     *empty = VARIANT_FALSE;
     return guarded([&] {
         const auto info = file()->info();
-        return !bands_.empty() && (info->columns > 1 || info->rows > 1) ? S_FALSE : give(empty, true);
+        return !bandList()->empty() && (info->columns > 1 || info->rows > 1) ? S_FALSE : give(empty, true);
     });
 }
 
@@ -359,17 +389,17 @@ HRESULT RasterDataset::get_Metadata(IPropertySet** metadata) {
     if (!metadata) return E_POINTER;
     *metadata = nullptr;
     const auto keeper = workspace_.query<IWorkspaceMetadataImpl>();
-    return keeper ? keeper->GetMetadata(DatasetRaster, Bstr(path_), metadata) : S_OK;
+    return keeper ? keeper->GetMetadata(DatasetRaster, Bstr(ownPath()), metadata) : S_OK;
 }
 HRESULT RasterDataset::put_Metadata(IPropertySet* metadata) {
     if (!metadata) return E_POINTER;
     const auto keeper = workspace_.query<IWorkspaceMetadataImpl>();
-    return keeper ? keeper->PutMetadata(DatasetRaster, Bstr(path_), metadata) : E_NOINTERFACE;
+    return keeper ? keeper->PutMetadata(DatasetRaster, Bstr(ownPath()), metadata) : E_NOINTERFACE;
 }
 HRESULT RasterDataset::Synchronize(int32_t action, int32_t value) {
     return guarded([&] {
         std::vector<Ref<IRasterBand>> bands;
-        for (size_t i = 0; i < bands_.size(); ++i) bands.push_back(bandAt(i));
+        for (size_t i = 0; i < bandList()->size(); ++i) bands.push_back(bandAt(i));
         return synchronizeDescription(static_cast<IRasterDataset2*>(this), bands, action, value);
     });
 }
@@ -377,13 +407,13 @@ HRESULT RasterDataset::get_CanEditMetadata(VARIANT_BOOL* can) {
     if (!can) return E_POINTER;
     *can = VARIANT_TRUE;
     const auto keeper = workspace_.query<IWorkspaceMetadataEditImpl>();
-    return keeper ? keeper->CanEditMetadata(DatasetRaster, Bstr(path_), can) : E_NOINTERFACE;
+    return keeper ? keeper->CanEditMetadata(DatasetRaster, Bstr(ownPath()), can) : E_NOINTERFACE;
 }
 HRESULT RasterDataset::get_NativeType(INativeType** type) {
     if (!type) return E_POINTER;
     *type = nullptr;
     const auto keeper = workspace_.query<IWorkspaceNativeTypeInfoImpl>();
-    return keeper ? keeper->get_NativeType(DatasetRaster, Bstr(path_), type) : S_FALSE;
+    return keeper ? keeper->get_NativeType(DatasetRaster, Bstr(ownPath()), type) : S_FALSE;
 }
 
 }  // namespace vexa

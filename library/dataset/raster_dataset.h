@@ -33,9 +33,9 @@ public:
     RasterDataset();
 
     // IDataset
-    HRESULT get_Name(BSTR* name) override { return give(name, name_); }
+    HRESULT get_Name(BSTR* name) override { return give(name, ownName()); }
     HRESULT get_FullName(IName** fullName) override;
-    HRESULT get_DisplayName(BSTR* name) override { return give(name, displayName_.empty() ? name_ : displayName_); }
+    HRESULT get_DisplayName(BSTR* name) override { return give(name, displayName_.empty() ? ownName() : displayName_); }
     HRESULT put_DisplayName(BSTR name) override;
     HRESULT get_Type(vexaDatasetType* type) override { return give(type, DatasetRaster); }
     HRESULT get_Category(BSTR* category) override;
@@ -69,7 +69,7 @@ public:
     HRESULT CreateDefaultRaster(IRaster** raster) override;
     HRESULT OpenFromFile(BSTR path) override;
     HRESULT PrecalculateStats(VARIANT) override { return E_NOTIMPL; }
-    HRESULT get_CompleteName(BSTR* path) override { return give(path, path_); }
+    HRESULT get_CompleteName(BSTR* path) override { return give(path, ownPath()); }
     HRESULT OpenFromFileEx(BSTR path) override { return OpenFromFile(path); }
     HRESULT CreateEmptyRaster(IRaster** raster) override;
     HRESULT CreateFullRaster(IRaster** raster) override;
@@ -194,15 +194,23 @@ private:
         std::shared_ptr<BandState> own;
         Ref<IRasterBand> foreign;  // of another dataset, added here
     };
+    using Members = std::shared_ptr<const std::vector<Member>>;
 
     static std::shared_ptr<RasterSource> openFile(const std::string& path);
     void bind(std::shared_ptr<RasterSource> source, const std::string& path, IWorkspace* workspace);
     std::shared_ptr<RasterSource> file() const { return open_->file(); }
     Ref<IGeodataXform> xform();  // to the map; null when the file's coordinates are the map's
     Ref<IRasterBand> bandAt(size_t index);
+    Ref<IRasterBand> bandOf(const Member& member);
     Ref<RasterBand> ownBand(int32_t number);  // of the file; null when it was taken out
+    Members bandList() const;                 // as it is now: others may change it
+    void put(std::vector<Member> bands);
+    bool hasBandsOf(const RasterSource& source) const;  // these, and in their order
     void makeBands();
     void dropBands();
+    std::string ownPath() const;
+    std::string ownName() const;
+    void take(const std::string& path, const std::string& name);
     void enterWorkspace();
     void leaveWorkspace();
     void fireEvent(std::string_view name, const Variant& value);
@@ -218,9 +226,12 @@ private:
     void flushBlocks() override { file()->flush(); }
 
     Ref<IWorkspace> workspace_;
-    std::string path_, name_, displayName_;
+    std::string displayName_;
     const std::shared_ptr<OpenDataset> open_ = std::make_shared<OpenDataset>();
-    std::vector<Member> bands_;
+    // A computed raster is bound anew while threads that share the dataset read it.
+    mutable std::mutex listing_;  // for these three
+    std::string path_, name_;
+    Members bands_ = std::make_shared<const std::vector<Member>>();
     std::optional<Box2> extent_;                // in place of the file's
     std::mutex placing_;                        // threads may share a dataset: for these two
     std::shared_ptr<const RasterInfo> placed_;  // the file as it was when its transform was made

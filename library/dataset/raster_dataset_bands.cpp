@@ -8,41 +8,45 @@
 
 namespace vexa {
 
-Ref<IRasterBand> RasterDataset::bandAt(size_t index) {
-    const Member& member = bands_[index];
+Ref<IRasterBand> RasterDataset::bandAt(size_t index) { return bandOf(bandList()->at(index)); }
+Ref<IRasterBand> RasterDataset::bandOf(const Member& member) {
     return member.foreign ? member.foreign
                           : Ref<IRasterBand>(RasterBand::of(Ref<IRasterDataset2>(this), open_, member.own));
 }
 HRESULT RasterDataset::Item(int32_t index, IRasterBand** band) {
     if (!band) return E_POINTER;
     *band = nullptr;
-    if (index < 0 || index >= static_cast<int32_t>(bands_.size())) return E_FAIL;
-    return guarded([&] { return give(band, bandAt(static_cast<size_t>(index))); });
+    const Members all = bandList();
+    if (!open_->isOpen() || index < 0 || index >= static_cast<int32_t>(all->size())) return E_FAIL;
+    return guarded([&] { return give(band, bandOf((*all)[static_cast<size_t>(index)])); });
 }
 HRESULT RasterDataset::get_Count(int32_t* count) {
-    return guarded([&] { return give(count, (file(), static_cast<int32_t>(bands_.size()))); });
+    return guarded([&] { return give(count, (file(), static_cast<int32_t>(bandList()->size()))); });
 }
 HRESULT RasterDataset::Add(IRasterBand* band, int32_t index) {
     if (!band) return E_POINTER;
     return guarded([&] {
         file();
-        if (index < 0 || index > static_cast<int32_t>(bands_.size()))
+        std::vector<Member> all = *bandList();
+        if (index < 0 || index > static_cast<int32_t>(all.size()))
             fail(E_FAIL, "There is no such place among the bands.");
         // A band of this dataset holds it: it is kept by its state, or neither would ever end.
         const Ref<RasterBand> own = implementation<RasterBand>(band);
         const std::shared_ptr<BandState> state = own ? own->stateIn(open_) : nullptr;
         if (state) state->attached = true;
-        bands_.insert(bands_.begin() + index, state ? Member{state, nullptr} : Member{nullptr, Ref(band)});
+        all.insert(all.begin() + index, state ? Member{state, nullptr} : Member{nullptr, Ref(band)});
+        put(std::move(all));
     });
 }
 HRESULT RasterDataset::Remove(int32_t index) {
     return guarded([&] {
         file();
-        if (index < 0 || index >= static_cast<int32_t>(bands_.size())) fail(E_FAIL, "There is no such band.");
-        const std::shared_ptr<BandState> own = bands_[static_cast<size_t>(index)].own;
-        bands_.erase(bands_.begin() + index);
-        if (own)
-            own->attached = std::any_of(bands_.begin(), bands_.end(), [&](const Member& m) { return m.own == own; });
+        std::vector<Member> all = *bandList();
+        if (index < 0 || index >= static_cast<int32_t>(all.size())) fail(E_FAIL, "There is no such band.");
+        const std::shared_ptr<BandState> own = all[static_cast<size_t>(index)].own;
+        all.erase(all.begin() + index);
+        if (own) own->attached = std::ranges::any_of(all, [&](const Member& one) { return one.own == own; });
+        put(std::move(all));
     });
 }
 HRESULT RasterDataset::Clear() {
@@ -127,7 +131,7 @@ void RasterDataset::writeBlock(int32_t x, int32_t y, int32_t band, IPixelBlock* 
         else writeInside(*file(), first + static_cast<int32_t>(i), x, y, {&planes[i], 1});
 }
 Ref<RasterBand> RasterDataset::ownBand(int32_t number) {
-    for (const Member& member : bands_)
+    for (const Members all = bandList(); const Member& member : *all)
         if (member.own && member.own->number == number)
             return RasterBand::of(Ref<IRasterDataset2>(this), open_, member.own);
     return nullptr;

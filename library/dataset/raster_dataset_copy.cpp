@@ -55,7 +55,7 @@ HRESULT RasterDataset::CopyTo(IUnknown* target) {
             check(get_Metadata(description.out()));
             check(described->put_Metadata(description.get()));
         }
-        for (int32_t i = 0; i < static_cast<int32_t>(bands_.size()); ++i) {
+        for (int32_t i = 0; i < static_cast<int32_t>(bandList()->size()); ++i) {
             Ref<IRasterBand> band;
             Ref<IRasterStatistics> statistics;
             VARIANT_BOOL has = VARIANT_FALSE;
@@ -91,8 +91,8 @@ HRESULT RasterDataset::GetTableLocation(BSTR* name, IWorkspace** workspace) {
     *name = nullptr, *workspace = nullptr;
     return guarded([&] {
         check(create<IWorkspaceFactory>(classes::TableWorkspaceFactory)
-                  ->OpenFromFile(Bstr(splitPath(path_).folder), 0, workspace));
-        return give(name, splitPath(path_).name + ".vat");
+                  ->OpenFromFile(Bstr(splitPath(ownPath()).folder), 0, workspace));
+        return give(name, splitPath(ownPath()).name + ".vat");
     });
 }
 
@@ -101,7 +101,7 @@ HRESULT RasterDataset::get_AttributeTable(ITable** table) {
     *table = nullptr;
     return guarded([&] {
         VARIANT_BOOL has = VARIANT_FALSE;
-        if (bands_.size() != 1) return S_OK;
+        if (bandList()->size() != 1) return S_OK;
         check(bandAt(0)->HasTable(&has));
         return has ? check(bandAt(0)->get_AttributeTable(table)) : S_OK;
     });

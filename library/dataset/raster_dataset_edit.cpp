@@ -22,7 +22,7 @@ HRESULT RasterDataset::ComputeStatistics(int32_t pyramidLevel) {
     return guarded([&] {
         const std::shared_ptr<RasterSource> file = this->file();
         std::vector<int32_t> own;
-        for (const Member& member : bands_)
+        for (const Members all = bandList(); const Member& member : *all)
             if (member.own) own.push_back(member.own->number);
             else check(member.foreign.query<IRasterBandEdit>()->ComputeStatistics(pyramidLevel));
         computeStatistics(file, own, 1 << std::clamp(pyramidLevel, 0, 30));

@@ -11,6 +11,7 @@
 #include "platform/raster_store/georeference_files.h"
 #include "platform/raster_store/path_tests.h"
 #include "platform/raster_store/save_folder.h"
+#include "platform/raster_store/turns.h"
 #include "platform/raster_store/waiting_edits.h"
 #include "platform/raster_store/world_file.h"
 #include "xform/file_place.h"
@@ -36,9 +37,9 @@ void checkGridName(std::string_view format, size_t bands, std::string_view name)
 
 std::string RasterDataset::targetPath(BSTR name, IWorkspace* workspace) const {
     std::string target = bstrToUtf8(name);
-    if (extensionOf(target).empty()) target += extensionOf(path_);
+    if (extensionOf(target).empty()) target += extensionOf(ownPath());
     target = pathIn(formatNamed(file()->info()->driver), target);
-    if (!workspace) return joinPath(splitPath(path_).folder, target);
+    if (!workspace) return joinPath(splitPath(ownPath()).folder, target);
     Bstr folder;
     check(workspace->get_PathName(folder.out()));
     return joinPath(folder.str(), target);
@@ -49,12 +50,13 @@ HRESULT RasterDataset::CanCopy(VARIANT_BOOL* can) {
     *can = VARIANT_FALSE;
     return guarded([&] {
         if (equalNoCase(file()->info()->format, "ASRP or USRP Image")) return S_FALSE;
-        return give(can, !IsSubDataset(path_) && !isWholeName(path_));  // it has files of its own
+        return give(can, !IsSubDataset(ownPath()) && !isWholeName(ownPath()));  // it has files of its own
     });
 }
 HRESULT RasterDataset::CanDelete(VARIANT_BOOL* can) {
-    return guarded(
-        [&] { return give(can, (file(), !IsSubDataset(path_) && (!isWholeName(path_) || IsCloudStorage(path_)))); });
+    return guarded([&] {
+        return give(can, (file(), !IsSubDataset(ownPath()) && (!isWholeName(ownPath()) || IsCloudStorage(ownPath()))));
+    });
 }
 HRESULT RasterDataset::CanRename(VARIANT_BOOL* can) { return CanCopy(can); }
 
@@ -66,7 +68,7 @@ HRESULT RasterDataset::Copy(BSTR name, IWorkspace* target, IDataset** copy) {
         if (bstrToUtf8(name).empty() || CanCopy(&can) != S_OK || !can)
             fail(E_FAIL, "This dataset can't be copied under this name.");
         const std::string path = targetPath(name, target);
-        if (path == path_) return S_FALSE;
+        if (path == ownPath()) return S_FALSE;
         const auto info = file()->info();
         checkGridName(info->format, info->bands.size(), splitPath(path).name);
         const auto place = queryAs<IRasterWorkspace>(target);
@@ -74,7 +76,7 @@ HRESULT RasterDataset::Copy(BSTR name, IWorkspace* target, IDataset** copy) {
         file()->flush();
         try {
             SaveFolder save(path);
-            copyRasterFiles(path_, save.path());
+            copyRasterFiles(ownPath(), save.path());
             tellPlace(save.path());
             save.publish(false);
         } catch (const Failure& failure) {
@@ -93,11 +95,12 @@ HRESULT RasterDataset::Rename(BSTR name) {
             fail(renameFailed, std::string(messageText(614)) + (why.empty() ? "" : ". " + why));
         };
         VARIANT_BOOL can = VARIANT_FALSE;
-        if (wanted.empty() || wanted == name_ || CanRename(&can) != S_OK || !can) refuse();
+        if (wanted.empty() || wanted == ownName() || CanRename(&can) != S_OK || !can) refuse();
         const auto info = file()->info();
         // The extension tells of the format, so it stays.
-        const std::string newPath = withExtension(joinPath(splitPath(path_).folder, wanted), extensionOf(path_));
-        if (newPath == path_) refuse();
+        const std::string newPath =
+            withExtension(joinPath(splitPath(ownPath()).folder, wanted), extensionOf(ownPath()));
+        if (newPath == ownPath()) refuse();
         checkGridName(info->format, info->bands.size(), splitPath(newPath).name);
 
         fireEvent("RENAME_BEGIN");
@@ -105,17 +108,16 @@ HRESULT RasterDataset::Rename(BSTR name) {
         const auto turn = old->turn();
         try {
             old->flush();
-            moveRasterFiles(path_, newPath);
+            moveRasterFiles(ownPath(), newPath);
         } catch (const Failure& failure) {
             fireEvent("RENAME_FAILED");
             refuse(failure.text());
         }
-        moveEdits(path_, newPath);
+        moveEdits(ownPath(), newPath);
         leaveWorkspace();
-        path_ = newPath;
-        name_ = splitPath(newPath).name;
+        take(newPath, splitPath(newPath).name);
         displayName_.clear();
-        open_->exchange(openFile(path_));  // bands that callers hold go on under the new name
+        open_->exchange(openFile(ownPath()));  // bands that callers hold go on under the new name
         enterWorkspace();
         fireEvent("RENAME_SUCCEEDED");
     });
@@ -125,13 +127,13 @@ HRESULT RasterDataset::Delete() {
     return guarded([&] {
         if (permanent_) {
             file();
-            fireEvent("DELETE", Variant(path_));
+            fireEvent("DELETE", Variant(ownPath()));
         }
         const std::shared_ptr<RasterSource> source = open_->exchange(nullptr);
         const std::vector<std::string> journals = source ? journalsOf(*source) : std::vector<std::string>();
         try {
             if (source) guarded([&] { source->flush(); });  // what is written later would bring companions back
-            removeRasterFiles(path_);
+            removeRasterFiles(ownPath());
         } catch (...) {
             open_->exchange(source);  // it is as it was
             throw;
@@ -150,8 +152,8 @@ HRESULT RasterDataset::MakePermanentAs(BSTR name, IWorkspace* workspace, BSTR fo
     if (permanent_) return give(dataset, Ref<IDataset>(this));
     return guarded([&] {
         const std::string path = targetPath(name, workspace), wanted = bstrToUtf8(format);
-        const bool sameFolder = splitPath(path).folder == splitPath(path_).folder;
-        if (path != path_) {
+        const bool sameFolder = splitPath(path).folder == splitPath(ownPath()).folder;
+        if (path != ownPath()) {
             if (wanted != file()->info()->format)
                 return SaveAs(name, workspace ? workspace : workspace_.get(), format, dataset);
             if (!sameFolder) return Copy(name, workspace, dataset);
@@ -187,14 +189,14 @@ HRESULT RasterDataset::Write() {
     return guarded([&] {
         const Ref<IGeodataXform> way = xform();
         const auto info = file()->info();
-        const std::string target = worldFileOf(path_);
+        const std::string target = worldFileOf(ownPath());
         std::optional<std::array<double, 6>> place = info->transform;
         if (way) place = sixNumbersOf(way.get(), info->grid());
         if (!place || target.empty()) return S_FALSE;
         replaceFile(target, worldFileText(*place));
         // Whoever opens it next may find that its format looks at such files, and counts from there.
-        if (const RasterInfo next = describedAnew(path_); way && next.grid() != info->grid())
-            storeXform(path_, untoldWay(next, way.get(), info->grid(), true).get());
+        if (const RasterInfo next = describedAnew(ownPath()); way && next.grid() != info->grid())
+            storeXform(ownPath(), untoldWay(next, way.get(), info->grid(), true).get());
         return S_OK;
     });
 }
@@ -202,7 +204,7 @@ HRESULT RasterDataset::Write() {
 HRESULT RasterDataset::get_StatTime64(int32_t which, int64_t* time) {
     if (!time) return E_POINTER;
     struct stat facts;
-    const bool there = stat(path_.c_str(), &facts) == 0;
+    const bool there = stat(ownPath().c_str(), &facts) == 0;
     *time = !there ? 0 : which == 0 ? facts.st_atime : which == 1 ? facts.st_ctime : which == 2 ? facts.st_mtime : 0;
     return S_OK;
 }
@@ -230,7 +232,7 @@ HRESULT RasterDataset::get_StatSize(int32_t* size) {
     return result;
 }
 HRESULT RasterDataset::get_StatMode(int32_t* mode) {
-    return give(mode, (access(path_.c_str(), R_OK) == 0 ? 4 : 0) + (access(path_.c_str(), W_OK) == 0 ? 2 : 0));
+    return give(mode, (access(ownPath().c_str(), R_OK) == 0 ? 4 : 0) + (access(ownPath().c_str(), W_OK) == 0 ? 2 : 0));
 }
 
 }  // namespace vexa

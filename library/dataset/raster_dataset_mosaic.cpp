@@ -12,6 +12,7 @@
 #include "platform/raster_store/dataset_files.h"
 #include "platform/raster_store/descriptions.h"
 #include "platform/raster_store/raster_input.h"
+#include "platform/raster_store/turns.h"
 #include "platform/raster_store/value_scale.h"
 #include "raster/band_place.h"
 
@@ -70,31 +71,32 @@ HRESULT RasterDataset::Mosaic(IRaster* source, double) {
     if (!source) return E_INVALIDARG;
     return guarded([&] {
         const auto info = file()->info();
-        if (static_cast<size_t>(pixelsOf(source).count) != bands_.size())
+        if (static_cast<size_t>(pixelsOf(source).count) != bandList()->size())
             fail(E_INVALIDARG, "A raster of another number of bands can't be written into this dataset.");
         for (size_t band = 1; band <= info->bands.size(); ++band) {
             const Ref<RasterBand> own = ownBand(static_cast<int32_t>(band));
-            if (!own || bands_.size() != info->bands.size()) fail(E_FAIL, "The dataset has other bands than its file.");
-            if (own->awaitsCommit()) fail(E_FAIL, path_ + " has edits that aren't committed yet.");
+            if (!own || bandList()->size() != info->bands.size())
+                fail(E_FAIL, "The dataset has other bands than its file.");
+            if (own->awaitsCommit()) fail(E_FAIL, ownPath() + " has edits that aren't committed yet.");
         }
         fireEvent("MOSAIC_BEGIN");
         try {
             for (int turns = 10; !writeMosaic(source); --turns)
-                if (turns == 0) fail(STG_E_ACCESSDENIED, path_ + " is being written by somebody else.");
+                if (turns == 0) fail(STG_E_ACCESSDENIED, ownPath() + " is being written by somebody else.");
         } catch (...) {
             fireEvent("MOSAIC_FAILED");
             throw;
         }
         fireEvent("MOSAIC_SUCCEEDED");
         // Listeners that keep something of the old file hear that another one has its name now.
-        fireEvent("DELETE", Variant(path_));
+        fireEvent("DELETE", Variant(ownPath()));
         fireEvent("RENAME_BEGIN");
         fireEvent("RENAME_SUCCEEDED");
     });
 }
 
 bool RasterDataset::writeMosaic(IRaster* source) {
-    open_->exchange(openFile(path_));  // as it is now, whoever changed it
+    open_->exchange(openFile(ownPath()));  // as it is now, whoever changed it
     const std::shared_ptr<RasterSource> file = this->file();
     const auto info = file->info();
     const bool isEmpty = info->columns == 1 && info->rows == 1;
@@ -130,7 +132,7 @@ bool RasterDataset::writeMosaic(IRaster* source) {
     } catch (const OtherCells&) {
         return false;
     }
-    open_->exchange(openFile(path_));  // bands that callers hold go on with it
+    open_->exchange(openFile(ownPath()));  // bands that callers hold go on with it
     extent_.reset();
     return true;
 }
@@ -160,7 +162,7 @@ void RasterDataset::remakeFrom(const Ref<IRaster>& mosaic, bool isEmpty) {
     Ref<IRasterColormap> colors;
     Ref<ITable> table;
     VARIANT_BOOL hasTable = VARIANT_FALSE;
-    if (bands_.size() == 1) {
+    if (bandList()->size() == 1) {
         check(bandAt(0)->get_Colormap(colors.out()));
         check(bandAt(0)->HasTable(&hasTable));
         if (hasTable) check(bandAt(0)->get_AttributeTable(table.out()));
@@ -173,9 +175,10 @@ void RasterDataset::remakeFrom(const Ref<IRaster>& mosaic, bool isEmpty) {
     check(storage->put_PyramidLevel(static_cast<int32_t>(info->bands[0].pyramids.size())));
     check(storage->put_PyramidResampleType(info->bands[0].hasColors ? ResampleNearest : ResampleBilinear));
 
+    const auto turn = file->turn();
     file->flush();
-    remakeRasterFiles(path_, [&](const std::string& made) {
-        checkCells(*RasterSource::open(path_), *info);
+    remakeRasterFiles(ownPath(), [&](const std::string& made) {
+        checkCells(*RasterSource::open(ownPath()), *info);
         Ref<IRasterDataset> saved;
         check(mosaic.query<ISaveAsImpl>()->SaveAsRasterDatasetEx(Bstr(made), nullptr, Bstr(info->format), storage.get(),
                                                                  nullptr, saved.out()));
@@ -183,7 +186,7 @@ void RasterDataset::remakeFrom(const Ref<IRaster>& mosaic, bool isEmpty) {
         if (!isEmpty && !colors && RasterSource::open(made)->info()->bands[0].hasColors)
             check(saved.query<IRasterDatasetEdit2>()->DeleteColormap());
         writeDescriptions(descriptionsOf(*file), made);
-        if (fileExists(path_ + ".xml")) copyFile(path_ + ".xml", made + ".xml");
+        if (fileExists(ownPath() + ".xml")) copyFile(ownPath() + ".xml", made + ".xml");
     });
 }
 

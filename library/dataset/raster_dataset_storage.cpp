@@ -6,6 +6,7 @@
 #include "platform/geometry/objects.h"
 #include "platform/raster_store/dataset_files.h"
 #include "platform/raster_store/path_tests.h"
+#include "platform/raster_store/turns.h"
 #include "platform/raster_store/world_file.h"
 #include "raster/value_table.h"
 
@@ -35,8 +36,9 @@ HRESULT RasterDataset::get_Files(IStringArray** paths) {
     if (!paths) return E_POINTER;
     return guarded([&] {
         file();
-        return give(paths, newStringArray(IsSubDataset(path_) || isWholeName(path_) ? std::vector{path_}
-                                                                                    : filesOfRaster(path_)));
+        return give(paths,
+                    newStringArray(IsSubDataset(ownPath()) || isWholeName(ownPath()) ? std::vector{ownPath()}
+                                                                                     : filesOfRaster(ownPath())));
     });
 }
 
@@ -44,10 +46,12 @@ HRESULT RasterDataset::ReplaceBy(BSTR path) {
     return guarded([&] {
         const std::string copy = absolutePath(bstrToUtf8(path));
         const size_t bands = openFile(copy)->info()->bands.size();  // it is a raster
-        file()->flush();
-        replaceRasterFiles(path_, copy);
+        const auto old = file();
+        const auto turn = old->turn();
+        old->flush();
+        replaceRasterFiles(ownPath(), copy);
         const bool same = bands == file()->info()->bands.size();
-        open_->exchange(openFile(path_));  // bands that callers hold go on with it
+        open_->exchange(openFile(ownPath()));  // bands that callers hold go on with it
         if (same) return;
         dropBands();
         makeBands();

@@ -10,6 +10,16 @@
 
 namespace vexa {
 
+namespace {
+
+rstPixelType typeHoldingAll(const std::vector<Ref<IRasterBand>>& bands) {
+    rstPixelType type = typeOf(bands[0].get());
+    for (const auto& band : bands) type = typeHolding(type, typeOf(band.get()));
+    return type;
+}
+
+}  // namespace
+
 // ---- properties
 
 HRESULT BasicRaster::get_Width(int32_t* width) {
@@ -156,8 +166,7 @@ void BasicRaster::placeAnew(std::vector<Ref<IRasterBand>> bands, RasterSettings 
             return std::vector{areaIn({place.extent, place.reference}, reference)};
         };
     RasterPlace place = placeOf(update_ ? parts : kept, said);
-    rstPixelType type = bands.empty() ? bandsType_ : typeOf(bands[0].get());
-    for (const auto& band : bands) type = typeHolding(type, typeOf(band.get()));
+    const rstPixelType type = bands.empty() ? bandsType_ : typeHoldingAll(bands);
 
     if (said.reference) referenceBand_ = -1;
     else if (update_) referenceBand_ = referenceBandOf(ways);
@@ -173,7 +182,8 @@ void BasicRaster::followBands() {
     const auto isThere = [&](const Ref<IRasterBand>& band, const BandPlace& place) {
         return placeOf(band.get()) == place;
     };
-    if (!std::ranges::equal(bands_, parts_.bands, isThere)) placeAnew(bands_, settings_, true);
+    if (!std::ranges::equal(bands_, parts_.bands, isThere) || (!bands_.empty() && typeHoldingAll(bands_) != bandsType_))
+        placeAnew(bands_, settings_, true);
     movesSeen_ = moves;
 }
 

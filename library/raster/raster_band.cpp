@@ -7,6 +7,7 @@
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_core/nodata.h"
 #include "platform/raster_core/owned_plane.h"
+#include "platform/raster_store/computed_raster.h"
 #include "platform/raster_store/raster_writer.h"
 #include "raster/value_table.h"
 
@@ -104,12 +105,25 @@ void forPartInside(const RasterSource& file, double column, double row, std::spa
     work(left, top, cut);
 }
 
+std::shared_ptr<RasterSource> OpenDataset::exchange(std::shared_ptr<RasterSource> source) {
+    const auto shape = source ? source->shape() : nullptr;
+    if (source) isComputed_ = isComputedRaster(source->path());
+    const std::lock_guard lock(mutex_);
+    if (shape && shape_ &&
+        !(shape->grid == shape_->grid && shape->reference == shape_->reference && shape->bands == shape_->bands))
+        RasterSource::noteMove();
+    if (shape) shape_ = shape;
+    return std::exchange(source_, std::move(source));
+}
+
 int32_t RasterBand::number() const {
     if (!state_ || !state_->attached) fail(E_FAIL, "This band doesn't belong to a raster dataset.");
     return state_->number;
 }
 std::shared_ptr<RasterSource> RasterBand::file() const {
     number();
+    // Whatever interface the dataset around it has from the one inside, it is ready when it hands it out.
+    if (open_->isComputed() && dataset_.query<IRasterDatasetPrivate>()) number();
     return open_->file();
 }
 BandInfo RasterBand::info() const { return file()->info()->bands.at(static_cast<size_t>(number() - 1)); }

@@ -37,14 +37,16 @@ public:
         const std::lock_guard lock(mutex_);
         return source_ != nullptr;
     }
-    std::shared_ptr<RasterSource> exchange(std::shared_ptr<RasterSource> source) {
-        const std::lock_guard lock(mutex_);
-        return std::exchange(source_, std::move(source));
-    }
+    // Rasters over bands that are held then follow them to another place.
+    std::shared_ptr<RasterSource> exchange(std::shared_ptr<RasterSource> source);
+    // Whether it is what another dataset computes, which brings it up to date when somebody asks.
+    bool isComputed() const { return isComputed_; }
 
 private:
     mutable std::mutex mutex_;
     std::shared_ptr<RasterSource> source_;
+    std::shared_ptr<const SourceShape> shape_;  // the last one
+    std::atomic<bool> isComputed_ = false;
 };
 
 // Raises E_NOTIMPL when the file has one mask for all bands, and holes of these planes are none in the others.
@@ -120,7 +122,7 @@ public:
                               std::shared_ptr<BandState> state);
 
     // For our own code. All raise E_FAIL when the band has no file any more.
-    std::shared_ptr<RasterSource> file() const;
+    std::shared_ptr<RasterSource> file() const;  // as it is now
     int32_t number() const;
     BandInfo info() const;
     GridGeometry grid() const;  // of its cells, in its own reference
