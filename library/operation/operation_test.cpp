@@ -610,15 +610,19 @@ TEST(Operations, heights_are_no_directions) {
 
 TEST(Operations, a_raster_without_a_place_gives_results_without_one) {
     ScratchFileHelper scratch;
-    const std::string folder = scratch.makeFolder("unplaced_"), path = folder + "/heights.tif";
-    RasterWriter(path, formatNamed("TIFF"), {.columns = 9, .rows = 7}).finish();
-    const Ref<IPropertySet> arguments = newPropertySet();
-    setProperty(arguments.get(), "Surface", path);
-    setProperty(arguments.get(), "Fill", folder + "/fill.tif");
-    const auto operation = create<IBellmanOperation>(classes::FillOperation);
-    check(operation->Bind(arguments.get()));
-    check(create<IBellman>(classes::Bellman)->Execute(operation.get(), nullptr, nullptr));
-    EXPECT_FALSE(RasterSource::open(folder + "/fill.tif")->info()->transform);
+    for (const bool isPlaced : {false, true}) {  // in degrees, where the other one counts in pixels
+        const std::string folder = scratch.makeFolder("unplaced_"), path = folder + "/heights.tif";
+        NewRaster shape{.columns = 9, .rows = 7};
+        if (isPlaced) shape.transform = {-0.5, 1, 0, 0.5, 0, -1}, shape.reference = SpatialReference::fromCode(4326);
+        RasterWriter(path, formatNamed("TIFF"), shape).finish();
+        const Ref<IPropertySet> arguments = newPropertySet();
+        setProperty(arguments.get(), "Surface", path);
+        setProperty(arguments.get(), "Fill", folder + "/fill.tif");
+        const auto operation = create<IBellmanOperation>(classes::FillOperation);
+        check(operation->Bind(arguments.get()));
+        check(create<IBellman>(classes::Bellman)->Execute(operation.get(), nullptr, nullptr));
+        EXPECT_EQ(RasterSource::open(folder + "/fill.tif")->info()->transform, shape.transform);
+    }
 }
 
 // The same raster in one piece, in small pieces, on several threads and with all state in files.

@@ -313,9 +313,10 @@ RasterWriter::RasterWriter(const std::string& path, const RasterFormat& format, 
     if (!replace && fileExists(file)) fail(E_FAIL, file + " exists.");
     state_ = std::make_unique<State>(file, format, shape, replace);
     // Rasters without a place count in their pixels, whose middles have whole coordinates (RasterInfo::grid). Others would
-    // take these for a place, half a cell beside that of the raster that this one was made of.
-    if (auto& place = state_->shape.transform; place == transformOf({-0.5, 0.5, 1, 1, shape.columns, shape.rows}))
-        place.reset();
+    // take these for a place, half a cell beside that of the raster that this one was made of. In a map it is one: tiles of
+    // a whole earth in degrees may begin there.
+    if (!shape.reference.isKnown() && shape.transform == transformOf({-0.5, 0.5, 1, 1, shape.columns, shape.rows}))
+        state_->shape.transform.reset();
     state_->begin();
 }
 
