@@ -90,6 +90,10 @@ TEST(RDXform, aFootprintIsTheWholeImageAgain) {
     ASSERT_EQ(xform->get_Cols(&columns), S_OK);
     ASSERT_EQ(xform->get_Rows(&rows), S_OK);
     const Shape image = polygonOf({-0.5, 0.5 - rows, columns - 0.5, 0.5});
+    const Json points = sample("sentinel1_slc")->all["geolocationGrid"];
+    Box2 extent;
+    for (const Json& point : points) extent.add(Coord{point["longitude"], point["latitude"]});
+    ASSERT_EQ(xform->DefineForwardXform(newEnvelope(extent).get()), S_OK);
     Ref<IGeometry> ground, back;
     const auto high = xform.query<IGeodataXform2>();
     ASSERT_EQ(high->ComputeFootprint(TransformForward, newGeometry(image).get(), 40, ground.out()), S_OK);
