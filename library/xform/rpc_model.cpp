@@ -1,7 +1,6 @@
 #include "xform/rpc_model.h"
 
 #include "platform/com/error.h"
-#include "platform/geometry/longitudes.h"
 #include "platform/raster_core/vectorized.h"
 #include "xform/control_points.h"
 #include "xform/ground.h"
@@ -141,6 +140,15 @@ void fitRatio(const Eigen::MatrixXd& all, const Eigen::VectorXd& ratios, double 
 }  // namespace
 
 RpcModel RpcModel::fit(std::span<const WKSPointZ> ground, std::span<const Coord> image) {
+    std::vector<WKSPointZ> joined(ground.begin(), ground.end());
+    joinOverDateLine(std::span(joined));
+    RpcModel model = fitPlain(joined, image);
+    double& middle = model.values[3];  // in a turn in which some were told
+    if (std::ranges::none_of(ground, [&](const WKSPointZ& p) { return p.x >= middle; })) middle -= 360;
+    return model;
+}
+
+RpcModel RpcModel::fitPlain(std::span<const WKSPointZ> ground, std::span<const Coord> image) {
     if (ground.size() != image.size()) fail(E_INVALIDARG, "Each ground point needs an image point.");
     std::vector<WKSPointZ> from;
     std::vector<Coord> to;
@@ -148,7 +156,6 @@ RpcModel RpcModel::fit(std::span<const WKSPointZ> ground, std::span<const Coord>
         const double sum = ground[i].x + ground[i].y + ground[i].z + image[i].x + image[i].y;
         if (std::isfinite(sum)) from.push_back(ground[i]), to.push_back({image[i].x, -image[i].y});
     }
-    joinOverDateLine(std::span(from));
     const size_t count = from.size();
     if (count < 8) fail(E_TOO_FEW_POINTS, "A rational polynomial model needs at least 8 control points.");
 
@@ -174,9 +181,8 @@ RpcModel RpcModel::fit(std::span<const WKSPointZ> ground, std::span<const Coord>
     if (sample.offset > 1) sample.scale = sample.offset;
 
     RpcModel model;
-    const double head[10] = {line.offset,     sample.offset, latitude.offset, wrappedLongitude(longitude.offset),
-                             height.offset,   line.scale,    sample.scale,    latitude.scale,
-                             longitude.scale, height.scale};
+    const double head[10] = {line.offset, sample.offset, latitude.offset, longitude.offset, height.offset,
+                             line.scale,  sample.scale,  latitude.scale,  longitude.scale,  height.scale};
     std::ranges::copy(head, model.values.begin());
 
     const auto rows = static_cast<Eigen::Index>(count);

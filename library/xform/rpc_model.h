@@ -36,7 +36,9 @@ public:
 
     // The model that comes closest to pairs of ground and image points; pairs that aren't numbers don't count. With few
     // pairs it has fewer terms. Raises E_TOO_FEW_POINTS below 8 pairs, E_FAIL when it misses them by more than 5 pixels.
+    // Places on both sides of 180 degrees lie side by side.
     static RpcModel fit(std::span<const WKSPointZ> ground, std::span<const Coord> image);
+    static RpcModel fitPlain(std::span<const WKSPointZ> from, std::span<const Coord> to);  // where x isn't a longitude
 };
 
 }  // namespace vexa

@@ -187,9 +187,9 @@ ScenePolynomials Pushbroom::fit(const Pairs& pairs) const {
     for (size_t i = 0; i < pairs.image.size(); ++i) {
         const WKSPointZ& ground = pairs.ground[i];
         from.push_back({pairs.image[i].x, -pairs.image[i].y, ground.z});
-        to.push_back({(ground.x - longitude) / step, (latitude - ground.y) / step});
+        to.push_back({std::remainder(ground.x - longitude, 360) / step, (latitude - ground.y) / step});
     }
-    both.toMap = RpcModel::fit(from, to);
+    both.toMap = RpcModel::fitPlain(from, to);
     auto& back = both.toMap.values;
     back[0] = latitude + back[0] * step, back[5] *= step;
     back[1] = longitude + back[1] * step, back[6] *= step;
