@@ -105,6 +105,7 @@ TEST_F(WholeEarthTest, cellsAreWhereTheirPlacesLie) {
         {"from 0 on", "EPSG:4326", {0, -90, 360, 90}, 4},
         {"across 180 from the west", "EPSG:4326", {160, -30, 192, 10}, 1},
         {"across 180 from the east", "EPSG:4326", {-192, -30, -160, 10}, 1},
+        {"across 180 in metres", "EPSG:3832", {1e6, -3.4e6, 5.5e6, 1.1e6}, 1e5},
         {"around a pole", "EPSG:3031", {-3e6, -3e6, 3e6, 3e6}, 1e5},
         {"at the rim of the sinusoidal grid", sinusoidal, {-20015109, -2223901, -17791208, -1111950}, 27798.76},
     };

@@ -34,7 +34,7 @@ double centralLongitude(const SpatialReference& reference) {
 Horizon findHorizon(const SpatialReference& reference) {
     constexpr int columns = 180, rows = 90, width = columns + 1;
     constexpr double edge = 1e-7;  // the two ends of the turn are one line, and are to stay apart
-    const Horizon whole{wrappedLongitude(centralLongitude(reference) - 180)};
+    const Horizon whole{leftLongitudeOf(reference)};
     const SpatialReference flat = reference.withVertical(0);
     const Projection projection(flat.geographic().inDegrees(), flat);
     const auto place = [&](double column, double row) {
@@ -115,6 +115,10 @@ Turn findTurn(const SpatialReference& reference) {
 
 Horizon horizonOf(const SpatialReference& reference) {
     return reference.isProjected() ? kept<Horizon, findHorizon>(reference) : Horizon();
+}
+
+double leftLongitudeOf(const SpatialReference& reference) {
+    return wrappedLongitude(centralLongitude(reference) - 180);
 }
 
 Turn turnOf(const SpatialReference& reference) {

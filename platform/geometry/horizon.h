@@ -12,6 +12,8 @@ struct Horizon {
 };
 // Worked out once for each reference and kept. Empty for what isn't projected.
 Horizon horizonOf(const SpatialReference& reference);
+// That of a projection, where nothing else of its horizon is asked for.
+double leftLongitudeOf(const SpatialReference& reference);
 
 // The range of x that makes one turn around the earth; only geographic systems and projections on an upright cylinder
 // have one.

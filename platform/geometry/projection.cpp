@@ -171,14 +171,31 @@ bool holdsPole(const Box2& box, const Projection& projection, double pole) {
     return box.contains(place) && std::fabs(projection.apply(place).y - pole) <= 1e-6;
 }
 
+// The way of areas, on which what doesn't lead back becomes not-a-number.
+class TrueMove {
+public:
+    explicit TrueMove(const Projection& projection) : projection_(projection), test_(projection.from()) {}
+    void operator()(std::span<Coord> points, double* z = nullptr) const {
+        const std::vector<Coord> before(points.begin(), points.end());
+        projectArea(projection_, points, z);
+        if (!test_.isNeeded()) return;
+        std::vector<Coord> back(points.begin(), points.end());
+        projection_.apply(back, nullptr, TransformReverse);
+        test_.apply(before, back, points);
+    }
+
+private:
+    const Projection projection_;
+    const ReturnTest test_;
+};
+
 // The last places of the earth between neighbours in a square grid, one of which lies beside it: the rim of its disc, as a
 // satellite sees it.
 struct Rim {
     std::vector<Coord> places;
     std::vector<size_t> neighbours;  // of each, the one on the earth
 };
-template<class ToEarth>
-Rim rimIn(std::span<const Coord> grid, std::span<const Coord> onEarth, size_t row, ToEarth&& toEarth) {
+Rim rimIn(std::span<const Coord> grid, std::span<const Coord> onEarth, size_t row, const TrueMove& toEarth) {
     std::vector<Coord> earth(onEarth.begin(), onEarth.end());
     Rim rim;
     std::vector<Coord> beside;
@@ -199,6 +216,18 @@ Rim rimIn(std::span<const Coord> grid, std::span<const Coord> onEarth, size_t ro
         for (size_t i = 0; i < middles.size(); ++i) (std::isnan(earth[i].x) ? beside : rim.places)[i] = middles[i];
     }
     return rim;
+}
+
+// An area between two maps, the second of which cuts it along a meridian, or tears the pole in it apart: what lies at the
+// cut comes to the ends of the map, and between the places of a grid it would be missed. Empty for all others.
+Box2 acrossCut(const Box2& box, const Projection& projection) {
+    const SpatialReference degrees = projection.from().geographic().inDegrees();
+    const Projection down(projection.from().withVertical(0), degrees);
+    const Box2 there = projected(box, down, leftLongitudeOf(projection.to()));
+    const bool hasPole = there.yMin <= -90 || there.yMax >= 90;
+    if (!hasPole && there.xMax <= leftLongitudeOf(projection.to()) + 360) return {};
+    return extentOf(
+        projected(moved(polygonOf(box), TrueMove(down), true), Projection(degrees, projection.to().withVertical(0))));
 }
 
 }  // namespace
@@ -253,15 +282,7 @@ Box2 projected(const Box2& box, const Projection& projection, double leftLongitu
             grid.push_back({std::lerp(box.xMin, box.xMax, static_cast<double>(k) / steps),
                             std::lerp(box.yMin, box.yMax, static_cast<double>(i) / steps)});
     const std::vector<Coord> source = grid;
-    const ReturnTest test(projection.from());
-    const auto move = [&](std::span<Coord> points) {
-        const std::vector<Coord> before(points.begin(), points.end());
-        projectArea(projection, points, nullptr);
-        if (!test.isNeeded()) return;
-        std::vector<Coord> back(points.begin(), points.end());
-        projection.apply(back, nullptr, TransformReverse);
-        test.apply(before, back, points);
-    };
+    const TrueMove move(projection);
     move(grid);
     const bool toLongitudes = projection.to().isGeographic();
     if (toLongitudes)
@@ -284,6 +305,7 @@ Box2 projected(const Box2& box, const Projection& projection, double leftLongitu
             result.add(place);
         }
     }
+    if (!toLongitudes && projection.from().isProjected()) result.add(acrossCut(box, projection));
     if (!toLongitudes || result.isEmpty()) return result;
     if (projection.from().isProjected())
         for (const double pole : {-90.0, 90.0}) {
