@@ -51,7 +51,8 @@ void follow(std::vector<Node>& ring, const PointMove& move, bool hasZ, bool toLo
             if (i + 1 == ring.size() || !ring[i].open) continue;
             Node middle = middles[next++];
             const Coord a = ring[i].to, b = ring[i + 1].to;
-            if (toLongitudes) middle.to.x += 360 * std::round(((a.x + b.x) / 2 - middle.to.x) / 360);
+            const double beside = std::isnan(a.x) ? b.x : std::isnan(b.x) ? a.x : (a.x + b.x) / 2;
+            if (toLongitudes && !std::isnan(beside)) middle.to.x += 360 * std::round((beside - middle.to.x) / 360);
             finer.back().open = false;
             if (std::isnan(a.x + b.x + middle.to.x) ? std::isnan(a.x) == std::isnan(b.x) && std::isnan(a.x)
                                                     : distanceToSegment(middle.to, a, b) <= tolerance)
@@ -108,6 +109,8 @@ Shape moved(const Shape& shape, const PointMove& move, bool toLongitudes) {
     result = {.kind = ShapeKind::polygon};
     for (std::vector<Node>& ring : rings) {
         follow(ring, move, hasZ, toLongitudes, tolerance);
+        for (size_t i = 1; i < ring.size(); ++i)  // the last places that can be moved are corners
+            if (std::isnan(ring[i].to.x) != std::isnan(ring[i - 1].to.x)) ring[i].corner = ring[i - 1].corner = true;
         std::vector<Coord> kept;
         std::vector<double> heights;
         const auto keep = [&](Coord p, double z) {

@@ -266,8 +266,7 @@ Shape projected(const Shape& shape, const Projection& projection, double leftLon
         if (turned.partCount() != shape.partCount() || !related(horizon.degrees, Relation::contains, turned))
             within = intersectionOf(turned, horizon.degrees);
     }
-    const Shape result = moved(
-        within, [&](std::span<Coord> points, double* z) { projectArea(projection, points, z); }, toLongitudes);
+    const Shape result = moved(within, TrueMove(projection), toLongitudes);
     return toLongitudes ? folded(result, leftLongitude) : result;
 }
 

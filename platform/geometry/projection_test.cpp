@@ -284,6 +284,14 @@ TEST(Projection, ReachesTheRimOfTheEarth) {
     EXPECT_NEAR(disc.xMax, 81.2, 0.2);
     EXPECT_NEAR(disc.yMin, -81.2, 0.2);
     EXPECT_NEAR(disc.yMax, 81.2, 0.2);
+
+    // A tile whose corner lies beyond, where the earth comes again.
+    const Projection tiled(SpatialReference::fromText("+proj=sinu +R=6371007.181 +units=m +type=crs"), degrees);
+    const Box2 tile{-20015109, -2223901, -17791208, -1111950};
+    for (const Box2& area : {projected(tile, tiled), extentOf(projected(polygonOf(tile), tiled))}) {
+        EXPECT_NEAR(area.xMin, -180, 0.01);
+        EXPECT_NEAR(area.xMax, -162.47, 0.01);
+    }
 }
 
 TEST(Projection, TurnsGradsAtTheirOwnEnd) {
