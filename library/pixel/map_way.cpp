@@ -39,10 +39,7 @@ std::vector<Ref<IGeodataXform>> membersOf(const Ref<IGeodataXform>& xform) {
 }
 
 // Models of sensors find a place whatever turn its longitude is told in.
-bool seesGlobe(IGeodataXform& step) {
-    const std::vector<Ref<IGeodataXform>> steps = stepsOf(step);
-    return !steps.empty() && steps.back().query<ISensorXform>();
-}
+bool seesGlobe(const Ref<IGeodataXform>& step) { return !!step.query<ISensorXform>(); }
 
 }  // namespace
 
@@ -72,8 +69,9 @@ void MapWay::divide() {
     const std::vector<Ref<IGeodataXform>> members = membersOf(xform_);
     Stretch stretch;
     const auto end = [&](size_t count, const SpatialReference& reference) {
-        const bool isSensor = !stretch.steps.empty() && seesGlobe(*stretch.steps.back());
-        if (reference.isGeographic() && !isSensor) {
+        std::vector<Ref<IGeodataXform>> last;
+        if (!stretch.steps.empty()) last = stepsOf(*stretch.steps.back());
+        if (reference.isGeographic() && (last.empty() || !seesGlobe(last.back()))) {
             stretch.middle = grid_.extent().centre();
             for (size_t i = 0; i < count; ++i)
                 if (failed(move(*members[i], TransformForward, {&stretch.middle, 1}))) stretch.middle.x = NAN;
@@ -96,7 +94,8 @@ void MapWay::divide() {
 // tell better than longitudes where a tilted source begins and ends.
 void MapWay::findTurn() {
     const auto& [steps, turn, middle] = stretches_.front();
-    if (turn == 0 || std::ranges::any_of(steps, [](const auto& step) { return seesGlobe(*step); })) return;
+    const auto hasSensor = [](const auto& step) { return std::ranges::any_of(stepsOf(*step), seesGlobe); };
+    if (turn == 0 || std::ranges::any_of(steps, hasSensor)) return;
     if (steps.empty()) {
         turn_ = turn / grid_.cellWidth;
         return;
@@ -108,7 +107,7 @@ void MapWay::findTurn() {
     for (Coord& place : p) place = grid_.cellsAt(place);
     const Coord one{p[2].x - p[1].x, p[2].y - p[1].y};
     const auto isOne = [&](Coord a, Coord b) { return std::hypot(b.x - a.x - one.x, b.y - a.y - one.y) < 0.01; };
-    if (!isOne(p[0], p[1]) || !isOne(p[3], p[4]) || std::abs(one.x) <= std::abs(one.y)) return;
+    if (!isOne(p[0], p[1]) || !isOne(p[3], p[4]) || std::abs(one.x) <= std::max(std::abs(one.y), 1.0)) return;
     turn_ = std::abs(one.x), rise_ = std::abs(one.y) < 0.01 ? 0 : std::copysign(one.y, one.x * one.y);
 }
 
