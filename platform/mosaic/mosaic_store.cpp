@@ -122,7 +122,7 @@ bool liesIn(const ItemRecord& item, const Shape& footprint, const SpatialReferen
 // Whoever reads a dataset that shows itself, directly or through others, never comes to an end.
 bool shows(const std::string& image, const std::string& catalog, std::set<std::string>& seen) {
     std::error_code none;
-    if (std::filesystem::equivalent(image, catalog, none)) return true;
+    if (std::filesystem::equivalent(absolutePath(image), absolutePath(catalog), none)) return true;
     if (!IsMosaicDataset(image) || !fileExists(image) || !seen.insert(absolutePath(image)).second) return false;
     try {
         const std::vector<std::string> images = MosaicStore::open(image, Database::read).images();

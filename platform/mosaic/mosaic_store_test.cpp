@@ -205,6 +205,16 @@ TEST_F(MosaicStoreTest, AddsAllOrNone) {
     EXPECT_EQ(city.catalog().count(), 1);
 }
 
+// Directly or through others: nobody could read it.
+TEST_F(MosaicStoreTest, NeverShowsItself) {
+    const std::string one = image("a.tif", 500000, 5000000, 2);
+    MosaicStore city = newCity(), land = MosaicStore::create(path("Land.qmd"), utm33);
+    EXPECT_EQ(city.add({path("City.qmd"), path("none/../City.qmd"), one}).refused.size(), 2u);
+    EXPECT_EQ(land.add({path("City.qmd")}).refused.size(), 0u);
+    EXPECT_EQ(city.add({path("Land.qmd")}).refused.size(), 1u);
+    EXPECT_EQ(city.catalog().count(), 1);
+}
+
 // A process that opens a catalog a second time still holds it against others that close it.
 TEST_F(MosaicStoreTest, LosesNothingBetweenProcesses) {
     const auto changeElsewhere = [&](const std::string& name) {
