@@ -491,21 +491,39 @@ TEST_F(RasterSourceTest, showsWhatWasLostAsHoles) {
                    {{"INTERLEAVE=PIXEL"}, 3},
                    {{"INTERLEAVE=BAND"}, 3, setNoData},
                    {{"INTERLEAVE=BAND"}, 3, {}, false}})
-        for (const bool isCut : {true, false}) {
-            SCOPED_TRACE(std::string(c.options.empty() ? "plain" : c.options[0]) + (isCut ? ", cut" : ", damaged"));
+        for (const std::string damage : {"cut", "beyond the end", "without a size"}) {
+            SCOPED_TRACE(std::string(c.options.empty() ? "plain, " : c.options[0] + std::string(", ")) + damage);
             std::filesystem::remove(file);
             auto options = c.options;
             options.insert(options.end(), {"TILED=YES", "BLOCKXSIZE=64", "BLOCKYSIZE=64"});
             makeFile(file, "GTiff", GDT_Byte, c.bands, options, c.more);
-            const uint64_t offset = [&] {  // of the last of four blocks
+            const auto numberOf = [&](const char* block) {
                 const DatasetHandle dataset = openByContent(file, GDAL_OF_RASTER);
-                return std::stoull(dataset->GetRasterBand(c.bands)->GetMetadataItem("BLOCK_OFFSET_1_1", "TIFF"));
-            }();
-            std::string bytes = files::read(file), place;
-            for (int i = 0; i < 4; ++i) place += static_cast<char>(offset >> 8 * (bytes[0] == 'M' ? 3 - i : i));
-            ASSERT_NE(bytes.find(place), std::string::npos);
-            if (isCut) bytes.resize(offset + 5);
-            else bytes.replace(bytes.find(place), 4, "zzzz");
+                return std::stoull(dataset->GetRasterBand(c.bands)->GetMetadataItem(block, "TIFF"));
+            };
+            std::string bytes = files::read(file);
+            const auto asBytes = [&](uint64_t number, int width) {
+                std::string text;
+                for (int i = 0; i < width; ++i)
+                    text += static_cast<char>(number >> 8 * (bytes[0] == 'M' ? width - 1 - i : i));
+                return text;
+            };
+            const uint64_t offset = numberOf("BLOCK_OFFSET_1_1");  // of the last of four blocks
+            if (damage == "cut") {
+                bytes.resize(offset + 5);
+            } else if (damage == "beyond the end") {
+                const size_t place = bytes.find(asBytes(offset, 4));
+                ASSERT_NE(place, std::string::npos);
+                bytes.replace(place, 4, "zzzz");
+            } else {
+                std::string sizes;
+                for (const char* block : {"BLOCK_SIZE_0_0", "BLOCK_SIZE_1_0", "BLOCK_SIZE_0_1", "BLOCK_SIZE_1_1"})
+                    sizes += asBytes(numberOf(block), 2);
+                const size_t place = bytes.find(sizes);
+                ASSERT_NE(place, std::string::npos);
+                const bool areApart = !c.options.empty() && c.options[0] == std::string("INTERLEAVE=BAND");
+                bytes.replace(place + 6 + (areApart ? 8 * static_cast<size_t>(c.bands - 1) : 0), 2, 2, '\0');
+            }
             files::write(file, bytes);
 
             const auto source = RasterSource::open(file);

@@ -10,6 +10,7 @@
 #include <csignal>
 #include <functional>
 #include <numeric>
+#include <random>
 #include <sys/resource.h>
 #include <sys/wait.h>
 #include <thread>
@@ -285,6 +286,28 @@ TEST_F(SharedFileTest, aFullDiskLeavesTheRasterAsItWas) {
               }),
               3);
     EXPECT_EQ(valueIn(*RasterSource::open(path("packed.tif")), 255), 1 + (255 * width + 7) % 97);
+}
+
+// What packs worse than before goes to the end of the file, where there is no room for it. The old pixels are still there.
+TEST_F(SharedFileTest, aFullDiskLosesNoPackedPixels) {
+    for (const size_t room : {0, 3000, 9000}) {
+        SCOPED_TRACE(room);
+        make("a.tif", "TIFF", {"COMPRESS=DEFLATE", "BLOCKYSIZE=16"});
+        EXPECT_EQ(inAnotherProcess([&] {
+                      const auto source = RasterSource::open(path("a.tif"));
+                      allowFilesOf(std::filesystem::file_size(path("a.tif")) + room);
+                      const OwnedPlane noise(width, 8, PT_U16);
+                      std::generate_n(static_cast<uint16_t*>(noise.plane().pixels), width * 8, std::minstd_rand(1));
+                      noise.plane().valid.setAll();
+                      for (int32_t row = 0; row < height; row += 16) source->write(1, 0, row, noise.plane());
+                      source->flush();
+                      return 0;
+                  }),
+                  3);
+        const auto source = RasterSource::open(path("a.tif"));
+        source->checkIsWhole();
+        for (int32_t row = 8; row < height; row += 16) EXPECT_EQ(valueIn(*source, row), 1 + (row * width + 7) % 97);
+    }
 }
 
 // Killed at any moment while a raster takes the place of another: its companions tell of the pixels that are there.

@@ -99,7 +99,7 @@ protected:
         const auto whole = create<IExportTrainingData>(classes::ExportTrainingData);
         check(whole->put_NumWorkers(workers));
         return whole->Export(openDataset(path("image.tif")).get(), nullptr, nullptr, features, instances_.get(),
-                             parameters_.get(), nullptr, result_.out());
+                             parameters_.get(), cancel_.get(), result_.out());
     }
     std::vector<std::pair<std::string, std::string>> chipsIn(const std::string& folder) const {
         std::vector<std::pair<std::string, std::string>> chips;
@@ -120,6 +120,7 @@ protected:
     Ref<ITable> features_, instances_;
     const Ref<IPropertySet> parameters_ = newPropertySet();
     Ref<IPropertySet> result_;
+    Ref<ITrackCancel> cancel_;
 };
 
 TEST_F(Export, ChipsAndClassesAreThoseOfTheWhole) {
@@ -725,6 +726,37 @@ TEST_F(Export, ListsEachChipOnceThoughItBreaksOff) {
     std::set<std::string> images;
     for (const auto& [image, label] : chipsIn("again")) EXPECT_TRUE(images.insert(image).second) << image;
     EXPECT_EQ(images.size(), all);
+}
+
+class StopAfter final : public Object<StopAfter, ITrackCancel> {
+public:
+    explicit StopAfter(int32_t questions) : left_(questions) {}
+    HRESULT Cancel() override { return S_OK; }
+    HRESULT Reset() override { return S_OK; }
+    HRESULT Continue(VARIANT_BOOL* goOn) override { return *goOn = left_-- > 0 ? VARIANT_TRUE : VARIANT_FALSE, S_OK; }
+
+private:
+    std::atomic<int32_t> left_;
+};
+
+TEST_F(Export, GoesOnWhereItWasStopped) {
+    set("StartTileIndex", Variant()), set("TileSizeX", 16), set("StrideX", 16), set("StrideY", size);
+    const auto mapOf = [&](const std::string& folder) { return readFile(path(folder + "/map.txt")); };
+    ASSERT_EQ(run("whole", 0, features_.get()), S_OK);
+    int32_t stops = 0;
+    for (int32_t questions = 20; questions < 5000; questions += 60, ++stops) {
+        cancel_ = make<StopAfter>(questions);
+        if (run("stopped", 0, features_.get()) == S_OK) break;
+    }
+    cancel_ = nullptr;
+    EXPECT_GT(stops, 1);
+    EXPECT_EQ(mapOf("stopped"), mapOf("whole"));
+    const auto names = [&](const std::string& folder) {
+        std::set<std::string> all;
+        for (const files::Entry& entry : files::list(path(folder), true)) all.insert(entry.name);
+        return all;
+    };
+    EXPECT_EQ(names("stopped"), names("whole"));
 }
 
 TEST_F(Export, ChipsMadeAnewKeepNoLabelsOfBefore) {
