@@ -36,13 +36,15 @@ constexpr Service services[] = {
     {"WEBHDFS_DELEGATION", "WEBHDFS_USERNAME", "WEBHDFS_DATANODE_HOST", ""},
     {"", "GDAL_HTTP_USERPWD GDAL_HTTP_HEADERS", "",
      "GDAL_HTTP_AUTH GDAL_HTTP_UNSAFESSL GDAL_HTTP_TIMEOUT GDAL_HTTP_CONNECTTIMEOUT GDAL_HTTP_MAX_RETRY "
-     "GDAL_HTTP_RETRY_DELAY GDAL_DISABLE_READDIR_ON_OPEN"},
+     "GDAL_HTTP_RETRY_DELAY GDAL_HTTP_LOW_SPEED_TIME GDAL_HTTP_LOW_SPEED_LIMIT GDAL_HTTP_VERSION GDAL_HTTP_MULTIPLEX "
+     "CPL_VSIL_CURL_USE_HEAD CPL_VSIL_CURL_CHUNK_SIZE CPL_VSIL_CURL_CACHE_SIZE "
+     "CPL_VSIL_USE_TEMP_FILE_FOR_RANDOM_WRITE GDAL_DISABLE_READDIR_ON_OPEN"},
 };
 
-// A region becomes a part of the host's name, and could bring one of its own.
+// A region becomes a part of the host's name, and with a '/' it could bring one of its own.
 bool isWord(const std::string& value) {
-    return std::ranges::all_of(value,
-                               [](char c) { return std::isalnum(static_cast<uint8_t>(c)) || c == '-' || c == '_'; });
+    return std::ranges::all_of(
+        value, [](char c) { return std::isalnum(static_cast<uint8_t>(c)) || c == '-' || c == '_' || c == '.'; });
 }
 
 }  // namespace
