@@ -6,6 +6,7 @@
 #include "platform/com/activation.h"
 #include "platform/com/text.h"
 #include "platform/core/file.h"
+#include "platform/mosaic/mosaic_store.h"
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_core/pixel_source_object.h"
 #include "platform/raster_store/gdal.h"
@@ -76,7 +77,7 @@ struct SensorProducts : TestFolder {
                  "</metadataSection><dataObjectSection>" + objects + "</dataObjectSection></xfdu:XFDU>");
     }
 
-    // Bands of three resolutions in tiles.
+    // Bands of three resolutions in tiles. The first has nothing but holes.
     void sentinel2(const std::string& folder) const {
         const std::string tile = "GRANULE/L1C_T32TQM_A000001_20200101T000000";
         std::string bands, images, places;
@@ -85,7 +86,7 @@ struct SensorProducts : TestFolder {
                                           {60, {"B01", "B09", "B10"}}}) {
             for (const std::string& band : names) {
                 const std::string file = tile + "/IMG_DATA/T32TQM_20200101T000000_" + band;
-                image(folder + "/" + file + ".jp2", 600 / size, 600 / size, size, "JP2");
+                image(folder + "/" + file + ".jp2", 600 / size, 600 / size, band == "B02" ? 0 : size, "JP2");
                 bands += element("BAND_NAME", band[1] == '0' ? "B" + band.substr(2) : band);
                 images += element("IMAGE_FILE", file);
             }
@@ -101,13 +102,16 @@ struct SensorProducts : TestFolder {
         text(folder + "/MTD_MSIL1C.xml",
              "<n1:Level-1C_User_Product xmlns:n1=\"https://psd-14.sentinel2.eo.esa.int/PSD/User_Product_Level-1C.xsd\">"
              "<n1:General_Info><Product_Info><PROCESSING_LEVEL>Level-1C</PROCESSING_LEVEL><Datatake>"
-             "<SPACECRAFT_NAME>Sentinel-2A</SPACECRAFT_NAME></Datatake><Query_Options>"
+             "<SPACECRAFT_NAME>Sentinel-2A</SPACECRAFT_NAME><DATATAKE_SENSING_START>2020-01-01T12:00:00.000Z"
+             "</DATATAKE_SENSING_START></Datatake><Query_Options>"
              "<PRODUCT_FORMAT>SAFE_COMPACT</PRODUCT_FORMAT>" +
                  element("Band_List", bands) +
                  "</Query_Options><Product_Organisation><Granule_List><Granule "
                  "granuleIdentifier=\"L1C_T32TQM_A000001_20200101T000000\" imageFormat=\"JPEG2000\">" +
                  images +
-                 "</Granule></Granule_List></Product_Organisation></Product_Info></n1:General_Info>"
+                 "</Granule></Granule_List></Product_Organisation></Product_Info><Product_Image_Characteristics>"
+                 "<Special_Values><SPECIAL_VALUE_TEXT>NODATA</SPECIAL_VALUE_TEXT><SPECIAL_VALUE_INDEX>0"
+                 "</SPECIAL_VALUE_INDEX></Special_Values></Product_Image_Characteristics></n1:General_Info>"
                  "</n1:Level-1C_User_Product>");
         text(folder + "/" + tile + "/MTD_TL.xml",
              "<n1:Level-1C_Tile_ID "
@@ -224,6 +228,35 @@ TEST_F(SensorProducts, AreOneEntryAndOpenWithTheirParts) {
     }
     Ref<IDatasetName> none;
     EXPECT_EQ(names->Next(none.out()), S_FALSE);
+}
+
+TEST_F(SensorProducts, OfSentinel2HaveHolesAndADateAndTellOfBandsWithoutFile) {
+    sentinel2("b.SAFE");
+    MosaicStore days = MosaicStore::create(path("Days.qmd"), SpatialReference::fromCode(32632));
+    ASSERT_EQ(days.add({path("b.SAFE")}).ids.size(), 1u);
+    Row row;
+    ASSERT_TRUE(days.catalog().search({.fields = "AcquisitionDate"}).next(row));
+    EXPECT_EQ(vexa::textOf(row.values.at(static_cast<size_t>(days.catalog().schema().find("AcquisitionDate")))),
+              "2020-01-01T12:00:00.000Z");
+
+    const auto readable = [&] {
+        const auto source = RasterSource::open(path("b.SAFE"));
+        std::string bands;
+        for (int32_t band = 1; band <= 4; ++band) {
+            const OwnedPlane cell(1, 1, PT_U16);
+            try {
+                source->read(band, {0, 0, 1, 1}, cell.plane());
+                bands += source->info()->bands[static_cast<size_t>(band - 1)].name.substr(0, 2) +
+                         (cell.plane().valid.allValid() ? " " : "- ");
+            } catch (const Failure&) {}
+        }
+        return bands;
+    };
+    EXPECT_EQ(readable(), "B4 B3 B2- B8 ");
+    std::filesystem::remove(
+        path("b.SAFE/GRANULE/L1C_T32TQM_A000001_20200101T000000/IMG_DATA/T32TQM_20200101T000000_B03.jp2"));
+    EXPECT_EQ(readable(), "B4 B2- B8 ") << "zeros would pass for what the satellite saw";
+    EXPECT_EQ(days.add({path("b.SAFE")}).refused.size(), 1u);
 }
 
 }  // namespace

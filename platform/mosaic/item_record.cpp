@@ -17,6 +17,7 @@
 #include "platform/mosaic/mosaic_store.h"
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_core/pixel_source_object.h"
+#include "platform/raster_store/acquisition_date.h"
 #include "platform/raster_store/computed_raster.h"
 #include "platform/raster_store/files.h"
 #include "platform/raster_store/histogram_bins.h"
@@ -232,6 +233,7 @@ ItemRecord ItemRecord::of(const std::string& image) {
     }
     if (record.raster.bands.size() == 1) record.colors = source->colors(1);
     record.descriptions = descriptionsOf(*source);
+    record.date = acquisitionDate(*source);
     for (const auto& [name, value] : keyProperties(*source))
         if ((value.type() & ~VT_ARRAY) != VT_UNKNOWN && (value.type() & ~VT_ARRAY) != VT_VARIANT)
             record.properties.emplace(name, value);

@@ -136,6 +136,7 @@ struct Found {  // what opening an image brought
     std::string path;
     Blob record;
     Place place;
+    std::optional<double> date;
     std::string refusal;
 };
 
@@ -145,10 +146,10 @@ Found look(const std::string& image, const std::string& catalog, const SpatialRe
         if (shows(image, catalog, seen)) fail(E_INVALIDARG, "A mosaic dataset can't show itself.");
         ItemRecord record = ItemRecord::of(image);
         record.leadFrom(catalog);
-        return {record.raster.path, record.pack(), placeOf(record, reference), {}};
+        return {record.raster.path, record.pack(), placeOf(record, reference), record.date, {}};
     } catch (const Failure& problem) {
         if (problem.code() == E_OUTOFMEMORY) throw;
-        return {{}, {}, {}, problem.text().empty() ? "The image can't be opened." : problem.text()};
+        return {{}, {}, {}, {}, problem.text().empty() ? "The image can't be opened." : problem.text()};
     }
 }
 
@@ -260,6 +261,7 @@ MosaicStore::Added MosaicStore::add(const std::vector<std::string>& images, ITra
     };
     const size_t raster = place("Raster"), name = place("Name"), lowest = place("LowPS"), highest = place("HighPS"),
                  from = place("MinPS"), to = place("MaxPS"), category = place("Category");
+    const int taken = rows.schema().find("AcquisitionDate");
 
     Added added;
     RasterStatusHelper status(cancel);
@@ -285,6 +287,7 @@ MosaicStore::Added MosaicStore::add(const std::vector<std::string>& images, ITra
             row.values[from] = 0.0;
             row.values[to] = found.place.coarsest * 10;
             row.values[category] = static_cast<int64_t>(ItemCategory::image);
+            if (taken >= 0 && found.date) row.values[static_cast<size_t>(taken)] = *found.date;
         });
     Transaction all(base_);
     std::map<std::string, int64_t> there;
@@ -300,6 +303,7 @@ MosaicStore::Added MosaicStore::add(const std::vector<std::string>& images, ITra
         } else {
             row.id = known->second;
             std::vector<int> changed{static_cast<int>(raster), static_cast<int>(lowest), static_cast<int>(highest)};
+            if (taken >= 0 && !isNull(row.values[static_cast<size_t>(taken)])) changed.push_back(taken);
             // What was said of the image in this catalog stays: a place of its own, properties, and a footprint that somebody
             // drew, unless the image has moved.
             const ItemRecord before = item(row.id);

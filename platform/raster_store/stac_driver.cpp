@@ -234,6 +234,9 @@ std::string compositeText(StacItemInfo item) {
     const Grid grid = gridOf(item);
     std::string text = "<VRTDataset rasterXSize=\"" + numberText(grid.columns) + "\" rasterYSize=\"" +
                        numberText(grid.rows) + "\"><Metadata><MDI key=\"wavelength_units\">um</MDI></Metadata>";
+    if (!item.date.empty())  // where GDAL's readers of other deliveries put it
+        text +=
+            "<Metadata domain=\"IMAGERY\"><MDI key=\"ACQUISITIONDATETIME\">" + quoted(item.date) + "</MDI></Metadata>";
     if (!first.groundPoints.empty()) text += first.groundPoints;
     else if (!first.reference.empty()) text += element("SRS", wktOf(reference));
     if (first.transform) {

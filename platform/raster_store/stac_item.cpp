@@ -132,7 +132,8 @@ StacItemInfo GetSTACItemInfo(const std::string& text, const std::string& address
     // Where some are said to be data, the others are masks, pictures and the like.
     const bool tellsData = std::ranges::any_of(
         assets.items(), [](const auto& asset) { return isImage(asset.value()) && hasRole(asset.value(), {"data"}); });
-    StacItemInfo info{address, {}};
+    StacItemInfo info{address, textIn(properties, "datetime"), {}};
+    if (info.date.empty()) info.date = textIn(properties, "start_datetime");  // of a mosaic of many days
     std::string elsewhere;
     for (const auto& [key, asset] : assets.items()) {
         if (!isImage(asset) || isSmallPicture(key, asset) || hasRole(asset, {"metadata"})) continue;

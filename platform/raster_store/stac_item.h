@@ -30,7 +30,7 @@ struct StacAsset {
     bool isTold() const;  // all of it, so that nobody has to open the file before he reads its pixels
 };
 struct StacItemInfo {
-    std::string address;
+    std::string address, date;
     std::vector<StacAsset> assets;  // those that hold data, in their order; never none
 };
 

@@ -7,6 +7,7 @@
 #include "platform/com/numbers.h"
 #include "platform/com/text.h"
 #include "platform/core/containers.h"
+#include "platform/core/date.h"
 #include "platform/core/progress.h"
 #include "platform/geometry/projection.h"
 #include "platform/geometry/shape_algebra.h"
@@ -100,7 +101,7 @@ CatalogSurvey CatalogSurvey::of(const CatalogImages& catalog, ITrackCancel* canc
             continue;
         }
         if (const Value size = row.value("LowPS"); !isNull(size)) image.cellSize = numberOf(size);
-        if (const Value date = row.value("AcquisitionDate"); !isNull(date)) image.date = numberOf(date);
+        if (double date = 0; readDate(textOf(row.value("AcquisitionDate")), date)) image.date = date;
         survey.images.push_back(std::move(image));
     }
     joinOverDateLine(survey.images, catalog.reference());

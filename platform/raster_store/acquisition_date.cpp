@@ -1,0 +1,28 @@
+#include "platform/raster_store/acquisition_date.h"
+
+#include "platform/core/date.h"
+
+namespace vexa {
+
+std::optional<double> acquisitionDate(const RasterSource& image) {
+    const auto told = [&](const auto& items, const char* name) {
+        const auto found = items.find(name);
+        return found == items.end() ? std::string() : found->second;
+    };
+    const auto own = image.metadata(""), beside = image.metadata("IMAGERY");
+    std::string seconds = told(own, "NITF_IDATIM");  // 20081203184207
+    if (seconds.size() == 14) {
+        seconds.insert(12, ":").insert(10, ":").insert(8, "T").insert(6, "-").insert(4, "-");
+    } else {
+        seconds.clear();
+    }
+    const std::string day = told(own, "IMAGING_DATE"), time = told(own, "IMAGING_TIME");  // SPOT and others in DIMAP
+    double date = 0;
+    for (const std::string& text :
+         {told(own, "DATATAKE_1_DATATAKE_SENSING_START"), told(own, "ACQUISITION_START_TIME"),  // Sentinel, RADARSAT
+          told(beside, "ACQUISITIONDATETIME"), time.empty() ? day : day + "T" + time, day, seconds})
+        if (readDate(text, date)) return date;
+    return {};
+}
+
+}  // namespace vexa
