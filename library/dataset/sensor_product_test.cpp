@@ -17,16 +17,17 @@ namespace vexa {
 namespace {
 
 struct SensorProducts : TestFolder {
-    void image(const std::string& name, int32_t columns, int32_t rows, int value, const char* format = "TIFF") const {
+    void image(const std::string& name, int32_t columns, int32_t rows, int value, const char* format = "TIFF",
+               int32_t bands = 1) const {
         std::filesystem::create_directories(std::filesystem::path(path(name)).parent_path());
         NewRaster shape;
-        shape.columns = columns, shape.rows = rows, shape.type = PT_U16;
+        shape.columns = columns, shape.rows = rows, shape.bands = bands, shape.type = PT_U16;
         RasterWriter writer(path(name), formatNamed(format), shape);
         const OwnedPlane pixels(columns, rows, PT_U16);
         const Plane plane = pixels.plane();
         std::fill_n(plane.as<uint16_t>().pixels, plane.size(), static_cast<uint16_t>(value));
         plane.valid.fill(0, plane.size(), true);
-        writer.write(0, 0, {&plane, 1});
+        writer.write(0, 0, std::vector<Plane>(static_cast<size_t>(bands), plane));
         writer.finish();
     }
     void text(const std::string& name, const std::string& text) const {
@@ -238,6 +239,13 @@ TEST_F(SensorProducts, OfSentinel2HaveHolesAndADateAndTellOfBandsWithoutFile) {
     ASSERT_TRUE(days.catalog().search({.fields = "AcquisitionDate"}).next(row));
     EXPECT_EQ(vexa::textOf(row.values.at(static_cast<size_t>(days.catalog().schema().find("AcquisitionDate")))),
               "2020-01-01T12:00:00.000Z");
+
+    // A picture for people has all bands in a file that is called by none of them.
+    image("b.SAFE/GRANULE/L1C_T32TQM_A000001_20200101T000000/IMG_DATA/T32TQM_20200101T000000_TCI.jp2", 60, 60, 9, "JP2",
+          3);
+    const OwnedPlane picture(1, 1, PT_U8);
+    RasterSource::open(path("b.SAFE/TCI:EPSG_32632"))->read(1, {0, 0, 1, 1}, picture.plane());
+    EXPECT_EQ(picture.plane().as<uint8_t>().at(0, 0), 9);
 
     const auto readable = [&] {
         const auto source = RasterSource::open(path("b.SAFE"));

@@ -129,21 +129,27 @@ bool endsTooEarly(const std::string& jpeg) {
     return true;
 }
 
-// Band B4 of Sentinel-2 lies in files such as T32TQM_20200101T000000_B04.jp2, or ..._B04_10m.jp2.
+// Band B4 of Sentinel-2 lies in files such as T32TQM_20200101T000000_B04.jp2, or ..._B04_10m.jp2. Those of pictures for people have
+// names of their own, "TCI", and hold all bands.
 std::vector<bool> bandsWithoutFile(GDALDataset& product) {
     const CPLStringList files(product.GetFileList());
+    std::vector<std::string> images;
+    for (int i = 0; i < files.size(); ++i)
+        if (EQUAL(CPLGetExtension(files[i]), "jp2")) images.push_back(CPLGetBasename(files[i]) + std::string("_"));
     std::vector<bool> lost;
+    bool areNamed = images.empty();
     for (int i = 1; i <= product.GetRasterCount(); ++i) {
         GDALRasterBand& band = *product.GetRasterBand(i);
         const char* told = band.GetMetadataItem("WAVELENGTH") ? band.GetMetadataItem("BANDNAME") : nullptr;
         std::string name = told ? told : "";
         if (name.size() == 2) name.insert(1, "0");
-        bool isThere = name.empty();
-        for (int k = 0; k < files.size() && !isThere; ++k)
-            isThere = (CPLGetBasename(files[k]) + std::string("_")).find("_" + name + "_") != std::string::npos;
-        lost.push_back(!isThere);
+        const auto holdsIt = [&](const std::string& image) {
+            return image.find("_" + name + "_") != std::string::npos;
+        };
+        lost.push_back(!name.empty() && std::ranges::none_of(images, holdsIt));
+        if (!name.empty() && !lost.back()) areNamed = true;
     }
-    return std::ranges::count(lost, true) > 0 ? lost : std::vector<bool>();
+    return areNamed && std::ranges::count(lost, true) > 0 ? lost : std::vector<bool>();
 }
 
 }  // namespace
