@@ -26,7 +26,7 @@ struct Area {
     double columns() const { return std::round(box.width() / cell); }
     double rows() const { return std::round(box.height() / cell); }
 };
-enum Way { down, up, tilted, shifted, aligned };  // how its rows run, or what a host did to it
+enum Way { down, up, tilted, shifted, aligned, later };  // how its rows run, or what a host did to it
 
 class WholeEarthTest : public RampFolder {
 protected:
@@ -109,9 +109,9 @@ TEST_F(WholeEarthTest, cellsAreWhereTheirPlacesLie) {
         {"around a pole", "EPSG:3031", {-3e6, -3e6, 3e6, 3e6}, 1e5},
         {"at the rim of the sinusoidal grid", sinusoidal, {-20015109, -2223901, -17791208, -1111950}, 27798.76},
     };
-    const char* const ways[]{"down", "up", "tilted", "shifted", "aligned"};
+    const char* const ways[]{"down", "up", "tilted", "shifted", "aligned", "shifted in the map"};
     for (const Area& area : areas)
-        for (const Way way : {down, up, tilted, shifted, aligned}) {
+        for (const Way way : {down, up, tilted, shifted, aligned, later}) {
             make("earth.tif", area, way);
             const Ref<IRasterDataset> dataset = open("earth.tif");
             const SpatialReference own = SpatialReference::fromText(area.reference);
@@ -124,10 +124,14 @@ TEST_F(WholeEarthTest, cellsAreWhereTheirPlacesLie) {
                 const Ref<IRaster> raster = full(dataset);
                 edit(raster, area, way);
                 ASSERT_EQ(raster.query<IRasterProps>()->put_SpatialReference(newReference(map).get()), S_OK);
-                const GridGeometry grid = gridOf(raster.get());
+                const double ahead = way == later ? gridOf(raster.get()).cellWidth / 2 : 0;
+                if (way == later)
+                    check(create<IRasterGeometryProc>(classes::RasterGeometryProc)->Shift(ahead, 0, raster.get()));
+                GridGeometry grid = gridOf(raster.get());
                 const Ref<IPixelBlock> block = read(raster, 0, 0, grid.columns, grid.rows);
                 const auto x = planeOf(block.get(), 0).as<double>(), y = planeOf(block.get(), 1).as<double>();
 
+                grid.left -= ahead;
                 std::vector<Coord> middles;
                 for (int row = 0; row < grid.rows; ++row)
                     for (int column = 0; column < grid.columns; ++column) middles.push_back(grid.centreOf(column, row));

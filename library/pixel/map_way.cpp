@@ -38,6 +38,23 @@ std::vector<Ref<IGeodataXform>> membersOf(const Ref<IGeodataXform>& xform) {
     return members;
 }
 
+// Where a projection may answer with places that belong to others.
+std::optional<ReturnTest> testBetween(const SpatialReference& side, const SpatialReference& map) {
+    if (!map.isKnown()) return std::nullopt;
+    const ReturnTest test(map);
+    return side.isProjected() || test.isNeeded() ? std::optional(test) : std::nullopt;
+}
+
+// What doesn't lead back to where it came from becomes not-a-number. `move` moves places to the source, or back.
+template<class Move> void moveTested(const std::optional<ReturnTest>& test, std::span<Coord> places, Move&& move) {
+    if (!test) return move(places, false);
+    const std::vector<Coord> wanted(places.begin(), places.end());
+    move(places, false);
+    std::vector<Coord> back(places.begin(), places.end());
+    move(back, true);
+    test->apply(wanted, back, places);
+}
+
 // Models of sensors find a place whatever turn its longitude is told in.
 bool seesGlobe(const Ref<IGeodataXform>& step) { return !!step.query<ISensorXform>(); }
 
@@ -58,8 +75,7 @@ MapWay::MapWay(const GridGeometry& grid, const SpatialReference& own, Ref<IGeoda
       transformations_(std::move(transformations)) {
     if (side_.isKnown() && map_.isKnown() && !side_.sameAs(map_))
         toSource_ = CoordinateChain(map_, side_, transformations_.get());
-    if (toSource_)
-        if (const ReturnTest test(map_); side_.isProjected() || test.isNeeded()) test_ = test;
+    if (toSource_) test_ = testBetween(side_, map_);
     makeReady(xform_.get());
     divide();
     findTurn();
@@ -84,6 +100,7 @@ void MapWay::divide() {
             Ref<ISpatialReference> input;
             check(projection->get_InputSpatialReference(input.out()));
             end(i, systemOf(input.get()));
+            stretch.test = testBetween(systemOf(input.get()), referenceBehind(members[i].get(), {}));
         }
         stretch.steps.push_back(members[i]);
     }
@@ -93,7 +110,7 @@ void MapWay::divide() {
 // Where the cells lie evenly in degrees, whatever way up, a turn is the same number of them everywhere. Their columns then
 // tell better than longitudes where a tilted source begins and ends.
 void MapWay::findTurn() {
-    const auto& [steps, turn, middle] = stretches_.front();
+    const auto& [steps, turn, middle, test] = stretches_.front();
     const auto hasSensor = [](const auto& step) { return std::ranges::any_of(stepsOf(*step), seesGlobe); };
     if (turn == 0 || std::ranges::any_of(steps, hasSensor)) return;
     if (steps.empty()) {
@@ -111,24 +128,21 @@ void MapWay::findTurn() {
     turn_ = std::abs(one.x), rise_ = std::abs(one.y) < 0.01 ? 0 : std::copysign(one.y, one.x * one.y);
 }
 
-void MapWay::project(std::span<Coord> places) const {
-    if (!test_) return toSource_->apply(TransformForward, places);
-    const std::vector<Coord> wanted(places.begin(), places.end());
-    toSource_->apply(TransformForward, places);
-    std::vector<Coord> back(places.begin(), places.end());
-    toSource_->apply(TransformReverse, back);
-    test_->apply(wanted, back, places);
-}
-
 void MapWay::Stretch::toCells(std::span<Coord> places) const {
     if (steps.empty()) return;
     if (turn > 0)
         for (Coord& place : places) place.x -= std::round((place.x - middle.x) / turn) * turn;
-    for (size_t i = steps.size(); i-- > 0;) check(move(*steps[i], TransformReverse, places));
+    for (size_t i = steps.size(); i-- > 0;)
+        moveTested(i == 0 ? test : std::nullopt, places, [&](std::span<Coord> all, bool back) {
+            check(move(*steps[i], back ? TransformForward : TransformReverse, all));
+        });
 }
 
 void MapWay::toCells(std::span<Coord> places) const {
-    if (toSource_) project(places);
+    if (toSource_)
+        moveTested(test_, places, [&](std::span<Coord> all, bool back) {
+            toSource_->apply(back ? TransformReverse : TransformForward, all);
+        });
     for (size_t i = stretches_.size(); i-- > 0;) stretches_[i].toCells(places);
     const double first = grid_.columns / 2.0 - turn_ / 2;
     for (Coord& place : places) {

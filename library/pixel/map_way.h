@@ -53,11 +53,11 @@ private:
         std::vector<Ref<IGeodataXform>> steps;  // from the cells on
         double turn = 0;                        // of the longitudes in which it ends; 0: they may lie in any
         Coord middle;                           // of the source there
+        std::optional<ReturnTest> test;         // of the first step, where that is a projection
         void toCells(std::span<Coord> places) const;
     };
     void divide();
     void findTurn();
-    void project(std::span<Coord> places) const;
 
     const GridGeometry grid_;
     SpatialReference side_;  // of the map's side of the transform
@@ -65,7 +65,7 @@ private:
     const Ref<IGeodataXform> xform_;
     const Ref<IGeoTransformationOperationSet> transformations_;
     std::optional<CoordinateChain> toSource_;
-    std::optional<ReturnTest> test_;  // where the projection may answer with other places
+    std::optional<ReturnTest> test_;  // of that projection
     std::vector<Stretch> stretches_;  // from the cells on
     bool smooth_ = true;
     double turn_ = 0, rise_ = 0;  // columns and rows in a whole turn
