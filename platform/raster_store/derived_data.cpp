@@ -1,6 +1,7 @@
 #include "platform/raster_store/derived_data.h"
 
 #include "platform/com/text.h"
+#include "platform/core/draft.h"
 #include "platform/core/file.h"
 #include "platform/core/path.h"
 #include "platform/raster_store/aux_file.h"
@@ -41,9 +42,23 @@ bool dropCounts(Table& table) {
 
 namespace {
 
+// A companion can be a link to a file of another raster, or of anybody, who keeps his as it is. One that lies with the real raster
+// belongs to it.
+void takeOwnCopy(const std::string& raster, const std::string& companion) {
+    namespace fs = std::filesystem;
+    std::error_code none;
+    const auto realFolder = [&](const std::string& file) { return fs::canonical(file, none).parent_path(); };
+    if (!fs::is_symlink(companion, none) || !fileExists(companion) || realFolder(companion) == realFolder(raster))
+        return;
+    const Draft copy = Draft::fileFor(companion);
+    copyFile(companion, copy.path());
+    renameFile(copy.path(), companion);
+}
+
 bool dropCountsBeside(const std::string& path) {
     const std::string file = path + ".vat.dbf";
     if (!fileExists(file)) return false;
+    takeOwnCopy(path, file);
     Table table = openDbf(file);
     if (!dropCounts(table)) return false;
     table.database().keep();
@@ -136,6 +151,7 @@ bool forgetPyramidsElsewhere(const std::string& path) {
 }  // namespace
 
 bool dropDerivedUnopened(const std::string& path) {
+    if (!isWholeName(path)) takeOwnCopy(path, path + ".msk");  // holes go there
     const bool elsewhere = forgetPyramidsElsewhere(path), beside = dropDerivedCompanions(path),
                pyramids = dropTiffPyramids(path);
     return dropImagineStatistics(path) || pyramids || beside || elsewhere;

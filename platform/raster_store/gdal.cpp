@@ -115,8 +115,10 @@ void setUpGdal() {
         suggest("GDAL_HTTP_CONNECTTIMEOUT", "30");
         suggest("GDAL_HTTP_LOW_SPEED_LIMIT", "1");  // bytes a second
         suggest("GDAL_HTTP_LOW_SPEED_TIME", "60");
-        // Pictures of servers that MRF files keep for later go into whatever file they name.
+        // A file that shows pictures of a server can name where they are kept for later. They would go into any file, or into any
+        // folder, from which all that is older would be removed.
         suggest("MRF_BYPASSCACHING", "YES");
+        suggest("GDAL_ENABLE_WMS_CACHE", "NO");
         watchWrites();
         mostRoom = usableMemory() / 20;
         const int64_t least = std::min<int64_t>(128 << 20, mostRoom);

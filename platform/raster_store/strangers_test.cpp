@@ -28,6 +28,7 @@ protected:
         TestFolder::SetUp();
         fs::create_directory(path("home"));
         replaceFile(path("home/thesis.docx"), std::string(90'000, 'x'));
+        makeRaster(path("home/scan.tif"));
         before_ = home();
         fs::create_directory(path("data"));
     }
@@ -92,6 +93,11 @@ TEST_F(Strangers, ChangeNothingOutsideOfTheirFolder) {
         makeRaster(dem,
                    [](GDALDataset& file) { file.SetMetadataItem("OVERVIEW_FILE", ":::BASE:::l.lbl", "OVERVIEWS"); });
     };
+    const char* const aboutMask =
+        "<PAMDataset><Metadata><MDI key=\"INTERNAL_MASK_FLAGS_1\">2</MDI></Metadata></PAMDataset>";
+    makeRaster(path("map.tif"));
+    const std::string picture = readFile(path("map.tif"));
+    const TestService service([&](const std::string&, const std::string&) { return std::optional(picture); });
     struct Case {
         const char* name;
         std::function<void()> prepare, use;
@@ -136,10 +142,15 @@ TEST_F(Strangers, ChangeNothingOutsideOfTheirFolder) {
         {"a mask whose pixels lie elsewhere",
          [&] {
              makeLabel(dem + ".msk");
-             replaceFile(dem + ".msk.aux.xml",
-                         "<PAMDataset><Metadata><MDI key=\"INTERNAL_MASK_FLAGS_1\">2</MDI></Metadata></PAMDataset>");
+             replaceFile(dem + ".msk.aux.xml", aboutMask);
          },
          writePixel, false},
+        {"a link in place of a mask",
+         [&] {
+             fs::create_symlink(path("home/scan.tif"), dem + ".msk");
+             replaceFile(dem + ".msk.aux.xml", aboutMask);
+         },
+         writePixel},
         {"a raster whose pixels lie elsewhere",
          [&] {
              replaceFile(dem,
@@ -148,6 +159,18 @@ TEST_F(Strangers, ChangeNothingOutsideOfTheirFolder) {
                          "</SourceFilename></VRTRasterBand></VRTDataset>");
          },
          writePixel, false},
+        {"a folder elsewhere for pictures of a web map",
+         [&] {
+             replaceFile(dem,
+                         "<GDAL_WMS><Service name=\"TMS\"><ServerUrl>" + service.url +
+                             "/${z}/${x}/${y}</ServerUrl></Service><DataWindow><SizeX>600</SizeX><SizeY>600</SizeY>"
+                             "</DataWindow><BandsCount>1</BandsCount><BlockSizeX>600</BlockSizeX>"
+                             "<BlockSizeY>600</BlockSizeY><Cache><Path>" +
+                             home + "</Path><Unique>False</Unique></Cache></GDAL_WMS>");
+         },
+         [&] {
+             open()->read(1, {0, 0, 1, 1}, one.plane());
+         }},
         {"a place elsewhere for pixels that are read",
          [&] {
              makeRaster(path("data/other.tif"));
