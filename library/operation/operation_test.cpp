@@ -4,6 +4,7 @@
 
 #include "platform/core/test_persisted.h"
 #include "platform/geometry/geodesy.h"
+#include "platform/geometry/objects.h"
 #include "platform/raster_core/nodata.h"
 #include "platform/tables/table.h"
 
@@ -843,6 +844,24 @@ TEST(Operations, what_fails_or_is_stopped_leaves_nothing) {
     EXPECT_EQ(part.at(255, 255), 1);
     EXPECT_EQ(part.at(256, 0), none);
     unsetenv("TMPDIR");
+}
+
+TEST(Operations, extents_may_lie_in_another_reference) {
+    const SpatialReference utm = SpatialReference::fromCode(32633);
+    const auto degrees = newReference(SpatialReference::fromCode(4326));
+    const auto arguments = newPropertySet();
+    setProperty(arguments.get(), "Surface",
+                object(Raster{600, 600, std::vector<double>(360000, 1)}, PT_U8, {5e5, 5.5e6, 10, 10, 600, 600}, utm));
+    setProperty(arguments.get(), "Fill", "never.tif");
+    const auto operation = create<IBellmanOperation>(classes::FillOperation);
+    check(operation->Bind(arguments.get()));
+    operation.query<IOperationWork>()->work().blockSize = 256;
+    const auto corner = newEnvelope({500100, 5499000, 501000, 5499900}, newReference(utm).get());
+    int32_t blocks = 0;
+    for (const auto& extent : {corner, newEnvelope(boxIn(corner.get(), degrees.get()), degrees.get())}) {
+        check(create<IBellman>(classes::Bellman)->get_BlockCount(operation.get(), extent.get(), &blocks));
+        EXPECT_EQ(blocks, 1);
+    }
 }
 
 // Rasters are finished before the tables that belong to them.

@@ -87,14 +87,14 @@ public:
 
     HRESULT Execute(IBellmanOperation* operation, IUnknown* extent, ITrackCancel* cancel) override {
         return guarded([&] {
-            const std::optional<Box2> part = partIn(extent);
+            const std::optional<Box2> part = partOf(operation, extent);
             if (Operation* const own = workOf(operation)) run(*own, own->grid(pointerTo(part)), cancel);
             else runHostOperation(*operation, pointerTo(part), {workers_, executor_, log_, cancel});
         });
     }
     HRESULT get_BlockCount(IBellmanOperation* operation, IUnknown* extent, int32_t* count) override {
         return guarded([&] {
-            const std::optional<Box2> part = partIn(extent);
+            const std::optional<Box2> part = partOf(operation, extent);
             const Operation* const own = workOf(operation);
             return give(count, (own ? own->grid(pointerTo(part)) : gridOf(*operation, pointerTo(part))).count());
         });
@@ -113,14 +113,20 @@ private:
     }
     // Null for those of hosts.
     static Operation* workOf(IBellmanOperation* operation) {
-        if (!operation) fail(E_INVALIDARG, "There is no operation to run.");
         const auto known = queryAs<IOperationWork>(operation);
         return known ? &known->work() : nullptr;  // the caller holds it
     }
-    static std::optional<Box2> partIn(IUnknown* extent) {
+    // In the reference of its raster; the caller may have another.
+    static std::optional<Box2> partOf(IBellmanOperation* operation, IUnknown* extent) {
+        if (!operation) fail(E_INVALIDARG, "There is no operation to run.");
+        if (!extent) return std::nullopt;
         const auto envelope = queryAs<IEnvelope>(extent);
-        if (extent && !envelope) fail(E_INVALIDARG, "The extent is no envelope.");
-        return envelope ? std::optional(boxOf(envelope.get())) : std::nullopt;
+        if (!envelope) fail(E_INVALIDARG, "The extent is no envelope.");
+        Ref<IRasterInfo> info;
+        Ref<ISpatialReference> reference;
+        check(operation->get_RasterInfo(info.out()));
+        if (info) check(info->get_SpatialReference(reference.out()));
+        return boxIn(envelope.get(), reference.get());
     }
     static const Box2* pointerTo(const std::optional<Box2>& part) { return part ? &*part : nullptr; }
 
