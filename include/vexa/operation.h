@@ -277,7 +277,8 @@ struct IBellmanTable : IUnknown {
 // several, it tells the first one, too: it is asked with -1. The blocks in the cells that it names, or all, run again, at
 // first with "FirstCall". Tasks know the "Stage", and in "CallResults" what it answered as "CallResult".
 //
-// Any answer may have "BellmanMessages", an IVariantArray of IBellmanMessage for the log. One of type 100 ends the run.
+// Any answer may have "BellmanMessages", an IVariantArray of IBellmanMessage for the log. One of type 100 ends the run. Tasks
+// that take long ask the ITrackCancel that they find as "TrackCancel", if there is one, whether to go on.
 //
 // Of get_Arguments the engine knows BlockSize (cells a side, in whole blocks of the raster; 1024), Threads, of which each
 // task gets its share as "ThreadsPerOperation", and for the datasets of get_Datasets what all operations take (see above).
