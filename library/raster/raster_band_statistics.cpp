@@ -141,14 +141,19 @@ void computeStatistics(const std::shared_ptr<RasterSource>& file, std::span<cons
     const int64_t bandBytes = int64_t{std::min(info->columns, 4096)} * 256 * bytesPerPixel(info->type());
     const auto together = static_cast<int32_t>(std::clamp<int64_t>((int64_t{256} << 20) / bandBytes, 16, 1024));
     std::vector<StatisticsOfBand> found;
-    for (size_t i = 0; i < bands.size();) {
-        const int32_t first = bands[i];
-        int32_t count = 0;
-        while (i < bands.size() && count < together && bands[i] == first + count) ++i, ++count;
-        int32_t band = first;
-        for (BandScan& one : scan(file, first, count, step)) {
-            if (one.statistics) found.push_back({band, *one.statistics, std::move(one.histogram)});
-            ++band;
+    uint64_t revision = 0;
+    for (int turns = 3; turns > 0 && revision != file->revision(); --turns) {  // others may write meanwhile
+        revision = file->revision();
+        found.clear();
+        for (size_t i = 0; i < bands.size();) {
+            const int32_t first = bands[i];
+            int32_t count = 0;
+            while (i < bands.size() && count < together && bands[i] == first + count) ++i, ++count;
+            int32_t band = first;
+            for (BandScan& one : scan(file, first, count, step)) {
+                if (one.statistics) found.push_back({band, *one.statistics, std::move(one.histogram)});
+                ++band;
+            }
         }
     }
     if (!found.empty()) file->setStatistics(found);

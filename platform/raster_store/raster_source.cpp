@@ -482,6 +482,8 @@ void RasterSource::change(const FileChange& change) {
     const auto turn = this->turn();
     const std::lock_guard lock(state_->writerMutex);
     state_->flush();  // nobody begins to write from here on
+    // What was found out of one raster isn't said of another.
+    if (state_->isReplaced || state_->handles.isOutdated()) state_->lookAgain();
     changeFile(path(), change);
     state_->renew();
 }
