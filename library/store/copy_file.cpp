@@ -8,6 +8,7 @@
 #include "platform/core/path.h"
 #include "platform/core/scratch.h"
 #include "platform/raster_store/files.h"
+#include "platform/raster_store/handle_pool.h"
 #include "platform/tables/table.h"
 
 #include <fcntl.h>
@@ -71,7 +72,8 @@ void transferFile(const std::string& from, const std::string& to, bool overwrite
     const std::string& draft = made.path();
     copyToDraft(from, draft, goOn);
     // Thousands of files don't wait for the disk one by one, as they would in renameFile.
-    if (::renameat2(AT_FDCWD, draft.c_str(), AT_FDCWD, to.c_str(), overwrite ? 0 : RENAME_NOREPLACE) == 0) return;
+    if (::renameat2(AT_FDCWD, draft.c_str(), AT_FDCWD, to.c_str(), overwrite ? 0 : RENAME_NOREPLACE) == 0)
+        return noteNewFiles();
     if (overwrite) failWithErrno(to, "can't be written");
     if (!renameIfFree(draft, to)) refuse();
 }

@@ -7,6 +7,8 @@
 #include "platform/core/file.h"
 #include "platform/core/json.h"
 #include "platform/core/path.h"
+#include "platform/raster_core/nodata.h"
+#include "platform/raster_core/owned_plane.h"
 #include "platform/raster_store/files.h"
 #include "platform/raster_store/raster_writer.h"
 #include "platform/raster_store/test_folder.h"
@@ -203,6 +205,27 @@ TEST_F(Transfers, BrokenCopyLeavesTheOldFile) {
     std::signal(SIGXFSZ, handler);
     EXPECT_EQ(told.substr(0, 8), "80048005");
     EXPECT_EQ(contents(path("out")), (std::map<std::string, std::string>{{"large", "old"}}));
+}
+
+// Who has the old raster open reads the new one from then on.
+TEST_F(Transfers, TakeThePlaceOfOpenRasters) {
+    const auto reader = [&](const std::string& name, double value) {
+        RasterWriter writer(path(name), formatNamed("TIFF"), {.columns = 9, .rows = 9}, true);
+        const OwnedPlane all(9, 9, PT_U8);
+        all.plane().valid.setAll();
+        fillPlane(all.plane(), value);
+        writer.write(0, 0, {&all.plane(), 1});
+        return writer.finish();
+    };
+    const auto open = reader("a.tif", 100);
+    for (int value = 1; value < 50; ++value) {
+        reader("b.tif", value);
+        const OwnedPlane pixel(1, 1, PT_U8);
+        open->read(1, {0, 0, 1, 1}, pixel.plane());
+        transferFile(path("b.tif"), path("a.tif"), true, [] { return true; });
+        open->read(1, {0, 0, 1, 1}, pixel.plane());
+        ASSERT_EQ(pixel.plane().as<uint8_t>().at(0, 0), value);
+    }
 }
 
 // Folders of one name don't mix, and the mosaic dataset reads the copies.

@@ -22,6 +22,7 @@ namespace {
 
 std::atomic<uint64_t> clock_ = 0;    // counts uses
 std::atomic<int64_t> idleCount = 0;  // in all pools
+std::atomic<uint64_t> newFiles = 0;
 
 // Never destroyed: sources may outlive the end of main.
 std::mutex& poolsMutex = *new std::mutex;
@@ -127,9 +128,14 @@ bool HandlePool::seemsOutdated() {
     timespec now;
     ::clock_gettime(CLOCK_MONOTONIC_COARSE, &now);
     const int64_t hundredths = int64_t{now.tv_sec} * 100 + now.tv_nsec / 10'000'000;
-    return lastLook_.exchange(hundredths, std::memory_order_relaxed) != hundredths &&
-           isOutdated(std::chrono::seconds(2));
+    const uint64_t files = newFiles;
+    if (lastLook_.load(std::memory_order_relaxed) == hundredths &&
+        newFilesSeen_.load(std::memory_order_relaxed) == files)
+        return false;
+    lastLook_ = hundredths, newFilesSeen_ = files;
+    return isOutdated(std::chrono::seconds(2));
 }
+void noteNewFiles() { ++newFiles; }
 
 size_t HandlePool::readers() const {
     const std::lock_guard lock(mutex_);

@@ -70,9 +70,13 @@ private:
     uint64_t lastUse_ = 0;
     size_t inUse_ = 0;
     std::atomic<int64_t> lastLook_ = 0;
+    std::atomic<uint64_t> newFilesSeen_ = 0;
     std::atomic<bool> isKnownOutdated_ = false;
     FileStamp file_;
 };
+
+// This process has let files take the place of others: readers look at theirs before they go on.
+void noteNewFiles();
 
 enum class FileUse {
     read,      // blocks are kept for the next time

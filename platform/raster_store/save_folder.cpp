@@ -6,6 +6,7 @@
 #include "platform/core/path.h"
 #include "platform/raster_store/dataset_files.h"
 #include "platform/raster_store/files.h"
+#include "platform/raster_store/handle_pool.h"
 #include "platform/raster_store/lost_writes.h"
 
 #include <algorithm>
@@ -120,6 +121,7 @@ void SaveFolder::noteWhatIsLeft(const std::string& raster, const std::vector<std
 }
 
 void SaveFolder::finish(const std::vector<std::string>& old) {
+    noteNewFiles();
     try {
         takePlace(old);
         removeFile(notePath());
