@@ -3,12 +3,15 @@
 #include "platform/raster_store/files.h"
 #include "platform/raster_store/gdal.h"
 #include "platform/raster_store/path_tests.h"
+#include "platform/raster_store/stac_address.h"
 
 #include <cpl_conv.h>
 #include <cpl_string.h>
 #include <cpl_time.h>
 #include <cpl_vsi.h>
 
+#include <algorithm>
+#include <iterator>
 #include <mutex>
 #include <optional>
 #include <unordered_map>
@@ -30,6 +33,7 @@ struct RemoteFile {
 };
 struct Known : RemoteFile {
     uint64_t number = 0;  // of the files that had this name
+    uint64_t changes = 0;
     Clock::time_point time;
 
     FileStamp stamp() const { return {1, number, size, isFolder || date != 0 || !mark.empty(), 0}; }
@@ -62,10 +66,12 @@ std::optional<RemoteFile> askServer(const std::string& name, bool isKnown) {
     return file;
 }
 
+// Never destroyed: sources may outlive the end of main.
+std::mutex& mutex = *new std::mutex;
+auto& all = *new std::unordered_map<std::string, Known>;
+auto& assets = *new std::unordered_map<std::string, std::vector<std::string>>;
+
 FileStamp stampAtServer(const std::string& name, std::chrono::milliseconds age) {
-    // Never destroyed: sources may outlive the end of main.
-    static std::mutex& mutex = *new std::mutex;
-    static auto& all = *new std::unordered_map<std::string, Known>;
     static uint64_t files = 0;
     bool isKnown = false;
     {
@@ -83,14 +89,39 @@ FileStamp stampAtServer(const std::string& name, std::chrono::milliseconds age) 
     known.time = Clock::now();
     const bool isSame = now && known.number != 0 && known.isStill(*now);
     if (!isSame && isKnown) VSICurlPartialClearCache(name.c_str());
-    if (now && !isSame) known.number = ++files;
+    if (now && !isSame) known.changes += known.number != 0, known.number = ++files;
     if (now) static_cast<RemoteFile&>(known) = *now;
     return known.stamp();
 }
 
+FileStamp stampOfItem(const std::string& item, std::chrono::milliseconds age) {
+    std::vector<std::string> inUse;
+    {
+        const std::lock_guard lock(mutex);
+        if (const auto shown = assets.find(item); shown != assets.end())
+            std::ranges::copy_if(shown->second, std::back_inserter(inUse),
+                                 [](const std::string& file) { return all.contains(file); });
+    }
+    FileStamp stamp{1, 1, 0, 1, 0};
+    for (const std::string& file : inUse) {  // there may be many
+        stampAtServer(file, std::max<std::chrono::milliseconds>(age, std::chrono::seconds(2)));
+        const std::lock_guard lock(mutex);
+        if (const auto known = all.find(file); known != all.end()) stamp.number += known->second.changes;
+    }
+    return stamp;
+}
+
 }  // namespace
 
+void noteAssets(const std::string& item, std::vector<std::string> files) {
+    for (std::string& file : files) file = files::gdalName(file);
+    const std::lock_guard lock(mutex);
+    if (assets.size() > 10'000) assets.clear();
+    assets[item] = std::move(files);
+}
+
 FileStamp stampOfRaster(const std::string& path, std::chrono::milliseconds age) {
+    if (!addressOfStacItem(path).empty()) return stampOfItem(path, age);
     if (IsDatasetURL(path)) return stampAtServer(files::gdalName(path), age);
     const FileStamp stamp = stampOf(path);
     return stamp == FileStamp{} && IsSubDataset(path) ? stampOf(ExtractFileName(path)) : stamp;

@@ -56,5 +56,22 @@ TEST_F(RasterStampTest, seesWhatAServerHasRenewed) {
     }
 }
 
+TEST_F(RasterStampTest, seesTheImagesThatAnItemShowsNow) {
+    std::string served = raster(1);
+    TestService service([&](const std::string& name, const std::string&) -> std::optional<std::string> {
+        if (name == "/a.tif") return served;
+        if (name != "/item.json") return std::nullopt;
+        return R"({"type": "Feature", "stac_version": "1.0.0", "id": "a", "properties": {}, "assets": {
+            "all": {"href": "./a.tif", "roles": ["data"], "type": "image/tiff; application=geotiff"}}})";
+    });
+    service.headers = "ETag: \"1\"\r\n";
+    const auto source = RasterSource::open(service.url + "/item.json");
+    EXPECT_EQ(valueOf(*source, 0), 1);
+    served = raster(2);
+    service.headers = "ETag: \"2\"\r\n";
+    std::this_thread::sleep_for(std::chrono::milliseconds(2100));
+    for (const double row : {0, 599}) EXPECT_EQ(valueOf(*source, row), 2);
+}
+
 }  // namespace
 }  // namespace vexa

@@ -42,7 +42,7 @@ GDALDataset* openAsset(GDALOpenInfo* info) {
     const std::string name = files::gdalName(info->pszFilename + assetPrefix.size());
     // A web server has no list of its files, and would be asked for each companion.
     const ThreadOption alone("GDAL_DISABLE_READDIR_ON_OPEN", name.starts_with("/vsicurl/") ? "EMPTY_DIR" : nullptr);
-    stampOfRaster(name, std::chrono::seconds(10));  // another file may have its name by now
+    stampOfRaster(name, std::chrono::seconds(2));  // another file may have its name by now
     DatasetHandle image(GDALDataset::Open(name.c_str(), GDAL_OF_RASTER | GDAL_OF_VERBOSE_ERROR, images));
     if (!image) forgetRemote(name);
     if (!image || !namesOtherPyramids(*image)) return image.release();
@@ -274,7 +274,7 @@ int isItem(GDALOpenInfo* info) {
 
 // Any thread may read an item, and only the one that opened it first may have been let in. So what was found on the web
 // serves all for a while; links of some catalogs are good for an hour.
-std::string textOfWebItem(const std::string& address) {
+std::string textOfWebItem(const std::string& name, const std::string& address) {
     using Clock = std::chrono::steady_clock;
     struct Known {
         std::string text;
@@ -291,7 +291,11 @@ std::string textOfWebItem(const std::string& address) {
     }
     if (!known.text.empty() && Clock::now() - known.since < good) return known.text;
     try {
-        known = {compositeText(GetSTACItemInfo(readStacDocument(address), address)), Clock::now()};
+        StacItemInfo item = GetSTACItemInfo(readStacDocument(address), address);
+        std::vector<std::string> files;
+        for (const StacAsset& asset : item.assets) files.push_back(asset.address);
+        known = {compositeText(std::move(item)), Clock::now()};
+        noteAssets(name, std::move(files));
     } catch (const Failure&) {
         if (known.text.empty()) throw;
         return known.text;
@@ -307,7 +311,7 @@ GDALDataset* openItem(GDALOpenInfo* info) {
     const std::string name = info->pszFilename, address = addressOfStacItem(name);
     try {
         return CreateCompositeBandDataset(!address.empty()
-                                              ? textOfWebItem(address)
+                                              ? textOfWebItem(name, address)
                                               : compositeText(GetSTACItemInfo(readStacDocument(name), name)))
             .release();
     } catch (const std::exception& error) {
