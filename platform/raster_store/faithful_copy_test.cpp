@@ -167,9 +167,10 @@ TEST_F(FaithfulCopyTest, namesTheMapSoThatOthersFindThePlace) {
                 if (of.name() == "NTF (Paris)") return corner;  // PROJ doesn't know that datum by GDAL's words for it
                 return Projection(of, SpatialReference::fromCode(4326)).apply(corner);
             };
-            const SpatialReference own = RasterSource::open(name)->info()->reference;
-            EXPECT_NEAR(onTheGlobe(own).x, onTheGlobe(reference).x, 1e-4) << "the datum is lost";
-            EXPECT_NEAR(onTheGlobe(own).y, onTheGlobe(reference).y, 1e-4) << "the datum is lost";
+            for (const SpatialReference& seen : {RasterSource::open(name)->info()->reference, told}) {
+                EXPECT_NEAR(onTheGlobe(seen).x, onTheGlobe(reference).x, 5e-5) << "the datum is lost";
+                EXPECT_NEAR(onTheGlobe(seen).y, onTheGlobe(reference).y, 5e-5) << "the datum is lost";
+            }
             removeRasterFiles(name);
             EXPECT_EQ(std::distance(std::filesystem::directory_iterator(path("")), {}), 1) << "something is left of it";
         }

@@ -2,6 +2,7 @@
 
 #include "platform/com/numbers.h"
 #include "platform/core/path.h"
+#include "platform/raster_store/datum_shift.h"
 #include "platform/raster_store/file_change.h"
 #include "platform/raster_store/handle_pool.h"
 #include "platform/raster_store/raster_describe.h"
@@ -80,18 +81,16 @@ FilePlace FilePlace::in(const RasterFormat& format, double columns, double rows)
 
 FilePlace FilePlace::inHeader(const RasterFormat& format) const {
     FilePlace place = *this;
-    const bool isTaken = reference.isGeographic()
-                             ? reference.degreesPerUnit() == 1
-                             : reference.unitFactor() == 1 && gdalReferenceOf(reference).GetUTMZone() != 0;
+    // Few formats have words for datums with other ellipsoids than this one, and maps would lie a hundred metres off.
+    const bool hasLocalDatum = reference.isKnown() && reference.semiMajorAxis() != 6378137,
+               isTaken = !hasLocalDatum &&
+                         (reference.isGeographic()
+                              ? reference.degreesPerUnit() == 1
+                              : reference.unitFactor() == 1 && gdalReferenceOf(reference).GetUTMZone() != 0);
     if (format.driver == "NITF" && transform && !isTaken) place.transform.reset(), place.reference = {};
-    // It knows few datums, and writes the ellipsoids of others, which lie a hundred metres off.
-    const int datum = reference.isKnown() ? reference.geographic().code() : 0;
-    if (format.driver == "PCIDSK" && reference.isKnown() && datum != 4267 && reference.semiMajorAxis() != 6378137)
-        place.reference = {};
-    if (format.driver == "HFA" && reference.isKnown()) {
-        OGRSpatialReference shifted = gdalReferenceOf(reference);  // others would take it for none
-        if (shifted.AddGuessedTOWGS84() == OGRERR_NONE) place.reference = referenceOf(&shifted);
-    }
+    if (!hasLocalDatum || reference.geographic().code() == 4267) return place;  // NAD 27 is known to all others
+    if (format.driver == "PCIDSK") place.reference = {};
+    if (format.driver == "HFA") place.reference = withDatumShift(reference, transform);
     return place;
 }
 

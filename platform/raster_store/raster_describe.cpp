@@ -3,6 +3,7 @@
 #include "platform/com/text.h"
 #include "platform/core/path.h"
 #include "platform/raster_store/aux_file.h"
+#include "platform/raster_store/datum_shift.h"
 #include "platform/raster_store/formats.h"
 #include "platform/raster_store/georeference_files.h"
 
@@ -124,25 +125,13 @@ SpatialReference referenceOf(const OGRSpatialReference* reference) {
     }
 }
 
-namespace {
-
-// IMAGINE files tell the shift to WGS 84 in any case, by zeros where nobody knew it. One that says no more than the name of the
-// datum does isn't worth a system of its own.
-SpatialReference withoutUsualShift(const OGRSpatialReference& told) {
-    std::array<double, 7> shift{}, usual{};
-    OGRSpatialReference plain(told);
-    if (told.GetTOWGS84(shift.data(), 7) != OGRERR_NONE || !plain.StripTOWGS84IfKnownDatum()) return referenceOf(&told);
-    OGRSpatialReference guessed(plain);
-    if (guessed.AddGuessedTOWGS84() == OGRERR_NONE) guessed.GetTOWGS84(usual.data(), 7);
-    return referenceOf(shift == usual || shift == std::array<double, 7>{} ? &plain : &told);
-}
-
-}  // namespace
-
 SpatialReference ownReferenceOf(GDALDataset& dataset) {
     const OGRSpatialReference* const told =
         dataset.GetSpatialRef() ? dataset.GetSpatialRef() : dataset.GetGCPSpatialRef();
-    return told && EQUAL(dataset.GetDriverName(), "HFA") ? withoutUsualShift(*told) : referenceOf(told);
+    if (!told || !EQUAL(dataset.GetDriverName(), "HFA")) return referenceOf(told);
+    std::array<double, 6> place;
+    return withoutUsualShift(*told,
+                             dataset.GetGeoTransform(place.data()) == CE_None ? PlaceNumbers(place) : std::nullopt);
 }
 
 OGRSpatialReference gdalReferenceOf(const SpatialReference& reference) {
