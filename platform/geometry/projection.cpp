@@ -171,14 +171,22 @@ bool holdsPole(const Box2& box, const Projection& projection, double pole) {
     return box.contains(place) && std::fabs(projection.apply(place).y - pole) <= 1e-6;
 }
 
-// The way of areas, on which what doesn't lead back becomes not-a-number.
+// The way of an area, on which what doesn't lead back becomes not-a-number.
 class TrueMove {
 public:
-    explicit TrueMove(const Projection& projection) : projection_(projection), test_(projection.from()) {}
+    TrueMove(const Projection& projection, const Box2& area) : projection_(projection), test_(projection.from()) {
+        if (!test_.isNeeded()) return;
+        // Where the corners lead back, all between them does: the outlines of maps bend outwards.
+        Coord corners[] = {
+            {area.xMin, area.yMin}, {area.xMin, area.yMax}, {area.xMax, area.yMin}, {area.xMax, area.yMax}};
+        isTested_ = true;
+        (*this)(corners);
+        isTested_ = std::ranges::any_of(corners, [](Coord p) { return std::isnan(p.x); });
+    }
     void operator()(std::span<Coord> points, double* z = nullptr) const {
+        if (!isTested_) return projectArea(projection_, points, z);
         const std::vector<Coord> before(points.begin(), points.end());
         projectArea(projection_, points, z);
-        if (!test_.isNeeded()) return;
         std::vector<Coord> back(points.begin(), points.end());
         projection_.apply(back, nullptr, TransformReverse);
         test_.apply(before, back, points);
@@ -187,6 +195,7 @@ public:
 private:
     const Projection projection_;
     const ReturnTest test_;
+    bool isTested_ = false;
 };
 
 // The last places of the earth between neighbours in a square grid, one of which lies beside it: the rim of its disc, as a
@@ -218,16 +227,31 @@ Rim rimIn(std::span<const Coord> grid, std::span<const Coord> onEarth, size_t ro
     return rim;
 }
 
+// Whether an area lies across a meridian, or has a pole.
+bool isCut(const Box2& box, const Projection& toDegrees, double longitude) {
+    if (holdsPole(box, toDegrees, 90) || holdsPole(box, toDegrees, -90)) return true;
+    constexpr int steps = 8;
+    const std::vector<Coord> corners = polygonOf(box).points;
+    std::vector<Coord> edge;
+    for (size_t side = 0; side < 4; ++side)
+        for (int i = 0; i <= steps; ++i) {
+            const double part = static_cast<double>(i) / steps;
+            edge.push_back({std::lerp(corners[side].x, corners[side + 1].x, part),
+                            std::lerp(corners[side].y, corners[side + 1].y, part)});
+        }
+    toDegrees.apply(edge);
+    wrapLongitudes(edge, longitude);
+    return std::ranges::adjacent_find(edge, [](Coord a, Coord b) { return std::fabs(b.x - a.x) > 180; }) != edge.end();
+}
+
 // An area between two maps, the second of which cuts it along a meridian, or tears the pole in it apart: what lies at the
 // cut comes to the ends of the map, and between the places of a grid it would be missed. Empty for all others.
 Box2 acrossCut(const Box2& box, const Projection& projection) {
     const SpatialReference degrees = projection.from().geographic().inDegrees();
     const Projection down(projection.from().withVertical(0), degrees);
-    const Box2 there = projected(box, down, leftLongitudeOf(projection.to()));
-    const bool hasPole = there.yMin <= -90 || there.yMax >= 90;
-    if (!hasPole && there.xMax <= leftLongitudeOf(projection.to()) + 360) return {};
-    return extentOf(
-        projected(moved(polygonOf(box), TrueMove(down), true), Projection(degrees, projection.to().withVertical(0))));
+    if (!isCut(box, down, leftLongitudeOf(projection.to()))) return {};
+    return extentOf(projected(moved(polygonOf(box), TrueMove(down, box), true),
+                              Projection(degrees, projection.to().withVertical(0))));
 }
 
 }  // namespace
@@ -266,7 +290,7 @@ Shape projected(const Shape& shape, const Projection& projection, double leftLon
         if (turned.partCount() != shape.partCount() || !related(horizon.degrees, Relation::contains, turned))
             within = intersectionOf(turned, horizon.degrees);
     }
-    const Shape result = moved(within, TrueMove(projection), toLongitudes);
+    const Shape result = moved(within, TrueMove(projection, extentOf(shape)), toLongitudes);
     return toLongitudes ? folded(result, leftLongitude) : result;
 }
 
@@ -281,7 +305,7 @@ Box2 projected(const Box2& box, const Projection& projection, double leftLongitu
             grid.push_back({std::lerp(box.xMin, box.xMax, static_cast<double>(k) / steps),
                             std::lerp(box.yMin, box.yMax, static_cast<double>(i) / steps)});
     const std::vector<Coord> source = grid;
-    const TrueMove move(projection);
+    const TrueMove move(projection, box);
     move(grid);
     const bool toLongitudes = projection.to().isGeographic();
     if (toLongitudes)
