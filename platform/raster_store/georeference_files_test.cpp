@@ -124,8 +124,8 @@ TEST_F(GeoreferenceFilesTest, goAlongWithTheirRaster) {
         RasterSource::open(raster)->setReference(other);
         const auto moved = placeOf(raster);
         EXPECT_EQ(std::get<0>(moved), 25832);
-        if (const auto beside = referenceBeside(raster); !kind.ofAll.contains("roads.prj"))
-            EXPECT_TRUE(!beside.isKnown() || beside == other);
+        const SpatialReference beside = referenceBeside(raster);
+        EXPECT_TRUE(kind.ofAll.contains("roads.prj") || !beside.isKnown() || beside == other);
         const std::string renamed = scene + "/c" + extensionOf(raster);
         moveRasterFiles(raster, renamed);
         EXPECT_EQ(placeOf(renamed), moved);

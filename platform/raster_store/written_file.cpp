@@ -159,15 +159,11 @@ bool holdsAnyPixels(const char* packing) {
 void checkPacking(const RasterFormat& format, rstPixelType type, const FileSize& size, const CPLStringList& options) {
     const char* const packing = options.FetchNameValue("COMPRESS");
     const bool isCog = format.driver == "COG";
-    if (!packing || (format.driver != "GTiff" && !isCog)) return;
-    const std::string predictor = options.FetchNameValueDef("PREDICTOR", "");
-    const bool wantsFloats = predictor == "3" || EQUAL(predictor.c_str(), "FLOATING_POINT");
-    if (holdsAnyPixels(packing) && !wantsFloats) return;
+    if (!packing || (format.driver != "GTiff" && !isCog) || holdsAnyPixels(packing)) return;
     constexpr int rows = 16;
     CPLStringList own;
     for (const char* name : {"COMPRESS", "NBITS", "TILED", "BLOCKXSIZE", "INTERLEAVE", "PHOTOMETRIC", "PIXELTYPE"})
         if (const char* value = options.FetchNameValue(name)) own.SetNameValue(name, value);
-    if (wantsFloats) own.SetNameValue("PREDICTOR", "3");
     own.SetNameValue("BLOCKYSIZE", std::to_string(rows).c_str());
     const auto columns = static_cast<int>(isCog || own.FetchBool("TILED", false) ? rows : size.columns);
     const std::string name = "The packing " + std::string(packing), path = "/vsimem/" + GetUniqueName("packing_");
