@@ -1,5 +1,6 @@
 #include "platform/raster_store/handle_pool.h"
 
+#include "platform/com/text.h"
 #include "platform/core/file.h"
 #include "platform/core/path.h"
 #include "platform/raster_store/files.h"
@@ -11,7 +12,9 @@
 #include <cpl_string.h>
 
 #include <algorithm>
+#include <array>
 #include <atomic>
+#include <filesystem>
 #include <optional>
 #include <set>
 #include <sys/resource.h>
@@ -195,11 +198,27 @@ bool isCrowded(const std::string& folder) {
     return std::get<2>(last);
 }
 
+// Pictures of another raster that an MRF file keeps are its pixels where that one is gone, and reading adds to them. Only files of its
+// own name can do that: it may name any other, and links lead anywhere.
+bool keepsPicturesBeside(const std::string& path) {
+    std::error_code none;
+    if (!hasExtension(path, ".mrf") || isWholeName(path) || !(std::filesystem::file_size(path, none) < 1 << 20))
+        return false;
+    const std::string text = lowerCase(readFile(path)), stem = path.substr(0, path.size() - 4);
+    return text.find("cachedsource") != text.npos && text.find("datafile") == text.npos &&
+           text.find("indexfile") == text.npos &&
+           std::ranges::none_of(std::array{".idx", ".ppg", ".pjg", ".pzp", ".ptf", ".til", ".lrc"},
+                                [&](const char* end) {
+                                    return std::filesystem::is_symlink(std::filesystem::symlink_status(stem + end));
+                                });
+}
+
 DatasetHandle openListingLittle(const std::string& path, unsigned flags) {
     constexpr const char* listsNone = "GDAL_DISABLE_READDIR_ON_OPEN";
     const std::string folder = splitPath(path).folder;
     const bool spares = !CPLGetConfigOption(listsNone, nullptr) && isCrowded(folder.empty() ? "." : folder);
     const ThreadOption option(listsNone, spares ? "TRUE" : nullptr);
+    const ThreadOption pictures("MRF_BYPASSCACHING", keepsPicturesBeside(path) ? "NO" : nullptr);
     return openByContent(files::gdalName(path), flags);
 }
 

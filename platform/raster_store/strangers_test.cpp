@@ -223,6 +223,21 @@ TEST_F(Strangers, ChangeNothingOutsideOfTheirFolder) {
     }
 }
 
+// What a file keeps of another raster under its own name is all that is left when that one is gone.
+TEST_F(Strangers, KeepWhatTheyHaveOfOthers) {
+    makeRaster(path("data/other.tif"));
+    replaceFile(path("data/a.mrf"),
+                "<MRF_META><CachedSource><Source>" + path("data/other.tif") +
+                    "</Source></CachedSource><Raster><Size x=\"600\" y=\"600\"/></Raster></MRF_META>");
+    const OwnedPlane one(1, 1, PT_U8);
+    for (int i = 0; i < 2; ++i) {
+        *static_cast<uint8_t*>(one.plane().pixels) = 0;
+        RasterSource::open(path("data/a.mrf"))->read(1, {0, 0, 1, 1}, one.plane());
+        EXPECT_EQ(*static_cast<uint8_t*>(one.plane().pixels), 7);
+        fs::remove(path("data/other.tif"));
+    }
+}
+
 // An item's assets are images, and their pixels are their own.
 TEST_F(Strangers, ShowNothingOfThisMachine) {
     makeRaster(path("data/own.tif"));
