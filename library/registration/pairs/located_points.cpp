@@ -156,14 +156,17 @@ LocatedPoint locate(const LocatingImage& from, const LocatingImage& in, const Pa
         std::vector<Spot> anywhere = SearchChipGlobal(pattern.pixels, shown, LocatedPoint::most);
         if (!anywhere.empty() && (spots.empty() || anywhere[0].correlation > spots[0].correlation)) spots = anywhere;
     }
-    // As much around the middle as it takes to see more than the paint of a large cross.
+    // The middle of a large painted cross is plain white: its place is known from a small copy alone, and it takes more of what lies
+    // around it to refine that.
     LeastSquaresTerms terms;
-    const double least = 0.15 * spreadOf(pattern.pixels);
-    const auto isPlain = [&] {
-        const int64_t first = Pattern::side / 2 - terms.half, size = 2 * terms.half + 1;
+    const auto isPlain = [&, least = 0.15 * spreadOf(pattern.pixels)](int32_t half) {
+        const int64_t first = Pattern::side / 2 - half, size = 2 * half + 1;
         return spreadOf(pattern.pixels.part({first, first, size, size})) < least;
     };
-    while (terms.half < Pattern::side / 4 && isPlain()) terms.half += terms.half / 2, terms.farthest = 8;
+    if (int32_t half = terms.half / 2; isPlain(half)) {
+        while (half < Pattern::side / 4 && isPlain(half)) half += half / 2;
+        terms.half = 2 * half, terms.farthest = 8, terms.rings = 1;
+    }
     std::vector<Spot> exact;
     for (const Spot& spot : spots) {
         const auto there = LeastSquaresMatch(pattern.pixels, middle, shown, {spot.column, spot.row}, terms);
