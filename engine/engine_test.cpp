@@ -434,6 +434,39 @@ TEST(Engine, JudgesControlPointsOfMapsByOneAnother) {
     }
 }
 
+// Tiles whose corners were linked to the same thing beside them. The more freely they bend, the more they follow that.
+TEST(Engine, BendsMapsAfterWrongLinksAreFound) {
+    std::mt19937 random(3);
+    const auto some = [&](double most) { return (random() / 4294967296.0 * 2 - 1) * most; };
+    Json all = {{"options", Json::object()},
+                {"adjustmentType", "POLYORD3"},
+                {"images", Json::array()},
+                {"GCPs", Json::array()},
+                {"srs", {{"unit", "Meter"}}}};
+    for (int i = 0; i < 9; ++i) {
+        Json points = Json::array();
+        const Coord off{some(5), some(5)};
+        const auto see = [&](int point, double x, double y) {
+            points.push_back({{"pointId", point}, {"x", 412000 + x + off.x}, {"y", 5200000 + y + off.y}});
+        };
+        const int left = i % 3 * 200, low = i / 3 * 200;  // each is 300 m wide and high
+        for (int x = 0; x <= 300; x += 20)
+            for (int y = 0; y <= 300; y += 20)
+                see(1 + (left + x) / 20 + (low + y) / 20 * 50, left + x + (x >= 260 && y >= 260 ? 30 : 0), low + y);
+        for (const int point : {5000 + 2 * i, 5001 + 2 * i}) {
+            const double x = left + 150 + some(100), y = low + 150 + some(100);
+            see(point, x, y);
+            all["GCPs"].push_back(
+                {{"pointId", point}, {"type", 2}, {"x", 412000 + x}, {"y", 5200000 + y}, {"z", 0}, {"dz", -2}});
+        }
+        all["images"].push_back({{"imageId", i + 1}, {"columns", 600}, {"rows", 600}, {"tiepoints", points}});
+    }
+    std::string points;
+    const Json solution = solutionOf(all, points);
+    EXPECT_EQ(solution["adjustments"].size(), 9u);
+    EXPECT_TRUE(solution["warnings"].empty()) << solution["warnings"];
+}
+
 TEST(Engine, ReadsAndWritesPointsBesideItsDocuments) {
     Json description = descriptionOf({.options = {{"bpf", "true"}, {"verbose", "true"}}});
     std::map<int, std::vector<std::pair<int, Coord>>> seen;
