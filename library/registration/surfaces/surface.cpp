@@ -22,11 +22,13 @@
 #include "platform/raster_store/value_scale.h"
 #include "registration/base/point_surface.h"
 #include "registration/base/point_table.h"
+#include "registration/surfaces/agreeing_points.h"
 #include "registration/surfaces/las_file.h"
 #include "registration/surfaces/operations.h"
 #include "xform/ground.h"
 
 #include <algorithm>
+#include <unordered_map>
 #include <vector>
 
 namespace vexa {
@@ -52,14 +54,30 @@ struct Accepted {
 };
 
 struct GroundPlace {
+    int32_t point = 0;
     WKSPointZ place{NAN, NAN, NAN};
-    void fields(auto& a) { a("Shape", place); }
+    void fields(auto& a) { a("PointID", point), a("Shape", place); }
 };
+struct PointSeen {
+    int32_t point = 0;
+    void fields(auto& a) { a("PointID", point); }
+};
+
+// How many images see each point.
+std::unordered_map<int32_t, int32_t> sightsIn(IUnknown* points) {
+    std::unordered_map<int32_t, int32_t> sights;
+    const Records<PointSeen> rows(points);
+    PointSeen row;
+    for (auto found = rows.search({.where = "ImageID > 0 AND Status > 0"}); found.next(row);) ++sights[row.point];
+    return sights;
+}
 
 Cloud adjustedPoints(const SurfaceToMake& asked) {
     const Records<GroundPlace> rows(asked.points);
     Query query;
+    std::unordered_map<int32_t, int32_t> sights;
     if (rows.has("ImageID") && rows.has("Status")) {
+        if (rows.has("PointID")) sights = sightsIn(asked.points);
         query.where = "ImageID = 0 AND Status > 0";
         if (asked.maximumResidual > 0 && rows.has("Residual"))
             query.where += " AND Residual < " + numberText(asked.maximumResidual);
@@ -67,10 +85,14 @@ Cloud adjustedPoints(const SurfaceToMake& asked) {
     Cloud cloud{rows.table().schema().reference};
     const Accepted accepted(asked);
     GroundPlace row;
+    std::vector<SeenPoint> points;
     for (auto found = rows.search(query); found.next(row);) {
         if (std::isfinite(row.place.x + row.place.y)) cloud.extent.add(Coord{row.place.x, row.place.y});
-        if (accepted(row.place)) cloud.add(row.place);
+        if (!accepted(row.place)) continue;
+        const auto seen = sights.find(row.point);
+        points.push_back({row.place, seen == sights.end() ? 0 : seen->second});
     }
+    for (const SeenPoint& point : agreeingPoints(std::move(points))) cloud.add(point.place);
     if (asked.extent) cloud.extent = boxIn(asked.extent, newReference(cloud.map).get());
     return cloud;
 }

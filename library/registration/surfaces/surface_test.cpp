@@ -172,6 +172,33 @@ TEST_F(SurfaceTest, PointsOfAPlaneGiveItBack) {
     EXPECT_THROW(interpolateSurface(job, wanted("none.tif", newPropertySet().get())), Failure);
 }
 
+// Matched along its rays a point may have any height, as long as no third photo sees it. A roof that only two see stays.
+TEST_F(SurfaceTest, PointsOfTwoPhotosLieLikeSomeAroundThem) {
+    const auto isRoof = [](double x, double y) { return std::fabs(x - 500070) < 12 && std::fabs(y - 5000030) < 12; };
+    std::vector<WKSPointZ> points = pointsOn(planeAt, 2000);
+    const Ref<ITable> table = tableOf({});
+    SolutionPointTable rows(table.get());
+    TableChange all(rows);
+    for (int32_t id = 10; const WKSPointZ& p : points) {
+        const bool roof = isRoof(p.x, p.y);
+        const double off = roof ? 8 : id % 10 == 1 ? (id % 7 - 2.5) / 5 : 0, noise = id * 7 % 11 * 0.004 - 0.02;
+        rows.insert({.point = ++id, .place = {p.x, p.y, p.z + off + noise}, .residual = 0.1});
+        for (int32_t image = 1; image <= (roof || off != 0 || id % 2 ? 2 : 4); ++image)
+            rows.insert({.image = image, .point = id, .place = p, .residual = 0.1});
+    }
+    all.commit();
+    SurfaceToMake terms = wanted("two.tif", table.get());
+    terms.interpolation = "";
+    const Read surface = read(interpolateSurface(job, terms));
+    for (int32_t y = 5; y < 45; ++y)
+        for (int32_t x = 5; x < 95; ++x) {
+            const Coord place = surface.grid.centreOf(x, y);
+            const double edge = std::max(std::fabs(place.x - 500070), std::fabs(place.y - 5000030));
+            if (edge > 5 && edge < 18) continue;
+            ASSERT_NEAR(surface.at(x, y), planeAt(place.x, place.y) + (edge < 9 ? 8 : 0), 0.15) << x << " " << y;
+        }
+}
+
 TEST_F(SurfaceTest, InverseDistancesAreThoseOfGdal) {
     const auto hills = [](double x, double y) { return 50 + 9 * std::sin(x / 7) + 5 * std::cos(y / 11); };
     const std::vector<WKSPointZ> points = pointsOn(hills, 3000);

@@ -1,0 +1,93 @@
+#include "registration/surfaces/agreeing_points.h"
+
+#include "platform/core/middle.h"
+#include "platform/core/still_wanted.h"
+
+#include <Eigen/Dense>
+#include <boost/geometry.hpp>
+#include <boost/geometry/index/rtree.hpp>
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+
+namespace vexa {
+namespace {
+
+constexpr int32_t around = 16;   // points that are asked
+constexpr ptrdiff_t enough = 3;  // of them that lie alike
+constexpr ptrdiff_t walls = 4;   // of them that lie far off: between houses no plane tells anything
+constexpr double alike = 4;      // times what is usual among points that are checked
+constexpr double exact = 1e-3;   // metres
+
+// How far a point, and those around it, lie above the ground there: a plane that a few wrong heights don't move.
+struct Heights {
+    double own = 0;
+    std::array<double, around> others{};
+};
+Heights heightsOver(const WKSPointZ& place, const std::array<WKSPointZ, around>& others) {
+    Eigen::Matrix<double, around, 3> terms;
+    Eigen::Vector<double, around> heights, weights;
+    for (int i = 0; i < around; ++i) {
+        const WKSPointZ& other = others[static_cast<size_t>(i)];
+        terms.row(i) << 1, other.x - place.x, other.y - place.y;
+        heights[i] = other.z - place.z;
+    }
+    const double reach = std::max(terms.rightCols<2>().cwiseAbs().maxCoeff(), 1e-12);
+    terms.rightCols<2>() /= reach;
+    weights.setOnes();
+    Eigen::Vector<double, around> off;
+    Eigen::Vector3d plane;
+    for (int round = 0; round < 12; ++round) {
+        Eigen::Matrix3d sums = terms.transpose() * weights.asDiagonal() * terms;
+        sums.diagonal().tail<2>().array() += 1e-6 * sums(0, 0);  // they may lie in a row
+        plane = sums.ldlt().solve(terms.transpose() * weights.cwiseProduct(heights));
+        off = heights - terms * plane;
+        std::vector<double> misses(around);
+        for (int i = 0; i < around; ++i) misses[static_cast<size_t>(i)] = std::fabs(off[i]);
+        weights = off.cwiseAbs().cwiseMax(exact + middleOf(misses)).cwiseInverse();
+    }
+    Heights found{-plane[0]};
+    std::copy(off.begin(), off.end(), found.others.begin());
+    return found;
+}
+
+}  // namespace
+
+std::vector<SeenPoint> agreeingPoints(std::vector<SeenPoint> points) {
+    const auto isChecked = [](const SeenPoint& point) { return point.sights > 2; };
+    if (points.size() <= around || std::ranges::none_of(points, isChecked)) return points;
+    namespace bg = boost::geometry;
+    using Place = bg::model::point<double, 2, bg::cs::cartesian>;
+    std::vector<std::pair<Place, size_t>> places;
+    for (size_t i = 0; i < points.size(); ++i) places.push_back({{points[i].place.x, points[i].place.y}, i});
+    const bg::index::rtree<std::pair<Place, size_t>, bg::index::rstar<16>> tree(places);
+
+    std::vector<Heights> heights(points.size());
+    std::vector<double> usual;
+    std::vector<std::pair<Place, size_t>> found;
+    for (size_t i = 0; i < points.size(); ++i) {
+        if (points[i].sights < 2) continue;
+        if (i % 1024 == 0) checkWanted();
+        found.clear();
+        tree.query(bg::index::nearest(places[i].first, around + 1), std::back_inserter(found));
+        std::erase_if(found, [&](const auto& one) { return one.second == i; });
+        std::array<WKSPointZ, around> others;
+        for (size_t k = 0; k < around; ++k) others[k] = points[found[k].second].place;
+        heights[i] = heightsOver(points[i].place, others);
+        if (isChecked(points[i])) usual.push_back(std::fabs(heights[i].own));
+    }
+    const double most = alike * std::max(middleOf(usual), exact);
+    std::vector<SeenPoint> kept;
+    for (size_t i = 0; i < points.size(); ++i) {
+        const Heights& here = heights[i];
+        const auto liesAlike = [&](double other) { return std::fabs(other - here.own) < most; };
+        const auto liesFarOff = [&](double other) { return std::fabs(other) > 10 * most; };
+        if (points[i].sights != 2 || std::ranges::count_if(here.others, liesAlike) >= enough ||
+            std::ranges::count_if(here.others, liesFarOff) >= walls)
+            kept.push_back(points[i]);
+    }
+    return kept;
+}
+
+}  // namespace vexa
