@@ -51,16 +51,9 @@ public:
     void open(FunctionChain chain, const std::string& file) {
         if (!chain.properties) chain.properties = newPropertySet();
         const std::lock_guard turn(inside_.filling());
-        const Binding now(*this);
-        const PlacedPixels bound = bindFunction(chain.function.get(), chain.arguments.get());
-        // Nobody finds it by the name that it has for this moment.
-        check(within<IRasterDatasetPrivate>()->put_Registered(VARIANT_FALSE));
-        check(within<IRasterDataset2>()->OpenFromFile(Bstr(nameOf(bound.pixels))));
-        bound_ = bound;
+        bind(chain);
         chain_ = std::move(chain);
         file_ = file;
-        seen_ = boundAt_ = lastArgumentsRevision();
-        lookedAt_ = 0;
     }
 
     // IFunctionRasterDataset
@@ -284,10 +277,22 @@ private:
         const bool before;
     };
 
+    void bind(const FunctionChain& chain) {
+        const Binding now(*this);
+        const PlacedPixels bound = bindFunction(chain.function.get(), chain.arguments.get());
+        // Nobody finds it by the name that it has for this moment.
+        check(within<IRasterDatasetPrivate>()->put_Registered(VARIANT_FALSE));
+        check(within<IRasterDataset2>()->OpenFromFile(Bstr(nameOf(bound.pixels))));
+        bound_ = bound;
+        seen_ = boundAt_ = lastArgumentsRevision();
+        lookedAt_ = 0;
+    }
+    // The chain stays as it is: other threads may be asking for it.
     void rebind() {
+        const std::lock_guard turn(inside_.filling());
         if (!chain_.function) fail(E_PENDING, "The function raster has no function yet.");
         try {
-            open(chain_, file_);
+            bind(chain_);
         } catch (...) {
             // Nobody may take the old pixels for those of the new arguments.
             bound_ = {};
