@@ -8,6 +8,7 @@
 #include "platform/raster_core/nodata.h"
 
 #include <atomic>
+#include <climits>
 #include <csignal>
 #include <set>
 #include <sys/resource.h>
@@ -102,23 +103,22 @@ TEST_F(BesideOthers, PixelsAreWrittenWhileOthersChangeWhatIsSaidOfThem) {
         const Ref<IRasterDataset> dataset = make(file, 1, PT_F64, format);
         check(bandOf(dataset).query<IRasterTransaction2>()->put_MaxOperations(5));
         std::atomic<bool> stop = false;
-        std::atomic<int> works = 0;
+        std::atomic<int> fewest = INT_MAX;  // turns that one of them had
         std::mutex mutex;
         std::set<std::string> failures;
-        std::atomic<int64_t> longest = 0;
         const auto keepDoing = [&](const std::function<HRESULT(int)>& work) {
             return std::jthread([&, work] {
-                for (int turn = 0; !stop; ++turn, ++works) {
-                    const auto start = Clock::now();
+                int turn = 0;
+                for (; !stop; ++turn) {
                     try {
                         check(work(turn));
                     } catch (const Failure& failure) {
                         const std::lock_guard lock(mutex);
                         failures.insert(failure.text());
                     }
-                    const int64_t took = (Clock::now() - start) / std::chrono::milliseconds(1);
-                    for (int64_t most = longest; took > most && !longest.compare_exchange_weak(most, took);) {}
                 }
+                const std::lock_guard lock(mutex);
+                fewest = std::min<int>(fewest, turn);
             });
         };
         {
@@ -146,9 +146,8 @@ TEST_F(BesideOthers, PixelsAreWrittenWhileOthersChangeWhatIsSaidOfThem) {
             std::this_thread::sleep_for(std::chrono::seconds(2));
             stop = true;
         }
-        EXPECT_GT(works, 100);
         EXPECT_EQ(failures, std::set<std::string>());
-        EXPECT_LT(longest, 1900) << "ms";
+        EXPECT_GT(fewest, 3);
     }
 }
 

@@ -42,7 +42,7 @@ bool isStillAt(const std::string& path, int handle) {
 template<class Ask> void await(const std::string& path, Ask free) {
     const auto end = std::chrono::steady_clock::now() + patience;
     for (auto pause = std::chrono::microseconds(200); !free();
-         pause = std::min(pause * 2, std::chrono::microseconds(20000))) {
+         pause = std::min(pause * 2, std::chrono::microseconds(2000))) {
         if (std::chrono::steady_clock::now() > end)
             fail(STG_E_ACCESSDENIED, path + " is being written by somebody else.");
         std::this_thread::sleep_for(pause);
