@@ -55,6 +55,7 @@ vexa::Ref<vexa::IWorkspace> workspaceOf(const std::string& folder);
 
 // What brings an image into the map that doesn't lie there: "rational polynomials (RPC)"; empty without a sensor's model.
 std::string sensorIn(const vexa::Ref<vexa::IGeodataXform>& way);
+vexa::Ref<vexa::IGeodataXform> modelIn(const vexa::Ref<vexa::IGeodataXform>& way);  // that model, or null
 
 // From where a photo was taken, as it tells itself, or why that isn't known.
 struct PhotoPlace {

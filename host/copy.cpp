@@ -7,6 +7,7 @@
 #include <vexa/job_listeners.h>
 #include <vexa/persist.h>
 #include <vexa/raster_dataset.h>
+#include <vexa/raster_geometry.h>
 #include <vexa/spatial_reference.h>
 #include <vexa/xform.h>
 
@@ -65,6 +66,31 @@ bool isSame(const Ref<ISpatialReference>& a, const Ref<ISpatialReference>& b) {
     return same != VARIANT_FALSE;
 }
 
+// An image that was aligned lies right on ground of one height, as it was shown then. Above that others count, or it would lie off by as
+// much as its sensor leans over the difference.
+void countFromAlignment(const Ref<IRaster>& raster, const Ref<IGeodataXform>& way) {
+    VARIANT_BOOL isAligned = VARIANT_FALSE;
+    check(create<IDatasetXformOps>(classes::RasterGeometryProc)->HasControlPointTransform(raster.get(), &isAligned),
+          "reading the way to the map");
+    const auto ground = modelIn(way).query<IGeodataXform2>();
+    double level = 0, sum = 0, count = 0, box[4];
+    check(way.query<ISensorXform>()->get_ConstantZ(&level), "reading the way to the map");
+    constexpr double none = -9999;
+    if (!isAligned || !ground || level == none) return;
+    Ref<IEnvelope> extent;
+    check(raster.query<IRasterProps>()->get_Extent(extent.out()), "reading the extent");
+    check(extent->QueryCoords(&box[0], &box[1], &box[2], &box[3]), "reading the extent");
+    constexpr int steps = 20;
+    for (int i = 0; i < steps * steps; ++i) {
+        const double right = (i % steps + 0.5) / steps, up = (i / steps + 0.5) / steps;
+        double z = 0;
+        if (ground->GetZ(box[0] + right * (box[2] - box[0]), box[1] + up * (box[3] - box[1]), &z) == S_OK &&
+            std::isfinite(z) && z > none)
+            sum += z, ++count;
+    }
+    if (count > 0) check(way.query<ISensorXform>()->put_ZOffset(level - sum / count), "taking the heights");
+}
+
 // An image may lie where a model of its sensor says: that depends on how high the ground is.
 void placeOnGround(const Ref<IRasterDataset>& dataset, const Ref<IRaster>& raster, const Options& options) {
     Ref<IGeodataXform> way;
@@ -80,6 +106,7 @@ void placeOnGround(const Ref<IRasterDataset>& dataset, const Ref<IRaster>& raste
     Ref<IRaster> ground;
     check(openRaster(options.at("dem"))->CreateDefaultRaster(ground.out()), "reading the heights");
     check(way.query<ISensorXform>()->putref_DEM(ground.get()), "taking the heights");
+    countFromAlignment(raster, way);
     check(raster.query<IRaster2>()->put_GeodataXform(way.get()), "placing the raster");
 }
 

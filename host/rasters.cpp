@@ -144,23 +144,27 @@ std::string referenceText(ISpatialReference* reference) {
     return text.str();
 }
 
-std::string sensorIn(const Ref<IGeodataXform>& way) {
-    Ref<IGeodataXform> inner;
+Ref<IGeodataXform> modelIn(const Ref<IGeodataXform>& way) {
+    Ref<IGeodataXform> inner, found;
     if (const auto nearly = way.query<IApproximationXform>()) {
         check(nearly->get_GeodataXform(inner.out()), "reading the way to the map");
-        return sensorIn(inner);
+        return modelIn(inner);
     }
     if (const auto chain = way.query<ICompositeXform>()) {
         int32_t count = 0;
-        std::string found;
         check(chain->get_Count(&count), "reading the way to the map");
-        for (int32_t i = 0; i < count && found.empty(); ++i) {
+        for (int32_t i = 0; i < count && !found; ++i) {
             check(chain->get_Xform(i, inner.out()), "reading the way to the map");
-            found = sensorIn(inner);
+            found = modelIn(inner);
         }
         return found;
     }
-    return way.query<IRPCXform>() ? "rational polynomials (RPC)" : way.query<ISensorXform>() ? "a sensor's model" : "";
+    return way.query<ISensorXform>() ? way : nullptr;
+}
+
+std::string sensorIn(const Ref<IGeodataXform>& way) {
+    const Ref<IGeodataXform> model = modelIn(way);
+    return !model ? "" : model.query<IRPCXform>() ? "rational polynomials (RPC)" : "a sensor's model";
 }
 
 std::optional<PhotoPlace> photoPlaceOf(const std::string& path) {

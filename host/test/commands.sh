@@ -78,6 +78,8 @@ expect "a batch with a raster that is too small for pyramids" 0 'BuildPyramids: 
 expect "a batch tells what it made" 0 "SplitRaster: $folder/tile1.tif" bash -c 'sed -i "s/\"BaseName\"/\"Counter\": 1, &/" batch.json; "$0" batch batch.json' "$vexa"
 expect "a tile of a batch, by its corners" 0 'Size is 20, 20' gdalinfo tile0.tif
 
+zeros() { printf '0 %.0s' $(seq "$1"); }
+
 # A map with spots, and a part of it that nobody has placed.
 python3 -c 'import random, sys; random.seed(4); sys.stdout.buffer.write(random.randbytes(3600))' > spots.bil
 printf 'NROWS 60\nNCOLS 60\nNBANDS 1\nNBITS 8\n' > spots.hdr
@@ -87,6 +89,13 @@ expect "an image that lies nowhere" 0 'lies in (500100|500099.9).* (5500100|5500
 cp piece.tif nowhere.tif
 expect "a copy of it" 0 '^piece.png is written$' "$vexa" copy piece.tif piece.png
 expect "where others see the copy" 0 'Upper Left +\( *500100.000, 5500400.000\)' gdalinfo piece.png
+# A satellite image of it, which looks aslant at ground 100 m higher than its model counts from.
+gdal_translate -q -of VRT nowhere.tif leaning.vrt
+sed -i "s|<VRTRasterBand |<Metadata domain=\"RPC\"><MDI key=\"LINE_OFF\">149.5</MDI><MDI key=\"SAMP_OFF\">149.5</MDI><MDI key=\"LAT_OFF\">49.6553</MDI><MDI key=\"LONG_OFF\">15.003463</MDI><MDI key=\"HEIGHT_OFF\">0</MDI><MDI key=\"LINE_SCALE\">150</MDI><MDI key=\"SAMP_SCALE\">150</MDI><MDI key=\"LAT_SCALE\">.0013487</MDI><MDI key=\"LONG_SCALE\">.0020777</MDI><MDI key=\"HEIGHT_SCALE\">500</MDI><MDI key=\"LINE_NUM_COEFF\">0 0 -1 1 $(zeros 16)</MDI><MDI key=\"LINE_DEN_COEFF\">1 $(zeros 19)</MDI><MDI key=\"SAMP_NUM_COEFF\">0 1 $(zeros 18)</MDI><MDI key=\"SAMP_DEN_COEFF\">1 $(zeros 19)</MDI></Metadata>&|" leaning.vrt
+gdal_create -q -ot Int16 -outsize 48 48 -burn 100 -a_srs EPSG:32633 -a_ullr 500000 5500480 500480 5500000 high.tif
+expect "a satellite image over level ground" 0 'now lies in' "$vexa" align leaning.vrt map.tif
+expect "it stays there over true heights" 0 'is written' "$vexa" copy leaning.vrt grounded.tif dem=high.tif reference=EPSG:32633 cellsize=1
+expect "there" 0 'x (500099|500100)[.0-9]* to .*, y (5500099|5500100)[.0-9]* to' "$vexa" info grounded.tif
 expect "a reference that lies nowhere" 1 'nowhere.tif lies nowhere itself' "$vexa" align piece.tif nowhere.tif
 expect "an image that shows something else" 1 'Nothing that one image shows' "$vexa" align ramp.tif map.tif
 
@@ -278,7 +287,6 @@ expect "chips of several images" 0 '^2 chips' "$vexa" chips ramp.tif ramp.tif fi
 expect "chips of a mosaic's images" 0 '^[1-9][0-9]* chips' "$vexa" chips City.qmd fields.gpkg items --items --size 16
 expect "single things" 0 'labels/000000000000.tif labels2/4/000000000000.tif$' bash -c "'$vexa' chips ramp.tif fields.gpkg \
     things --size 16 --class Class --format Panoptic_Segmentation --instances fields.gpkg && cat things/map.txt"
-zeros() { printf '0 %.0s' $(seq "$1"); }
 gdal_translate -q -of VRT ramp.tif photo.vrt
 sed -i "s|<GeoTransform>.*</GeoTransform>|<Metadata domain=\"RPC\"><MDI key=\"LINE_OFF\">15</MDI><MDI key=\"SAMP_OFF\">20</MDI><MDI key=\"LAT_OFF\">49.652</MDI><MDI key=\"LONG_OFF\">15.001</MDI><MDI key=\"HEIGHT_OFF\">0</MDI><MDI key=\"LINE_SCALE\">15</MDI><MDI key=\"SAMP_SCALE\">20</MDI><MDI key=\"LAT_SCALE\">.001</MDI><MDI key=\"LONG_SCALE\">.0015</MDI><MDI key=\"HEIGHT_SCALE\">500</MDI><MDI key=\"LINE_NUM_COEFF\">0 0 -1 $(zeros 17)</MDI><MDI key=\"LINE_DEN_COEFF\">1 $(zeros 19)</MDI><MDI key=\"SAMP_NUM_COEFF\">0 1 $(zeros 18)</MDI><MDI key=\"SAMP_DEN_COEFF\">1 $(zeros 19)</MDI></Metadata>|; /<SRS/d" photo.vrt
 cat > chips.json <<'END'
