@@ -8,6 +8,7 @@
 #include <vexa/persist.h>
 #include <vexa/raster_dataset.h>
 #include <vexa/raster_geometry.h>
+#include <vexa/satellite.h>
 #include <vexa/spatial_reference.h>
 #include <vexa/xform.h>
 
@@ -91,6 +92,14 @@ void countFromAlignment(const Ref<IRaster>& raster, const Ref<IGeodataXform>& wa
     if (count > 0) check(way.query<ISensorXform>()->put_ZOffset(level - sum / count), "taking the heights");
 }
 
+// Radar images tell of the orbit, but lie by points on the ground until somebody asks for its heights. Null for all others.
+Ref<IGeodataXform> radarWay(const Ref<IRasterDataset>& dataset) {
+    for (const Guid& kind : {classes::SARXform, classes::SICDXform})
+        if (const auto radar = create<ISARXform>(kind); radar->InitSensorModel(dataset.get()) == S_OK)
+            return radar.query<IGeodataXform>();
+    return nullptr;
+}
+
 // An image may lie where a model of its sensor says: that depends on how high the ground is.
 void placeOnGround(const Ref<IRasterDataset>& dataset, const Ref<IRaster>& raster, const Options& options) {
     Ref<IGeodataXform> way;
@@ -102,11 +111,12 @@ void placeOnGround(const Ref<IRasterDataset>& dataset, const Ref<IRaster>& raste
                          sensor.c_str());
         return;
     }
-    if (sensor.empty()) throw Usage("dem is for images that are placed by a sensor's model (RPC); this one isn't");
+    if (sensor.empty()) way = radarWay(dataset);
+    if (!way) throw Usage("dem is for images that are placed by a sensor's model (RPC); this one isn't");
     Ref<IRaster> ground;
     check(openRaster(options.at("dem"))->CreateDefaultRaster(ground.out()), "reading the heights");
     check(way.query<ISensorXform>()->putref_DEM(ground.get()), "taking the heights");
-    countFromAlignment(raster, way);
+    if (!sensor.empty()) countFromAlignment(raster, way);
     check(raster.query<IRaster2>()->put_GeodataXform(way.get()), "placing the raster");
 }
 

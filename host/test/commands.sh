@@ -3,6 +3,7 @@
 # The second argument is a host that finds the library only by its registration, the third writes images for adjustments.
 set -u
 vexa=$1 other=$2 block=$3
+samples=$(cd "$(dirname "$0")/../../library/sensor/radar/samples" && pwd)
 # Who is interrupted before it became another program is a copy of this shell, and would clean up for it.
 folder=$(mktemp -d); trap '[ $BASHPID != $$ ] || rm -rf "$folder"' EXIT
 export VEXA_SETTINGS=$folder
@@ -169,6 +170,16 @@ expect "a part keeps the cells, and the packing" 0 'Origin = .500020.*COMPRESSIO
 expect "another packing" 0 'COMPRESSION=DEFLATE' bash -c '"$0" copy packed.tif deflated.tif compress=DEFLATE && gdalinfo deflated.tif' "$vexa"
 expect "a packing that nobody knows" 2 'compress is one of deflate' "$vexa" copy packed.tif x.tif compress=lwz
 expect "no ground below a map" 2 'placed by a sensor' "$vexa" copy ramp.tif x.tif dem=ramp.tif
+# A radar image tells its orbit: over heights it lies exactly where it was seen.
+python3 - "$samples/sentinel1_grdh.json" > radar.vrt <<'END'
+import html, json, sys
+all = {k: v if isinstance(v, str) else json.dumps(v) for k, v in json.load(open(sys.argv[1])).items() if k.startswith("SAR_Product_")}
+print('<VRTDataset rasterXSize="%s" rasterYSize="%s"><Metadata>' % (all["SAR_Product_Cols"], all["SAR_Product_Rows"]) +
+      "".join('<MDI key="%s">%s</MDI>' % (k, html.escape(v)) for k, v in all.items()) + '</Metadata><VRTRasterBand dataType="Byte"/></VRTDataset>')
+END
+gdal_create -q -ot Int16 -outsize 40 40 -burn 0 -a_srs EPSG:4326 -a_ullr 7 49 14 44 sea.tif
+expect "a radar image over heights" 0 'is written' "$vexa" copy radar.vrt seen.tif dem=sea.tif cellsize=0.01
+expect "where it was seen" 0 'x 8\.[67][0-9]* to 12\.[45][0-9]*, y 45\.[56][0-9]* to 47\.5' "$vexa" info seen.tif
 expect "a mosaic dataset, with an image that isn't there" 1 '1 of 3 images can.t be added' "$vexa" mosaic City.qmd ramp.tif none.tif half.img
 expect "another program sees its images" 0 'Feature Count: 2' ogrinfo -so City.qmd QMD_City_CAT
 expect "more images" 0 '"added": 1, "refused": \[\]' "$vexa" mosaic City.qmd degrees.tif --json
