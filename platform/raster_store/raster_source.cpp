@@ -430,8 +430,15 @@ void RasterSource::readInside(int32_t first, const CellArea& area, std::span<con
             {static_cast<int64_t>(area.column), static_cast<int64_t>(area.row), planes[0].width, planes[0].height},
             planes, info->grid(), tile->first, tile->second, readTile);
     };
+    // A file that another program writes anew meanwhile gives some pixels of both. For small parts a look takes too long.
+    const auto isOfTwo = [&] {
+        return !planes.empty() && planes[0].size() >= 1 << 14 && !isWholeName(path()) && !state_->isWriting &&
+               state_->handles.isOutdated();
+    };
     try {
-        use(read, isStraight);
+        int turns = 3;
+        do use(read, isStraight);
+        while (isOfTwo() && --turns > 0);
     } catch (const Failure&) {
         if (!shares) throw;
         mayShare = false;  // the damage may lie beside these pixels
