@@ -105,11 +105,12 @@ HRESULT RasterDataset::Rename(BSTR name) {
 
         fireEvent("RENAME_BEGIN");
         const auto old = file();
-        const auto turn = old->turn();
+        auto turn = old->turn();
         try {
             old->flush();
             moveRasterFiles(ownPath(), newPath);
         } catch (const Failure& failure) {
+            turn.unlock();  // listeners may wait for other threads
             fireEvent("RENAME_FAILED");
             refuse(failure.text());
         }
@@ -119,6 +120,7 @@ HRESULT RasterDataset::Rename(BSTR name) {
         displayName_.clear();
         open_->exchange(openFile(ownPath()));  // bands that callers hold go on under the new name
         enterWorkspace();
+        turn.unlock();
         fireEvent("RENAME_SUCCEEDED");
     });
 }

@@ -392,6 +392,23 @@ TEST_F(RasterTransactionTest, KeepsEditsWhateverElseChangesInTheFile) {
              check(colors->put_Colors(Variant(std::vector<int32_t>{0, 255, 0xFF00})));
              check(dataset.query<IRasterDatasetEdit2>()->AlterColormap(colors.get()));
          }},
+        {"pyramids",
+         [](const Ref<IRasterDataset>& dataset) {
+             check(dataset.query<IRasterStorage>()->BuildPyramids(2, ResampleNearest, nullptr, 0));
+         }},
+        {"value of holes",
+         [](const Ref<IRasterDataset>& dataset) {
+             check(bandOf(dataset).query<IRasterProps>()->put_NoDataValue(Variant(250)));
+         }},
+        {"place",
+         [](const Ref<IRasterDataset>& dataset) {
+             const auto storage = dataset.query<IRasterStorage>();
+             SAFEARRAY* place = nullptr;
+             check(storage->get_GeoTransform(&place));
+             static_cast<double*>(place->data)[4] += 10;
+             check(storage->put_GeoTransform(place));
+             check(SafeArrayDestroy(place));
+         }},
         {"property",
          [](const Ref<IRasterDataset>& dataset) {
              check(dataset.query<IRasterKeyProperties>()->SetProperty(Bstr("Mark"), Variant("x")));
