@@ -27,10 +27,17 @@ TEST_F(LivingHost, ShowsTheImagesThatTheCatalogHasNow) {
     const auto city = open();
     Ref<IRaster> layer;
     check(city.query<IRasterDataset2>()->CreateFullRaster(layer.out()));
+    const auto shown = [&] {
+        const OwnedPlane pixel(1, 1, PT_U8);
+        pixelsOf(layer.get()).read({0, 0, 1, 1}, {&pixel.plane(), 1});
+        return int{pixel.plane().as<uint8_t>().at(0, 0)};
+    };
     EXPECT_EQ(valueAt(city), 7);
     put(rowOf(city, 1), "Category", 5);
+    EXPECT_EQ(shown(), 9) << "a map holds its layers";
     EXPECT_EQ(valueAt(city), 9);
     check(rowOf(city, 2)->Delete());
+    EXPECT_EQ(shown(), 5);
     EXPECT_EQ(valueAt(city), 5);
     std::jthread([&] { put(rowOf(open(), 1), "Category", 1); }).join();  // by a connection of its own, as others do
     EXPECT_EQ(valueAt(city), 7);
