@@ -336,8 +336,9 @@ TEST_F(Registering, MatchesLeadToWhatIsThere) {
             check(matches->get_Element(i, match.out()));
             check(match->put_Score(-1));
             check(alone->Add(match.get()));
-            matchImagePatch(job, a.get(), noisy.get(), alone.get());
+            const bool isMatched = matchImagePatch(job, a.get(), noisy.get(), alone.get());
             check(match->get_Score(&score));
+            EXPECT_EQ(isMatched, score > 0);
             believed += score > 0;
         }
         if (links < 0) EXPECT_LT(believed, count / 10);
