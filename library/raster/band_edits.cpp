@@ -144,12 +144,14 @@ void writeEdits(const PixelSource& edited, int32_t band, const std::vector<Edite
 void changePixels(const std::shared_ptr<RasterSource>& file, Resampling pyramids,
                   const std::function<void(RasterSource& copy)>& write) {
     const auto turn = file->turn();
+    // Others may write while this works, but for the moments in which the file is copied and replaced; and no more once they
+    // have come in between.
+    int turns = 0;
+    auto alone = file->alone();
     file->flush();
     file->checkIsWhole();
-    int turns = 0;
-    std::unique_lock<std::mutex> alone;
     editRasterFiles(file->path(), [&](const std::string& copy) {
-        if (++turns == 2) alone = file->alone();  // somebody wrote into the file meanwhile
+        if (++turns == 1) alone.unlock();
         std::shared_ptr<RasterSource> target = RasterSource::open(copy);
         size_t levels = 0;
         const auto info = target->info();
@@ -180,6 +182,7 @@ void changePixels(const std::shared_ptr<RasterSource>& file, Resampling pyramids
         }
         const bool hasOwn = !target->info()->bands[0].pyramids.empty();  // its format can't do without
         if (levels > 0 && !hasOwn) target->buildPyramids(pyramids, static_cast<int32_t>(levels));
+        if (!alone.owns_lock()) alone.lock();
         file->flush();  // what was written into it meanwhile
     });
     file->refresh();
