@@ -6,6 +6,7 @@
 #include "platform/raster_core/convert.h"
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_store/dataset_files.h"
+#include "platform/raster_store/formats.h"
 #include "platform/raster_store/save_raster.h"
 #include "platform/raster_store/turns.h"
 #include "raster/edited_band.h"
@@ -172,13 +173,12 @@ void changePixels(const std::shared_ptr<RasterSource>& file, Resampling pyramids
                 plain->flush();
                 return saveRaster(*plain, copy, formatNamed(file->info()->format));
             };
-            constexpr const char* withAMaskForEachBand = "CRF";
             if (failure.code() != E_NOTIMPL) try {
                     target = byWayOf("TIFF");
                 } catch (const Failure& other) {
                     if (other.code() != E_NOTIMPL) throw;
                 }
-            if (!target) target = byWayOf(withAMaskForEachBand);
+            if (!target) target = byWayOf(formatWithMaskForEachBand);
         }
         const bool hasOwn = !target->info()->bands[0].pyramids.empty();  // its format can't do without
         if (levels > 0 && !hasOwn) target->buildPyramids(pyramids, static_cast<int32_t>(levels));

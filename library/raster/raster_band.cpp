@@ -55,7 +55,8 @@ void checkHoles(const RasterSource& file, int32_t first, int32_t column, int32_t
         return band.isAlpha || band.validity == BandInfo::Validity::byNoData;
     };
     const bool changesPixels = info->compression.find("JPEG") != std::string::npos;  // no value would come back
-    if (info->bands.size() < 2 || info->driver == "CRF" || changesPixels || std::ranges::any_of(info->bands, hasOwn))
+    if (info->bands.size() < 2 || hasMaskForEachBand(info->driver) || changesPixels ||
+        std::ranges::any_of(info->bands, hasOwn))
         return;
     if (std::ranges::all_of(planes, [](const Plane& plane) { return plane.valid.allValid(); })) return;
     std::vector<uint8_t> bits(BitMask::bytesFor(planes[0].size()));

@@ -118,6 +118,8 @@ std::optional<RasterFormat> findFormat(std::string_view name) {
     return describe(nullptr, GetGDALDriverManager()->GetDriverByName(std::string(name).c_str()));
 }
 
+bool hasMaskForEachBand(std::string_view driver) { return driver == formatWithMaskForEachBand; }
+
 std::string pathIn(const RasterFormat& format, const std::string& path) {
     return format.driver != "MRF" || hasExtension(path, ".mrf") ? path : path + ".mrf";
 }

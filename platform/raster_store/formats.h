@@ -29,6 +29,9 @@ std::optional<RasterFormat> findFormat(std::string_view name);
 std::optional<RasterFormat> formatOfPath(std::string_view path);  // by its extension
 RasterFormat formatNamed(std::string_view name);                  // raises E_INVALIDARG
 std::string formatNameOf(std::string_view driver);
+// In files of most formats one mask tells of the holes of all bands.
+bool hasMaskForEachBand(std::string_view driver);
+inline constexpr auto formatWithMaskForEachBand = "CRF";
 // Where a raster of this name is written. Files of MRF need their extension: what stands before it names their pixels.
 std::string pathIn(const RasterFormat& format, const std::string& path);
 std::string driverOf(

@@ -198,7 +198,7 @@ void RasterWriter::State::begin() {
     const RasterFormat made = format.canCreate ? format : formatNamed("TIFF");
     CPLStringList options = format.canCreate ? wantedOptions : optionsOf(made, {});
     if (format.driver == "netCDF") roles.assign(roles.size(), GCI_Undefined);  // it has plain numbers only
-    keepsHoles = format.driver != "CRF" && mayTellByMask;
+    keepsHoles = !hasMaskForEachBand(format.driver) && mayTellByMask;
     const bool isRgb =
         shape.bands > 2 && roles[0] == GCI_RedBand && roles[1] == GCI_GreenBand && roles[2] == GCI_BlueBand;
     // Left to itself, the driver takes the last of four bands for their opacity.
@@ -260,7 +260,7 @@ bool RasterWriter::State::needsNoData() const {
 // Others wouldn't look for a mask, and bands with holes of their own have one for all in most formats. Real numbers leave one
 // that is hardly ever taken.
 bool RasterWriter::State::wantsNoData() const {
-    const bool isForBands = shape.bands > 1 && !isInteger(type) && format.driver != "CRF";
+    const bool isForBands = shape.bands > 1 && !isInteger(type) && !hasMaskForEachBand(format.driver);
     return (format.hasNoData || isForBands) && mayTellByMask && isReal(type) &&
            std::ranges::none_of(wanted.noData, [](const auto& value) { return value.has_value(); });
 }

@@ -295,8 +295,8 @@ std::shared_ptr<RasterSource> savePixels(const RasterSource& source, const std::
     // The dimensions of a netCDF file only come along by GDAL's copying; other rasters don't get any by that.
     const bool needsDimensions = format.driver == "netCDF" && info->driver != "netCDF";
     const bool needsNoData = format.driver == "SAGA" && !info->bands[0].noData;
-    if (needsNoData || format.driver == "CRF" || info->driver == "CRF" || info->driver == computedRasterDriver ||
-        changes || needsDimensions || options.colors)
+    if (needsNoData || hasMaskForEachBand(format.driver) || hasMaskForEachBand(info->driver) ||
+        info->driver == computedRasterDriver || changes || needsDimensions || options.colors)
         return copyBlocks(source, path, format, options);
     // It would put a mask beside the file, also one that marks nothing, and where others look for a value.
     const bool isInside = format.driver == "GTiff" || format.driver == "COG",

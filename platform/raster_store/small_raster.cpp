@@ -27,7 +27,7 @@ void SmallRasterWriter::write(const std::string& path, const RasterFormat& forma
     constexpr const char* companions[] = {".aux.xml", ".ovr", ".msk"};
     std::vector<Plane> planes(raster.planes.begin(), raster.planes.end());
     std::vector<uint8_t> valid;
-    if (!raster.noData && planes.size() > 1 && format.driver != "CRF") {  // one mask tells of all bands
+    if (!raster.noData && planes.size() > 1 && !hasMaskForEachBand(format.driver)) {  // one mask tells of all bands
         valid.resize(BitMask::bytesFor(planes[0].size()));
         const BitMask any(valid.data(), planes[0].size());
         for (Plane& plane : planes) any.add(plane.valid), plane.valid = any;

@@ -6,6 +6,7 @@
 #include "platform/raster_core/mask_bytes.h"
 #include "platform/raster_core/nodata.h"
 #include "platform/raster_core/owned_plane.h"
+#include "platform/raster_store/formats.h"
 #include "platform/raster_store/raster_describe.h"
 
 #include <algorithm>
@@ -328,7 +329,7 @@ bool writePlanes(GDALDataset& dataset, int32_t first, int32_t column, int32_t ro
         put(to, size, mask.data(), GDT_Byte);
     };
     const GDALDriver* driver = dataset.GetDriver();
-    const bool validByWriting = driver && EQUAL(driver->GetDescription(), "CRF");
+    const bool validByWriting = driver && hasMaskForEachBand(driver->GetDescription());
     if (planes.empty()) return false;
     GDALRasterBand* shared = nullptr;  // the mask of all bands
     bool madeMask = false;
