@@ -5,6 +5,7 @@
 #include "host/interrupt.h"
 
 #include <vexa/job_listeners.h>
+#include <vexa/packings.h>
 #include <vexa/persist.h>
 #include <vexa/raster_dataset.h>
 #include <vexa/raster_geometry.h>
@@ -229,10 +230,9 @@ void shape(const Ref<IRasterDataset>& dataset, const Ref<IRaster>& raster, const
 
 // Files stay packed as they are where that changes no pixel.
 Ref<IRasterStorageDef> storageOf(const Ref<IRasterDataset>& dataset, const Options& options) {
-    constexpr std::string_view kept[] = {"DEFLATE", "LZMA", "LZW", "PACKBITS", "RLE", "ZSTD"};
     Bstr own;
     check(dataset->get_CompressionType(own.out()), "reading the compression");
-    std::string packing = std::find(std::begin(kept), std::end(kept), own.str()) != std::end(kept) ? own.str() : "";
+    std::string packing = isLossless(own.str()) ? own.str() : "";
     if (options.has("compress")) packing = choice(packings, "compress", options.at("compress"));
     const auto storage = create<IRasterStorageDef>(classes::RasterStorageDef);
     check(storage->put_CompressionType(Bstr(packing)), "choosing the compression");

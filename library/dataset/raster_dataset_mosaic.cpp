@@ -1,6 +1,7 @@
 // Other rasters written into a dataset. Where they lie inside of it, only their part of the file changes; else the file is
 // made anew in the grid that holds both. Either way a copy takes the dataset's place when it is whole.
 #include <vexa/mosaic_raster.h>
+#include <vexa/packings.h>
 #include <vexa/table.h>
 
 #include "dataset/empty_raster.h"
@@ -170,8 +171,7 @@ void RasterDataset::remakeFrom(const Ref<IRaster>& mosaic, bool isEmpty) {
         if (table) check(more->putref_AttributeTable(table.get()));
     }
     const auto storage = create<IRasterStorageDef>(classes::RasterStorageDef);
-    for (const char* lossless : {"LZW", "DEFLATE", "ZSTD"})
-        if (info->compression == lossless) check(storage->put_CompressionType(Bstr(lossless)));
+    if (isLossless(info->compression)) check(storage->put_CompressionType(Bstr(info->compression)));
     check(storage->put_PyramidLevel(static_cast<int32_t>(info->bands[0].pyramids.size())));
     check(storage->put_PyramidResampleType(info->bands[0].hasColors ? ResampleNearest : ResampleBilinear));
 

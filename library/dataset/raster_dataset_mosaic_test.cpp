@@ -179,6 +179,24 @@ TEST_F(DatasetMosaic, KeepsWhatTheDatasetSaysOfItself) {
     }
 }
 
+TEST_F(DatasetMosaic, KeepsHowTheFileWasPacked) {
+    make("plain.tif", 1, PT_S32);
+    GDALDataset* const plain = GDALDataset::Open(path("plain.tif").c_str());
+    for (const std::string packing : {"LZW", "LZMA", "PACKBITS"}) {
+        const std::string option = "COMPRESS=" + packing;
+        const char* const options[] = {option.c_str(), nullptr};
+        GDALClose(plain->GetDriver()->CreateCopy(path("a.tif").c_str(), plain, FALSE, const_cast<char**>(options),
+                                                 nullptr, nullptr));
+        const Ref<IRasterDataset> dataset = open("a.tif");
+        ASSERT_EQ(mosaic(dataset, patch(550, 50, 10, 10, 2)), S_OK);  // the file is written anew
+        Bstr now;
+        check(dataset->get_CompressionType(now.out()));
+        EXPECT_EQ(now.str(), packing);
+        check(dataset.query<IDataset>()->Delete());
+    }
+    GDALClose(plain);
+}
+
 TEST_F(DatasetMosaic, RefusesFilesThatWereCut) {
     make("a.tif", 1, PT_S32);
     const auto size = std::filesystem::file_size(path("a.tif")) - 100;

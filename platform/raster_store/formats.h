@@ -2,6 +2,7 @@
 // files they make.
 #pragma once
 
+#include <vexa/packings.h>
 #include <vexa/pixel_type.h>
 
 #include <optional>

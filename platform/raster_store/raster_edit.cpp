@@ -13,6 +13,7 @@
 #include "platform/raster_store/plain_header.h"
 #include "platform/raster_store/path_tests.h"
 #include "platform/raster_store/pyramid_build.h"
+#include "platform/raster_store/formats.h"
 #include "platform/raster_store/raster_describe.h"
 #include "platform/raster_store/raster_source.h"
 #include "platform/raster_store/tiff_pyramids.h"
@@ -377,8 +378,8 @@ std::string packingLike(const RasterInfo& info) {
     if (info.driver == "JP2OpenJPEG" || info.driver == "PNG") return "DEFLATE";
     const bool bytes = std::ranges::all_of(info.bands, [](const BandInfo& band) { return band.type == PT_U8; });
     if (info.driver == "JPEG" || info.compression.find("JPEG") != std::string::npos) return bytes ? "JPEG" : "DEFLATE";
-    for (const char* known : {"LZW", "DEFLATE", "ZSTD", "LZMA", "PACKBITS"})
-        if (info.compression.find(known) != std::string::npos) return known;
+    for (const std::string_view known : losslessPackings)
+        if (known != "RLE" && info.compression.find(known) != std::string::npos) return std::string(known);
     return "";
 }
 

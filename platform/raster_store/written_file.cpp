@@ -146,20 +146,13 @@ CPLStringList creationOptions(const RasterFormat& format, rstPixelType type, con
     return options;
 }
 
-namespace {
-
-bool holdsAnyPixels(const char* packing) {
-    constexpr std::string_view any[] = {"NONE", "LZW", "DEFLATE", "ZSTD", "LZMA", "PACKBITS"};
-    return std::ranges::any_of(any, [&](std::string_view one) { return equalNoCase(packing, one); });
-}
-
-}  // namespace
-
 // By packing a few rows, which fails with the packing's own reason.
 void checkPacking(const RasterFormat& format, rstPixelType type, const FileSize& size, const CPLStringList& options) {
     const char* const packing = options.FetchNameValue("COMPRESS");
     const bool isCog = format.driver == "COG";
-    if (!packing || (format.driver != "GTiff" && !isCog) || holdsAnyPixels(packing)) return;
+    const auto isIt = [&](std::string_view one) { return equalNoCase(packing, one); };
+    if (!packing || (format.driver != "GTiff" && !isCog) || isIt("NONE") || std::ranges::any_of(losslessPackings, isIt))
+        return;
     constexpr int rows = 16;
     CPLStringList own;
     for (const char* name : {"COMPRESS", "NBITS", "TILED", "BLOCKXSIZE", "INTERLEAVE", "PHOTOMETRIC", "PIXELTYPE"})
