@@ -6,9 +6,9 @@
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_store/file_place.h"
 #include "platform/raster_store/gdal.h"
-#include "platform/raster_store/own_holes.h"
 #include "platform/raster_store/raster_describe.h"
 #include "platform/raster_store/save_folder.h"
+#include "platform/raster_store/told_holes.h"
 #include "platform/raster_store/window_read.h"
 #include "platform/raster_store/written_file.h"
 
@@ -70,7 +70,7 @@ struct RasterWriter::State {
           type(storedType(format, shape.type)),
           replace(replace),
           save(path),
-          holes(oldFolder() / "holes.tif", shape.columns, shape.rows, shape.bands) {
+          holes(this->format, this->shape, save.target(), oldFolder() / "holes.tif") {
         if (format.driver == "netCDF") this->shape.descriptions = inOneVariable(shape.descriptions, save.target());
         if (format.driver != "GPKG" || type > PT_U8 || shape.colors.empty()) return;
         // It keeps the colours of some pixels in place of their codes, and finds these by that. Made by parts, it has no codes.
@@ -87,20 +87,10 @@ struct RasterWriter::State {
     }
 
     void begin();
-    void write(int32_t column, int32_t row, std::span<const Plane> planes, std::optional<double> inHoles = {});
-    void tellByMask();
-    void noteHoles(std::span<const Plane> planes) {
-        for (size_t i = 0; i < planes.size(); ++i) hasHoles[i] = hasHoles[i] || !planes[i].valid.allValid();
-    }
-    void tellNoData();
     void close(const GdalErrors& errors) {
-        tellNoData();
+        holes.finish(*dataset);
         closeChecked(std::move(dataset), errors);
     }
-    void makeMask();
-    bool isHoled() const { return std::ranges::count(hasHoles, true) > 0; }
-    bool needsNoData() const;
-    bool wantsNoData() const;
     bool writeAgain();
     std::string draft() const { return format.canCreate ? save.path() : save.path() + ".draft.tif"; }
     fs::path oldFolder() const { return save.path() + ".old"; }  // of a first draft
@@ -112,33 +102,10 @@ struct RasterWriter::State {
     SaveFolder save;
     DatasetHandle dataset;  // the draft: some formats are only written from a finished raster
     WantedFile wanted;
-    std::vector<bool> hasHoles;  // of each band: something invalid was written, or may be there by its value
-    bool laterNoData = false;    // when the file is finished: its format has one value for all bands
-    std::vector<std::optional<double>> tells;  // the values by which holes are told; none: by a mask
-    bool isToldByMask = false, mayTellByMask = true;
-    bool isOurs = false;              // the values were chosen here: they stay if there are holes
-    bool isBlank = true;              // nothing was written yet
-    std::vector<CellWindow> written;  // while values tell
-    bool keepsHoles = true;           // of single bands, by a value: there is one mask for all
-    OwnHoles holes;
+    ToldHoles holes;
 };
 
 namespace {
-
-// Whether a valid pixel has the value.
-bool holds(const Plane& plane, double value) {
-    std::vector<uint8_t> bits(BitMask::bytesFor(plane.size()) + 8);
-    std::memcpy(bits.data(), plane.valid.data(), BitMask::bytesFor(plane.size()));
-    Plane left = plane;
-    left.valid = {bits.data(), plane.size()};
-    maskNoData(left, value);
-    return left.valid.countValid() != plane.valid.countValid();
-}
-
-// Others forget masks, or make other pixels of them.
-bool canHaveMask(const RasterFormat& format) {
-    return format.driver != "netCDF" && (format.canCreate || format.driver == "COG" || format.driver == "JPEG");
-}
 
 // What the format refuses here is seen when the raster is finished.
 void describeDraft(GDALDataset& dataset, const RasterFormat& format, const NewRaster& shape,
@@ -168,29 +135,16 @@ void describeDimension(GDALDataset& dataset) {
 }  // namespace
 
 void RasterWriter::State::begin() {
-    std::optional<double> noData = usableNoData(shape.noData, type);
     wanted = {
         shape.columns,    shape.rows,        type, shape.transform, shape.reference, {}, shape.colors, hasPlainBands(),
         shape.classNames, shape.descriptions};
-    wanted.noData.assign(static_cast<size_t>(shape.bands), noData);
-    for (size_t i = 0; i < shape.noDataOfBands.size() && i < wanted.noData.size(); ++i)
-        wanted.noData[i] = usableNoData(shape.noDataOfBands[i], type);
     const CPLStringList wantedOptions = optionsOf(format, shape.options);
     checkPacking(format, type, {shape.columns, shape.rows, static_cast<size_t>(shape.bands)}, wantedOptions);
     std::vector<int32_t> roles = shape.colorRoles;
     roles.resize(static_cast<size_t>(shape.bands), GCI_Undefined);
     if (shape.hasAlpha) roles.back() = GCI_AlphaBand;
-    mayTellByMask = std::ranges::count(roles, GCI_AlphaBand) == 0 && !changesPixels(format, wantedOptions);
-    isBlank = true, isOurs = shape.hasHoles && wantsNoData();
-    if (isOurs) wanted.noData.assign(wanted.noData.size(), FreeValue(type).ofType());
-    // A value that is in the file can't be taken back in this format.
-    laterNoData = isOurs || (format.driver == "HFA" && shape.noDataMayGo) ||
-                  std::ranges::any_of(wanted.noData, [&](const auto& value) { return !sameNoData(value, noData); });
-    if (laterNoData) noData.reset();
-    tells = wanted.noData;
-    isToldByMask = false;
-    written.clear();
-    hasHoles.assign(static_cast<size_t>(shape.bands), noData.has_value());
+    const std::optional<double> noData =
+        holes.begin(type, std::ranges::count(roles, GCI_AlphaBand) == 0 && !changesPixels(format, wantedOptions));
 
     const GdalErrors errors(save.target());
     const InternalMasks masks;
@@ -198,7 +152,6 @@ void RasterWriter::State::begin() {
     const RasterFormat made = format.canCreate ? format : formatNamed("TIFF");
     CPLStringList options = format.canCreate ? wantedOptions : optionsOf(made, {});
     if (format.driver == "netCDF") roles.assign(roles.size(), GCI_Undefined);  // it has plain numbers only
-    keepsHoles = !hasMaskForEachBand(format.driver) && mayTellByMask;
     const bool isRgb =
         shape.bands > 2 && roles[0] == GCI_RedBand && roles[1] == GCI_GreenBand && roles[2] == GCI_BlueBand;
     // Left to itself, the driver takes the last of four bands for their opacity.
@@ -218,59 +171,14 @@ void RasterWriter::State::begin() {
     if (errors.any()) dataset.reset();  // what else goes wrong then follows from that
     errors.check("can't be written");
     // Others get theirs with the first hole, as it would lie beside the file.
-    if (format.canCreate && !format.hasNoData) makeMask();
-}
-
-void RasterWriter::State::makeMask() {
-    const bool isTold = std::ranges::any_of(tells, [](const auto& value) { return value.has_value(); });
-    if (!(shape.hasHoles || shape.noData) || isTold || dataset->GetRasterBand(1)->GetMaskFlags() != GMF_ALL_VALID)
-        return;
-    const InternalMasks masks;
-    const GdalErrors notYet(save.target());  // a format without masks is good enough while nothing invalid comes
-    dataset->CreateMaskBand(GMF_PER_DATASET);
-}
-
-// What the header says, as far as one value is true of all bands. Nobody knows yet which value will be free in a raster
-// that is to be filled later.
-void RasterWriter::State::tellNoData() {
-    if (isOurs && (isBlank || !isHoled())) {
-        isOurs = laterNoData = false;
-        wanted.noData.assign(wanted.noData.size(), std::nullopt), tells = wanted.noData;
-    }
-    if (isBlank) return makeMask();
-    const auto& value = wanted.noData[0];
-    if (!laterNoData || !std::ranges::all_of(wanted.noData, [&](const auto& one) { return sameNoData(one, value); }))
-        return;
-    const GdalErrors later(save.target());
-    for (GDALRasterBand* band : dataset->GetBands()) band->SetNoDataValue(*value);
-}
-
-// A SAGA grid always has a value that stands for no data, a variable of a netCDF file, too, but for bytes, and nothing else tells
-// of holes.
-bool RasterWriter::State::needsNoData() const {
-    const bool isGrid = format.driver == "SAGA";
-    const auto isMissing = [&](size_t i) { return !wanted.noData[i] && (isGrid || type != PT_U8 || hasHoles[i]); };
-    if (isToldByMask && !canHaveMask(format)) return true;
-    if (format.driver != "netCDF" && !isGrid) return holes.any();
-    for (size_t i = 0; i < hasHoles.size(); ++i)
-        if (isMissing(i) || !sameNoData(wanted.noData[i], wanted.noData[0])) return true;
-    return false;
-}
-
-// Others wouldn't look for a mask, and bands with holes of their own have one for all in most formats. Real numbers leave one
-// that is hardly ever taken.
-bool RasterWriter::State::wantsNoData() const {
-    const bool isForBands = shape.bands > 1 && !isInteger(type) && !hasMaskForEachBand(format.driver);
-    return (format.hasNoData || isForBands) && mayTellByMask && isReal(type) &&
-           std::ranges::none_of(wanted.noData, [](const auto& value) { return value.has_value(); });
+    if (format.canCreate && !format.hasNoData) holes.makeMask(*dataset);
 }
 
 // The same pixels in a new draft, in which a value tells of their holes. False when a mask is as good: no value is left, and
 // another type would be needed for one.
 bool RasterWriter::State::writeAgain() {
-    holes.finish();
     auto old = RasterSource::open(draft());
-    const auto forEachPart = [&, type = type, noData = tells](auto&& work) {
+    const auto forEachPart = [&, type = type, takeHoles = holes.ofDraft()](auto&& work) {
         forEachTile(shape.columns, shape.rows, 2048, 512, [&](int32_t x, int32_t y, int32_t width, int32_t height) {
             std::vector<OwnedPlane> owned;
             std::vector<Plane> planes;
@@ -280,9 +188,7 @@ bool RasterWriter::State::writeAgain() {
                       {static_cast<double>(x), static_cast<double>(y), static_cast<double>(width),
                        static_cast<double>(height)},
                       planes);
-            for (size_t i = 0; i < planes.size(); ++i)
-                if (noData[i]) maskNoData(planes[i], *noData[i]);
-            holes.take(x, y, planes);
+            takeHoles(x, y, planes);
             work(x, y, planes);
         });
     };
@@ -290,7 +196,7 @@ bool RasterWriter::State::writeAgain() {
     forEachPart([&](int32_t, int32_t, std::span<const Plane> planes) {
         for (const Plane& plane : planes) free.pass(plane);
     });
-    if (!needsNoData() && !free.ofType()) return false;
+    if (!holes.needsValues() && !free.ofType()) return false;
     old.reset();
     fs::create_directory(oldFolder());
     for (const fs::directory_entry& file : fs::directory_iterator(splitPath(draft()).folder))
@@ -300,7 +206,7 @@ bool RasterWriter::State::writeAgain() {
     shape.noDataOfBands.clear();
     type = storedType(format, shape.type);
     begin();
-    forEachPart([&](int32_t x, int32_t y, std::span<const Plane> planes) { write(x, y, planes); });
+    forEachPart([&](int32_t x, int32_t y, std::span<const Plane> planes) { holes.write(*dataset, x, y, planes, {}); });
     fs::remove_all(oldFolder());
     return true;
 }
@@ -335,60 +241,7 @@ void RasterWriter::write(int32_t column, int32_t row, std::span<const Plane> pla
     if (!s.dataset) fail(E_UNEXPECTED, s.save.target() + " is finished.");
     if (planes.size() != static_cast<size_t>(s.dataset->GetRasterCount()))
         fail(E_INVALIDARG, "Each band needs its plane.");
-    s.write(column, row, planes, inHoles);
-}
-
-void RasterWriter::State::write(int32_t column, int32_t row, std::span<const Plane> planes,
-                                std::optional<double> inHoles) {
-    isBlank = false;
-    const bool byValues = (shape.noDataMayGo || isOurs) && mayTellByMask &&
-                          std::ranges::any_of(tells, [](const auto& value) { return value.has_value(); });
-    // A value tells nothing any more once a valid pixel has it, and a mask for the holes of one band counts for all.
-    bool isAmbiguous = false;
-    for (size_t i = 0; i < planes.size() && byValues && !isAmbiguous; ++i)
-        isAmbiguous = tells[i] ? holds(planes[i], *tells[i]) : !planes[i].valid.allValid();
-    if (isAmbiguous) tellByMask();
-    noteHoles(planes);
-    const GdalErrors errors(save.target());
-    writePlanes(*dataset, 1, column, row, planes, errors,
-                laterNoData ? std::span<const std::optional<double>>(tells) : std::span<const std::optional<double>>(),
-                inHoles);
-    if (byValues && !isAmbiguous) written.push_back({column, row, planes[0].width, planes[0].height});
-    if (keepsHoles) holes.keep(column, row, planes, tells);
-}
-
-// Until now the values did; so the holes of what is written are found by them.
-void RasterWriter::State::tellByMask() {
-    const auto before = std::exchange(tells, std::vector<std::optional<double>>(wanted.noData.size()));
-    wanted.noData = tells;
-    if (std::exchange(isOurs, false) && !isHoled()) {  // and none will lie beside a whole raster
-        laterNoData = false;
-        return written.clear();
-    }
-    hasHoles.assign(hasHoles.size(), false);
-    isToldByMask = true;
-    const GdalErrors errors(save.target());
-    if (!std::exchange(laterNoData, false))
-        for (GDALRasterBand* band : dataset->GetBands()) band->DeleteNoDataValue();
-    for (const CellWindow& part : std::exchange(written, {})) {
-        std::vector<OwnedPlane> owned;
-        std::vector<Plane> planes;
-        for (size_t i = 0; i < before.size(); ++i) {
-            const Plane& plane = planes.emplace_back(
-                owned.emplace_back(static_cast<int32_t>(part.columns), static_cast<int32_t>(part.rows), type).plane());
-            plane.valid.setAll();
-            if (!before[i]) continue;
-            if (dataset->GetRasterBand(static_cast<int>(i + 1))
-                    ->RasterIO(GF_Read, static_cast<int>(part.column), static_cast<int>(part.row), plane.width,
-                               plane.height, plane.pixels, plane.width, plane.height, gdalTypeOf(type), 0, 0,
-                               nullptr) != CE_None)
-                errors.raise("can't be written");
-            maskNoData(plane, *before[i]);
-        }
-        noteHoles(planes);
-        writeMask(*dataset, static_cast<int32_t>(part.column), static_cast<int32_t>(part.row), planes, errors);
-        if (keepsHoles) holes.keep(static_cast<int32_t>(part.column), static_cast<int32_t>(part.row), planes, tells);
-    }
+    s.holes.write(*s.dataset, column, row, planes, inHoles);
 }
 
 std::shared_ptr<RasterSource> RasterWriter::finish(const std::function<void(RasterSource& made)>& complete) {
@@ -396,7 +249,7 @@ std::shared_ptr<RasterSource> RasterWriter::finish(const std::function<void(Rast
     if (!s.dataset) fail(E_UNEXPECTED, s.save.target() + " is finished.");
     const GdalErrors errors(s.save.target());
     s.close(errors);
-    if ((s.needsNoData() || (s.isHoled() && s.wantsNoData())) && s.writeAgain()) s.close(errors);
+    if ((s.holes.needsValues() || s.holes.wantsValues()) && s.writeAgain()) s.close(errors);
     if (!s.format.canCreate) {
         const auto draft = RasterSource::open(s.draft());
         draft->use([&](GDALDataset& dataset) {
@@ -410,7 +263,8 @@ std::shared_ptr<RasterSource> RasterWriter::finish(const std::function<void(Rast
         });
         removeFile(s.draft());
     }
-    checkWritten(s.save.target(), s.save.path(), s.wanted, [&](size_t band) { return s.hasHoles[band]; });
+    s.wanted.noData = s.holes.noData();
+    checkWritten(s.save.target(), s.save.path(), s.wanted, [&](size_t band) { return s.holes.isIn(band); });
     if (complete) complete(*RasterSource::open(s.save.path()));
     s.save.publish(s.replace);
     return RasterSource::open(s.save.target());
