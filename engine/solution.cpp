@@ -78,7 +78,7 @@ void Solution::tellImages(const std::function<Json(size_t)>& modelOf, int32_t le
                    isLost = isAlone || (!isFlat && (2 * sum.used < sum.tied || rms > hopeless));
         images.push_back({{names::imageId, seen.images[i]->id},
                           {names::model, modelOf(i)},
-                          {names::rms, isLost ? names::noPlace : rms},
+                          {names::rms, isLost ? noPlaceRMS : rms},
                           {names::pointsUsed, sum.used},
                           {names::pointsGiven, sum.all}});
         if (isLost && !isFlat)

@@ -28,7 +28,7 @@ public:
         const Ref<ITable> solution = tables_.find(RegistrationTables::solution);
         if (!solution) return {};
         Ref<IStringArray> names;
-        check(registration_->ExcludeImagesByRMS(tables_.catalog().get(), where(among).get(), noPlace - 1,
+        check(registration_->ExcludeImagesByRMS(tables_.catalog().get(), where(among).get(), noPlaceRMS - 1,
                                                 solution.get(), nullptr, names.out()),
               "setting photos aside");
         std::vector<std::string> all = names ? textsIn(names.get()) : std::vector<std::string>();
@@ -38,7 +38,7 @@ public:
     std::string bringBack() const {  // gives the clause that tells which
         std::string lost = "0", back = "0";
         if (const Ref<ITable> solution = tables_.find(RegistrationTables::solution))
-            eachRow(solution.get(), "RMS >= " + std::to_string(noPlace), std::array{"ImageID"},
+            eachRow(solution.get(), "RMS >= " + std::to_string(noPlaceRMS), std::array{"ImageID"},
                     [&](int64_t, const auto& image) { lost += ", " + std::to_string(std::lround(image[0])); });
         eachRow(tables_.catalog().get(), "Category = 5 AND OBJECTID IN (" + lost + ")", std::array<const char*, 0>{},
                 [&](int64_t image, const auto&) { back += ", " + std::to_string(image); });
@@ -52,11 +52,10 @@ public:
     }
     void forget() const {  // whoever sets one of them aside from now on does it for reasons of his own
         if (const Ref<ITable> solution = tables_.find(RegistrationTables::solution))
-            check(solution->DeleteSearchedRows(where("RMS >= " + std::to_string(noPlace)).get()), "forgetting photos");
+            check(solution->DeleteSearchedRows(where("RMS >= " + std::to_string(noPlaceRMS)).get()), "forgetting photos");
     }
 
 private:
-    static constexpr int32_t noPlace = 999;  // as the RMS of an image
     const RegistrationTables& tables_;
     const Ref<IImageOperation> registration_ = create<IImageOperation>(classes::ImageRegistration);
 };

@@ -23,8 +23,8 @@
 //                                                nullptr, cancel.get()));
 //     check(registration->ApplyAdjustment(city.get(), nullptr, ApplySolution, solution.get(), nullptr, nullptr, -9999,
 //                                         nullptr, nullptr, cancel.get()));
-//     Ref<IStringArray> lost;  // photos that found no place have an RMS of 999, and would hide the others
-//     check(registration->ExcludeImagesByRMS(city.get(), nullptr, 998, solution.get(), cancel.get(), lost.out()));
+//     Ref<IStringArray> lost;  // photos that found no place would hide the others
+//     check(registration->ExcludeImagesByRMS(city.get(), nullptr, noPlaceRMS - 1, solution.get(), cancel.get(), lost.out()));
 //
 // What an operation finds comes to the rows that its tables have: who runs one again removes the earlier rows, once the new ones
 // are there.
@@ -79,6 +79,9 @@ inline constexpr std::pair<const char*, const char*> usualForPhotos[] = {
     {"BidirectionalMatching", "1"}, {"EstimatorModel", "RANSAC_Fundamental"},
     {"EstimatorThreshold", "1"},    {"IPSLimit", "36"},
     {"ScaleThreshold", "2"}};
+
+// The RMS that solutions tell of images for which an adjustment found no place.
+inline constexpr double noPlaceRMS = 999;
 
 // What ApplyAdjustment does with images.
 enum ApplyAdjustmentMode : int32_t {

@@ -45,7 +45,6 @@
 
 namespace vexa::names {
 
-inline constexpr double noPlace = 999;
 inline constexpr int32_t measurementsTag = 6177, pointsTag = 6178, exactPointsTag = 6179;
 
 // In both.

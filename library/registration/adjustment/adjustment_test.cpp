@@ -155,7 +155,7 @@ TEST_F(AdjustmentTest, PutsImagesWhereTheGroundIsAndBack) {
 
     // What can't be moved is told, and one adjustment keeps another one out.
     SolutionTable(solution_.get()).insert({.image = 2, .rms = 0.25});
-    SolutionTable(solution_.get()).insert({.image = 3, .rms = SolutionRow::failed});
+    SolutionTable(solution_.get()).insert({.image = 3, .rms = noPlaceRMS});
     const auto leftOut = applyAdjustment(
         job(), {.catalog = city.get(), .filter = newQueryFilter("OBJECTID < 4").get(), .solution = solution_.get()});
     EXPECT_EQ(property(leftOut.get(), "2").text(), "The solution has no model for it.");

@@ -159,7 +159,7 @@ Ref<IPropertySet> moveImages(const Job& job, const Application& application) {
             row.values[static_cast<size_t>(alignment)] = int64_t{state};
             written.push_back(alignment);
         };
-        if (isSolved && found->second.rms >= SolutionRow::failed) {
+        if (isSolved && found->second.rms >= noPlaceRMS) {
             tell(isMeasured(image) ? measured : notAdjusted);
             leaveOut(image, "The points don't settle its place.");
         } else if (isSolved || resets || (!application.solution && application.elevation)) {

@@ -274,7 +274,7 @@ private:
             found.row.points = static_cast<int32_t>(std::min(given, 2e9));
         }
         found.averageZ = numberIn(json, names::averageZ).value_or(NAN);
-        const bool failed = rms >= SolutionRow::failed;
+        const bool failed = rms >= noPlaceRMS;
         if (failed) failed_.insert(*id);
         if (points_)
             for (const Json& one : listIn(json, names::residuals))

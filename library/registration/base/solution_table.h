@@ -1,6 +1,8 @@
 // The rows of solution tables: where an adjustment left each image. Loads append: of several rows of an image the last one counts.
 #pragma once
 
+#include <vexa/image_registration.h>
+
 #include "registration/base/records.h"
 
 #include <array>
@@ -9,10 +11,8 @@
 namespace vexa {
 
 struct SolutionRow {
-    static constexpr double failed = 999;  // RMS from here on: the image wasn't adjusted
-
     int32_t image = 0;
-    double rms = NAN;               // of one coordinate of its points, in pixels
+    double rms = NAN;               // of one coordinate of its points, in pixels; or noPlaceRMS
     double quality = NAN;           // how many of these were kept: 0 to 1
     std::optional<int32_t> points;  // that it was adjusted by
     Blob data;                      // the adjusted model, as PackObject packs it

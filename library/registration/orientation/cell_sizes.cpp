@@ -74,7 +74,7 @@ void updateCellSizes(const Job& job, IUnknown* source, IQueryFilter* filter, ITa
         status.FireSteps();
         if (row.category == static_cast<int32_t>(ItemCategory::setAside)) {
             const auto found = solved.find(static_cast<int32_t>(rows.id()));
-            if (solution && (found == solved.end() || !(found->second < 999))) continue;
+            if (solution && (found == solved.end() || !(found->second < noPlaceRMS))) continue;
             row.category = static_cast<int32_t>(ItemCategory::image);
         }
         const CatalogImage* image = images.find(rows.id());
