@@ -2,6 +2,8 @@
 // file of them beside it (".brf").
 #pragma once
 
+#include <vexa/image_registration.h>
+
 #include "engine/sightings.h"
 
 #include "platform/core/json.h"

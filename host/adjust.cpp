@@ -78,7 +78,8 @@ void adjustMosaic(const Arguments& arguments) {
               "moving the images");
         // What a pixel shows of the ground follows from how high above it a photo was taken.
         if (bool isPlaced = false; !firstSensor(words[0], isPlaced).empty())
-            check(registration->UpdateCellSizeRanges(tables.catalog().get(), where(shown).get(), nullptr, &interrupt),
+            check(registration->UpdateCellSizeRanges(tables.catalog().get(), where(imagesInUse).get(), nullptr,
+                                                     &interrupt),
                   "measuring pixels on the ground");
     };
     if (undo) {
@@ -105,7 +106,7 @@ void adjustMosaic(const Arguments& arguments) {
         const Bstr options(isOfPhotos ? "CalibrateF=1;CalibrateK=1" : "");
         {
             const Bar bar;
-            check(registration->ComputeBlockAdjustment(tables.catalog().get(), where(shown).get(), points.get(),
+            check(registration->ComputeBlockAdjustment(tables.catalog().get(), where(imagesInUse).get(), points.get(),
                                                        nullptr, tables.find(RegistrationTables::orientation).get(),
                                                        Bstr(type), options, solution.table(), solutionPoints.table(),
                                                        pairs.table(), messages.get(), &interrupt),
@@ -119,8 +120,8 @@ void adjustMosaic(const Arguments& arguments) {
         throw;
     }
 
-    const int64_t moved = countOf(tables.catalog().get(), "Alignment = 2 AND Category = 1"),
-                  all = countOf(tables.catalog().get(), shown);
+    const int64_t moved = countOf(tables.catalog().get(), (std::string("Alignment = 2 AND ") + imagesInUse).c_str()),
+                  all = countOf(tables.catalog().get(), imagesInUse);
     const std::vector<std::string> lostOnes = isOfPhotos ? lost.setAside() : std::vector<std::string>();
     const auto told = textsIn(messages.get()), leftOut = leftOutOf(registration.get());
     const std::optional<Meeting> meeting = meetingOf(tables, words[0]);

@@ -12,8 +12,6 @@
 
 namespace host {
 
-constexpr auto shown = "Category = 1";  // others were set aside
-
 inline Ref<IQueryFilter> where(const std::string& clause) {
     const auto filter = create<IQueryFilter>(classes::QueryFilter);
     check(filter->put_WhereClause(Bstr(clause)), "setting up");
@@ -24,7 +22,7 @@ class LostPhotos {
 public:
     explicit LostPhotos(const RegistrationTables& tables) : tables_(tables) {}
 
-    std::vector<std::string> setAside(const std::string& among = shown) const {  // gives their names
+    std::vector<std::string> setAside(const std::string& among = imagesInUse) const {  // gives their names
         const Ref<ITable> solution = tables_.find(RegistrationTables::solution);
         if (!solution) return {};
         Ref<IStringArray> names;
@@ -52,7 +50,8 @@ public:
     }
     void forget() const {  // whoever sets one of them aside from now on does it for reasons of his own
         if (const Ref<ITable> solution = tables_.find(RegistrationTables::solution))
-            check(solution->DeleteSearchedRows(where("RMS >= " + std::to_string(noPlaceRMS)).get()), "forgetting photos");
+            check(solution->DeleteSearchedRows(where("RMS >= " + std::to_string(noPlaceRMS)).get()),
+                  "forgetting photos");
     }
 
 private:

@@ -201,7 +201,7 @@ std::vector<std::string> itemsOf(const std::string& catalog) {
     const auto shown = create<IQueryFilter>(classes::QueryFilter);
     Ref<ICursor> cursor;
     std::vector<std::string> items;
-    check(shown->put_WhereClause(Bstr("Category = 1")), "reading the catalog");  // others were set aside
+    check(shown->put_WhereClause(Bstr(imagesInUse)), "reading the catalog");
     check(rows->Search(shown.get(), cursor.out()), "reading the catalog");
     for (Ref<IRow> row; check(cursor->NextRow(row.out()), "reading the catalog") == S_OK; row = nullptr) {
         int64_t id = 0;

@@ -18,6 +18,9 @@ namespace vexa {
 
 struct IMosaicDefinition;
 
+// Of its catalog: the images that take part, and weren't set aside.
+inline constexpr auto imagesInUse = "Category = 1";
+
 // It is a raster dataset, too, which shows all images that aren't set aside as one; workspaces open it by its file. What others
 // add to the file shows in datasets that are opened afterwards: a server opens a new one, and lets go of the old. Its
 // tables belong to the thread that opened it: another opens the file anew.

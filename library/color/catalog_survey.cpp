@@ -1,5 +1,7 @@
 #include "color/catalog_survey.h"
 
+#include <vexa/mosaic.h>
+
 #include "platform/core/in_order.h"
 #include "platform/core/messages.h"
 #include "platform/core/progress.h"
@@ -15,7 +17,7 @@ SurveyedColors surveyCatalog(const Table& catalog, Query chosen, const SurveyTer
     if (raster < 0) throw NotCorrected(651);
     if (group < 0 && !terms.grouping.empty())
         throw NotCorrected("Field name is not found. Failed to do color correction based on grouping.");
-    std::string images = schema.find("Category") >= 0 ? "Category = 1" : "";
+    std::string images = schema.find("Category") >= 0 ? imagesInUse : "";
     if (!images.empty() && schema.find("Candidate") >= 0) images += " AND Candidate <> 0";
     if (!images.empty()) chosen.where = chosen.where.empty() ? images : images + " AND (" + chosen.where + ")";
     std::vector<int64_t> ids = catalog.idsOf(chosen);

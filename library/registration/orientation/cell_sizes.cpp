@@ -1,3 +1,5 @@
+#include <vexa/image_registration.h>
+
 #include "platform/core/progress.h"
 #include "platform/mosaic/mosaic_store.h"
 #include "platform/raster_core/raster_grid.h"

@@ -61,7 +61,7 @@ Ref<IFeatureClass> neededCatalog(IUnknown* catalog) {
 // Images that were set aside take no part.
 Ref<IQueryFilter> shownAmong(IFeatureClass* catalog, IQueryFilter* filter) {
     if (tableBehind(catalog).schema().find("Category") < 0) return Ref(filter);
-    return CombineQueryFilters(filter, newQueryFilter("Category = 1").get());
+    return CombineQueryFilters(filter, newQueryFilter(imagesInUse).get());
 }
 
 Ref<IUnknown> nameOf(ITable* table) {
