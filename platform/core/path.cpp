@@ -45,7 +45,7 @@ std::string normalPath(std::string_view path) {
 }
 
 std::string absolutePath(std::string_view path) {
-    if (isWholeName(path)) return std::string(path);
+    if (path.empty() || isWholeName(path)) return std::string(path);
     std::string full = std::filesystem::absolute(normalPath(path)).lexically_normal().string();
     if (full.size() > 1 && full.back() == '/') full.pop_back();
     return full;
