@@ -519,6 +519,20 @@ TEST_F(RasterWriterTest, leavesAValueThatALaterPartHas) {
     }
 }
 
+// One that came along from a larger type may be none of this one's.
+TEST_F(RasterWriterTest, hasNoValueThatItsTypeCantHold) {
+    NewRaster shape = plain;
+    shape.noData = -9999, shape.noDataMayGo = true, shape.hasHoles = false;
+    for (const auto& [file, format] : {std::pair("a.tif", "TIFF"), {"a.img", "IMG"}}) {
+        RasterWriter writer(path(file), formatNamed(format), shape);
+        const OwnedPlane all = pattern(PT_U8, 0, width, height, false);
+        writer.write(0, 0, std::array{all.plane()});
+        const auto made = writer.finish();
+        EXPECT_FALSE(made->info()->bands[0].noData) << file;
+        EXPECT_TRUE(readAll(*made, 1).plane().valid.allValid()) << file;
+    }
+}
+
 // Palettes of 16 bits are black wherever no pixel needs them, and this format wants no two colours alike.
 TEST_F(RasterWriterTest, keepsCodesOfLongPalettes) {
     NewRaster shape = plain;

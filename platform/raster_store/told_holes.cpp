@@ -134,7 +134,8 @@ void ToldHoles::finish(GDALDataset& draft) {
     }
     if (isBlank_) return makeMask(draft);
     const auto& value = noData_[0];
-    if (!isLater_ || !std::ranges::all_of(noData_, [&](const auto& one) { return sameNoData(one, value); })) return;
+    if (!isLater_ || !value || !std::ranges::all_of(noData_, [&](const auto& one) { return sameNoData(one, value); }))
+        return;
     const GdalErrors later(target_);
     for (GDALRasterBand* band : draft.GetBands()) band->SetNoDataValue(*value);
 }
