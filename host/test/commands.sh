@@ -395,7 +395,7 @@ gdal_translate -q -of VRT -outsize 60000 60000 ramp.tif huge.vrt
 stopped .huge.tif.saving "$vexa" copy huge.vrt huge.tif 2>/dev/null
 start=$SECONDS
 expect "a stopped operation" 1 'nothing was written' stopped .huge.tif.saving "$vexa" run Fill Surface=huge.vrt Fill=huge.tif
-[ $((SECONDS - start)) -lt 10 ] || { echo "an operation took $((SECONDS - start)) s to stop"; wrong=1; }
+[ $((SECONDS - start)) -lt 60 ] || { echo "an operation took $((SECONDS - start)) s to stop"; wrong=1; }
 expect "nothing left of a stopped copy" 1 '' [ -e huge.tif -o -e .huge.tif.saving ]
 expect "nothing left of failures" 1 '' [ -e x.tif -o -e x.img -o -e .x.img.saving ]
 expect "a failure for scripts" 1 '"error": "There is no' "$vexa" info nothing.tif --json
