@@ -85,8 +85,7 @@ public:
         seen_.judgeControls();
         constexpr int32_t least = 4;  // below these an image hangs in the air
         solution_.tellImages([&](size_t image) { return modelOf(image); }, least);
-        if (std::ranges::all_of(solution_.images,
-                                [](const Json& image) { return image[names::rms] == noPlaceRMS; }))
+        if (std::ranges::all_of(solution_.images, [](const Json& image) { return image[names::rms] == noPlaceRMS; }))
             fail(E_FAIL, "No image finds its place: all share too few points, or contradict one another in them.");
         const std::vector<double> levels = levelsOf(block_);
         for (size_t i = 0; i < levels.size(); ++i)
