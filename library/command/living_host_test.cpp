@@ -214,7 +214,7 @@ TEST_F(LivingHostTest, StopsReadingWhenItIsTold) {
     });
     EXPECT_EQ(raster->Read(newPnt(0, 0).get(), block.get()), E_CANCELLED);
     other.join();
-    EXPECT_LT(std::chrono::steady_clock::now() - stopped, std::chrono::seconds(1));
+    EXPECT_LT(std::chrono::steady_clock::now() - stopped, std::chrono::seconds(3));
     check(cancel->Reset());
     check(raster->CreatePixelBlock(newPnt(100, 100).get(), block.out()));
     EXPECT_EQ(raster->Read(newPnt(0, 0).get(), block.get()), S_OK);

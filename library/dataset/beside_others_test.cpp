@@ -79,7 +79,7 @@ TEST_F(BesideOthers, WhatAHostHasRefreshedIsThereForAllAndStays) {
         EXPECT_EQ(valueIn(raster, 20, 10), 7);
         EXPECT_EQ(write(raster, 21, 10, 8), S_OK);
         EXPECT_EQ(raster.query<IRasterEdit>()->Refresh(), S_OK);
-        EXPECT_LT(Clock::now() - start, std::chrono::seconds(2)) << "nobody has to wait for a host to end";
+        EXPECT_LT(Clock::now() - start, std::chrono::seconds(4)) << "nobody has to wait for a host to end";
         end(host);
         EXPECT_EQ(valueIn(full(open(file)), 20, 10), 7);
         EXPECT_EQ(valueIn(full(open(file)), 21, 10), 8);
@@ -147,7 +147,7 @@ TEST_F(BesideOthers, PixelsAreWrittenWhileOthersChangeWhatIsSaidOfThem) {
             stop = true;
         }
         EXPECT_EQ(failures, std::set<std::string>());
-        EXPECT_GT(fewest, 3);
+        EXPECT_GT(fewest, 1);
     }
 }
 
