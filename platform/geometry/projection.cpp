@@ -227,9 +227,7 @@ Rim rimIn(std::span<const Coord> grid, std::span<const Coord> onEarth, size_t ro
     return rim;
 }
 
-// Whether an area lies across a meridian, or has a pole.
-bool isCut(const Box2& box, const Projection& toDegrees, double longitude) {
-    if (holdsPole(box, toDegrees, 90) || holdsPole(box, toDegrees, -90)) return true;
+std::vector<Coord> edgeOf(const Box2& box) {
     constexpr int steps = 8;
     const std::vector<Coord> corners = polygonOf(box).points;
     std::vector<Coord> edge;
@@ -239,19 +237,29 @@ bool isCut(const Box2& box, const Projection& toDegrees, double longitude) {
             edge.push_back({std::lerp(corners[side].x, corners[side + 1].x, part),
                             std::lerp(corners[side].y, corners[side + 1].y, part)});
         }
-    toDegrees.apply(edge);
-    wrapLongitudes(edge, longitude);
-    return std::ranges::adjacent_find(edge, [](Coord a, Coord b) { return std::fabs(b.x - a.x) > 180; }) != edge.end();
+    return edge;
 }
 
 // An area between two maps, the second of which cuts it along a meridian, or tears the pole in it apart: what lies at the
 // cut comes to the ends of the map, and between the places of a grid it would be missed. Empty for all others.
 Box2 acrossCut(const Box2& box, const Projection& projection) {
     const SpatialReference degrees = projection.from().geographic().inDegrees();
-    const Projection down(projection.from().withVertical(0), degrees);
-    if (!isCut(box, down, leftLongitudeOf(projection.to()))) return {};
-    return extentOf(projected(moved(polygonOf(box), TrueMove(down, box), true),
-                              Projection(degrees, projection.to().withVertical(0))));
+    const Projection down(projection.from().withVertical(0), degrees), up(degrees, projection.to().withVertical(0));
+    const double left = leftLongitudeOf(projection.to());
+    const bool hasPole = holdsPole(box, down, 90) || holdsPole(box, down, -90);
+    const TrueMove move(down, box);
+    std::vector<Coord> edge = edgeOf(box);
+    move(edge);
+    if (std::ranges::any_of(edge, [](Coord p) { return std::isnan(p.x); })) {  // the first map ends inside of it
+        constexpr double close = 1e-6;
+        const Box2 there = projected(box, down);
+        const bool isCut = wrappedLongitude(there.xMin + close, left) + there.width() > left + 360 + 2 * close;
+        return hasPole || isCut ? projected(there, up) : Box2();
+    }
+    wrapLongitudes(edge, left);
+    const auto isFar = [](Coord a, Coord b) { return std::fabs(b.x - a.x) > 180; };
+    if (!hasPole && std::ranges::adjacent_find(edge, isFar) == edge.end()) return {};
+    return extentOf(projected(moved(polygonOf(box), move, true), up));
 }
 
 }  // namespace
@@ -308,17 +316,20 @@ Box2 projected(const Box2& box, const Projection& projection, double leftLongitu
     const TrueMove move(projection, box);
     move(grid);
     const bool toLongitudes = projection.to().isGeographic();
-    if (toLongitudes)
-        for (size_t i = 0; i <= steps; ++i) {
-            if (i > 0 && !std::isnan(grid[(i - 1) * row].x))
-                grid[i * row].x += 360 * std::round((grid[(i - 1) * row].x - grid[i * row].x) / 360);
-            unwrapLongitudes(std::span(grid).subspan(i * row, row));
-        }
+    double begin = nan;  // of the row before, where the earth begins in it
+    for (size_t i = 0; toLongitudes && i <= steps; ++i) {
+        const std::span<Coord> places = std::span(grid).subspan(i * row, row);
+        const auto first = std::ranges::find_if(places, [](Coord p) { return !std::isnan(p.x); });
+        if (first == places.end()) continue;
+        if (!std::isnan(begin)) first->x += 360 * std::round((begin - first->x) / 360);
+        begin = first->x;
+        unwrapLongitudes(places);
+    }
     Box2 result;
     constexpr double farthest = 1e8;  // metres; a pole that lies at no end of the map has no place there
     const double metres = toLongitudes ? 0 : projection.to().unitFactor();
     for (const Coord p : grid)
-        if (!(std::fabs(p.y) * metres > farthest)) result.add(p);
+        if (!(std::hypot(p.x, p.y) * metres > farthest)) result.add(p);
     if (projection.from().isProjected() && std::ranges::any_of(grid, [](Coord p) { return std::isnan(p.x); })) {
         Rim rim = rimIn(source, grid, row, move);
         projection.apply(rim.places);
@@ -360,8 +371,10 @@ bool isPlainAround(const SpatialReference& map, double pole) {
     const double latitude = std::copysign(89, pole);
     Coord p[] = {{0, latitude}, {90, latitude}, {180, latitude}, {-90, latitude}};
     Projection(map.geographic().inDegrees(), map.withVertical(0)).apply(p);
-    return std::hypot(p[0].x + p[2].x - p[1].x - p[3].x, p[0].y + p[2].y - p[1].y - p[3].y) <
-           0.1 * std::hypot(p[0].x - p[2].x, p[0].y - p[2].y);  // false for not-a-number
+    const double across = std::hypot(p[0].x - p[2].x, p[0].y - p[2].y);  // two degrees
+    return across * map.unitFactor() < 1e7 &&
+           std::hypot(p[0].x + p[2].x - p[1].x - p[3].x, p[0].y + p[2].y - p[1].y - p[3].y) <
+               0.1 * across;  // false for not-a-number
 }
 
 }  // namespace

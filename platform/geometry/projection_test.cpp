@@ -285,6 +285,14 @@ TEST(Projection, ReachesTheRimOfTheEarth) {
     EXPECT_NEAR(disc.yMin, -81.2, 0.2);
     EXPECT_NEAR(disc.yMax, 81.2, 0.2);
 
+    // From above the Pacific, in a map that is cut there.
+    const SpatialReference pacific =
+        SpatialReference::fromText("+proj=geos +h=35785831 +lon_0=-137 +ellps=GRS80 +units=m +type=crs");
+    const Box2 both =
+        projected(Box2{-5570248, -5570248, 5570248, 5570248}, Projection(pacific, SpatialReference::fromCode(3857)));
+    EXPECT_NEAR(both.xMin, -20037508, 10);
+    EXPECT_NEAR(both.xMax, 20037508, 10);
+
     // A tile whose corner lies beyond, where the earth comes again.
     const Projection tiled(SpatialReference::fromText("+proj=sinu +R=6371007.181 +units=m +type=crs"), degrees);
     const Box2 tile{-20015109, -2223901, -17791208, -1111950};
