@@ -39,12 +39,10 @@ std::string withoutExtension(const std::string& path) { return fs::path(path).re
 
 bool isThere(const std::string& path) { return isWholeName(path) ? files::exists(path) : fileExists(path); }
 
-// Which may read companions that are named by the stem: a.img beside a.tif.
-std::vector<std::string> rastersBeside(const std::string& path) {
+std::vector<std::string> filesOfStem(const std::string& path) {
     std::vector<std::string> found;
     const auto look = [&](const std::string& other) {
-        if (hasExtension(other, ".json")) return;  // tells of files that have their own
-        if (other != path && stemOf(other) == stemOf(path) && IsRasterFile(other)) found.push_back(other);
+        if (other != path && stemOf(other) == stemOf(path)) found.push_back(other);
     };
     if (isWholeName(path)) {
         const std::string folder = path.substr(0, path.rfind('/'));
@@ -56,6 +54,15 @@ std::vector<std::string> rastersBeside(const std::string& path) {
     for (const fs::directory_entry& entry : fs::directory_iterator(parts.folder.empty() ? "." : parts.folder, ignored))
         look(joinPath(parts.folder, entry.path().filename().string()));
     return found;
+}
+
+// Which may read companions that are named by the stem: a.img beside a.tif.
+std::vector<std::string> rastersBeside(const std::string& path) {
+    std::vector<std::string> files = filesOfStem(path);
+    std::erase_if(files, [](const std::string& file) {
+        return hasExtension(file, ".json") || !IsRasterFile(file);  // the former tell of files that have their own
+    });
+    return files;
 }
 
 bool isPrj(const std::string& path) { return equalNoCase(extensionOf(path), ".prj"); }
@@ -103,7 +110,13 @@ bool saysTheSame(const std::string& companion, const std::string& other) {
 
 bool isShared(const std::string& path, const std::string& companion) {
     if (companion.starts_with(path)) return false;
-    if (isPrj(companion) && !placedBy(companion).empty()) return true;
+    if (isPrj(companion)) {
+        // Whatever else has this name may lie in the map by it: shapes, models, clouds of points.
+        const std::vector<std::string> own = filesOfRaster(path);
+        if (std::ranges::any_of(filesOfStem(companion),
+                                [&](const std::string& other) { return std::ranges::count(own, other) == 0; }))
+            return true;
+    }
     return std::ranges::any_of(rastersBeside(path), [&](const std::string& other) {
         return other != companion && std::ranges::count(filesOfRaster(other), companion) > 0;
     });
@@ -187,8 +200,10 @@ std::vector<std::string> filesNamedBy(const std::string& path, const std::vector
 
 std::vector<std::string> datasetFiles(const std::string& path, const std::vector<std::string>& others) {
     std::vector<std::string> files = filesNamedBy(path, others, nullptr);
-    // Left behind, it would place the next raster of this name that tells no reference itself.
-    if (std::string prj = prjFileOf(path); !prj.empty() && std::ranges::count(files, prj) == 0 && placedBy(prj).empty())
+    // Left behind, it would place the next raster of this name that tells no reference itself. Projects of other programs are
+    // called so, too.
+    if (std::string prj = prjFileOf(path);
+        !prj.empty() && std::ranges::count(files, prj) == 0 && placedBy(prj).empty() && referenceBeside(path).isKnown())
         files.push_back(std::move(prj));
     return files;
 }

@@ -14,6 +14,7 @@
 #include <cpl_string.h>
 #include <pugixml.hpp>
 
+#include <filesystem>
 #include <map>
 #include <sstream>
 
@@ -90,10 +91,13 @@ std::string prjFileOf(const std::string& raster) {
 }
 
 SpatialReference referenceBeside(const std::string& raster) {
+    constexpr uintmax_t most = 100'000;  // bytes; projects of other programs are called so, too, and may be large
     const std::string file = prjFileOf(raster);
-    if (file.empty()) return {};
+    std::error_code none;
+    if (file.empty() || (!isWholeName(file) && std::filesystem::file_size(file, none) > most)) return {};
     try {
-        const std::string text = isWholeName(file) ? files::read(file) : readFile(file);
+        std::string text = isWholeName(file) ? files::read(file) : readFile(file);
+        if (text.starts_with("\xEF\xBB\xBF")) text.erase(0, 3);  // the mark of editors
         if (text.find('[') != std::string::npos) return SpatialReference::fromText(text);
         OGRSpatialReference inWords;  // "Projection UTM", "Zone 10": the older kind
         const CPLStringList lines(CSLTokenizeString2(text.c_str(), "\r\n", 0));

@@ -68,6 +68,8 @@ TEST_F(GeoreferenceFilesTest, goAlongWithTheirRaster) {
         {"map.png", "PNG", {{"map.prj", utm}, {"map.pgw", world}}, {}},
         {"map.jpg", "JPEG", {{"map.prj", utm}, {"map.jgw", world}}, {}},
         {"roads.tif", "TIFF", {{"roads.tfw", world}}, {{"roads.prj", utm}, {"roads.shp", "shapes"}}},
+        {"house.tif", "TIFF", {{"house.tfw", world}}, {{"house.prj", "\xEF\xBB\xBF" + utm}, {"house.obj", "a model"}}},
+        {"site.tif", "TIFF", {}, {{"site.prj", "the project of another program"}}},
     };
     const auto placeOf = [&](const std::string& raster) {
         const auto info = RasterSource::open(raster)->info();
@@ -125,7 +127,7 @@ TEST_F(GeoreferenceFilesTest, goAlongWithTheirRaster) {
         const auto moved = placeOf(raster);
         EXPECT_EQ(std::get<0>(moved), 25832);
         const SpatialReference beside = referenceBeside(raster);
-        EXPECT_TRUE(kind.ofAll.contains("roads.prj") || !beside.isKnown() || beside == other);
+        EXPECT_TRUE(kind.ofAll.contains(stemOf(raster) + ".prj") || !beside.isKnown() || beside == other);
         const std::string renamed = scene + "/c" + extensionOf(raster);
         moveRasterFiles(raster, renamed);
         EXPECT_EQ(placeOf(renamed), moved);

@@ -328,7 +328,7 @@ void RasterSource::setReference(const SpatialReference& reference) {
     if (info()->driver == "AAIGrid") return tellInPrjFile(path(), withExtension(path(), "prj"), reference), refresh();
     SpatialReference own;
     use([&](GDALDataset& dataset) { own = ownReferenceOf(dataset); });
-    std::string beside = own.isKnown() ? "" : prjFileOf(path());
+    std::string beside = !own.isKnown() && referenceBeside(path()).isKnown() ? prjFileOf(path()) : "";
     const bool isShared = !beside.empty() && vexa::isShared(path(), beside);
     if (!reference.isKnown() && isShared) fail(E_FAIL, beside + " also tells the reference of others.");
     if (isShared) beside.clear();
