@@ -11,6 +11,7 @@
 #include <cstdio>
 #include <filesystem>
 #include <fstream>
+#include <set>
 #include <span>
 
 namespace host {
@@ -147,6 +148,11 @@ void fillMosaic(const Arguments& arguments) {
     std::erase_if(images, [&](const std::string& image) {  // "*" names it, too
         std::error_code none;
         return std::filesystem::equivalent(image, path, none);
+    });
+    // Folders and "*" name the maps of depths beside photos, too, which aren't pictures of the ground.
+    const std::set<std::string> named(images.begin(), images.end());
+    std::erase_if(images, [&](const std::string& image) {
+        return image.ends_with(".dm") && named.contains(image.substr(0, image.size() - 3));
     });
     if (images.empty()) throw Usage("a catalog and images are needed");
     const bool isNew = !std::filesystem::exists(path);

@@ -378,6 +378,7 @@ expect "heights of a map" 1 'tell no heights' "$vexa" surface Maps.qmd x.tif cel
 expect "depths below photos" 0 'lie beside the adjusted photos' "$vexa" depths flight/City.qmd
 photo=$(ls flight/*.dm | head -1); photo=${photo%.dm}
 expect "a raster of them" 0 '512 x [0-9]+ cells, 2 bands of type f32' "$vexa" info "$photo.dm"
+expect "photos among their depths" 0 '^0 added, 24 were there already$' "$vexa" mosaic flight/City.qmd flight
 expect "no depths any more" 2 'no photo has' bash -c '"$0" depths flight/City.qmd --undo && ls flight/*.dm' "$vexa"
 printf 'WKT,Name,Drawn\n"POLYGON((0 0,1 0,1 1,0 0))",%s,"{""rings"": [[[10,10],[40,10],[40,40],[10,10]]]}"\n' "$(basename "${photo%.*}")" > drawn.csv
 ogr2ogr -f GPKG drawn.gpkg drawn.csv -oo GEOM_POSSIBLE_NAMES=WKT -dialect sqlite -sql 'SELECT Geometry, Name, CAST(Drawn AS BLOB) AS IShape FROM drawn'
