@@ -11,6 +11,7 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <set>
 
 namespace host {
 namespace {
@@ -37,6 +38,19 @@ std::string firstSensor(const std::string& catalog, bool& isPlaced) {
     }
     return {};
 }
+
+// A map tile that was replaced by one with other coordinates has no use for points that were found by the old ones: the catalog
+// has left them out.
+std::set<int64_t> imagesWithOldPoints(ITable* points) {
+    std::set<int64_t> images;
+    eachRow(points, "Status = 0 AND ImageID > 0", std::array{"ImageID"},
+            [&](int64_t, const auto& image) { images.insert(std::lround(image[0])); });
+    std::erase_if(images, [&](int64_t image) {
+        return countOf(points, ("Status > 0 AND ImageID = " + std::to_string(image)).c_str()) > 0;
+    });
+    return images;
+}
+constexpr const char* needsPoints = "it needs new tie points, as its file may have moved: `vexa tiepoints` finds them";
 
 VARIANT flag() {
     VARIANT value{};
@@ -95,6 +109,7 @@ void adjustMosaic(const Arguments& arguments) {
     const std::string type = adjustmentOf(words[0]);
     const bool isOfPhotos = type == "Frame";  // others lie about right without an adjustment, too
     const auto messages = create<IPropertySet>(classes::PropertySet);
+    const std::set<int64_t> withOldPoints = imagesWithOldPoints(points.get());
     lost.bringBack();
     try {
         EarlierRows solution(tables.open(RegistrationTables::solution)),
@@ -117,13 +132,18 @@ void adjustMosaic(const Arguments& arguments) {
         for (EarlierRows* rows : {&solution, &solutionPoints, &pairs}) rows->remove();
     } catch (...) {
         if (isOfPhotos) lost.setAside();
+        for (const int64_t image : withOldPoints)
+            std::fprintf(stderr, "%s: %s\n", imageName(tables, image).c_str(), needsPoints);
         throw;
     }
 
     const int64_t moved = countOf(tables.catalog().get(), (std::string("Alignment = 2 AND ") + imagesInUse).c_str()),
                   all = countOf(tables.catalog().get(), imagesInUse);
     const std::vector<std::string> lostOnes = isOfPhotos ? lost.setAside() : std::vector<std::string>();
-    const auto told = textsIn(messages.get()), leftOut = leftOutOf(registration.get());
+    const auto told = textsIn(messages.get());
+    auto leftOut = leftOutOf(registration.get());
+    for (auto& [id, reason] : leftOut)
+        if (withOldPoints.contains(std::stoll(id))) reason = needsPoints;
     const std::optional<Meeting> meeting = meetingOf(tables, words[0]);
     const double hidden = surface ? hiddenPartOf(words[0]) : 0;
     if (arguments.json) {

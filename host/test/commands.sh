@@ -374,6 +374,8 @@ x, y = json.loads(sys.argv[1])["cornerCoordinates"]["upperLeft"]
 if abs(east[0] - west[0] - 50) > 0.1 or abs(east[1] - west[1]) > 0.1: sys.exit(f"map tiles still do not meet: {west} {east}")
 if abs(west[0] - x - 4) > 0.1 or abs(west[3] - y - 1) > 0.1: sys.exit(f"map tiles lie beside their control point: {west}")' \
   "$(gdalinfo -json west.tif)" || wrong=1
+gdal_translate -q true.tif moved.tif && mv moved.tif east.tif
+expect "a tile in another place" 0 'east stays where it was: it needs new tie points' "$vexa" adjust Maps.qmd
 expect "heights of a map" 1 'tell no heights' "$vexa" surface Maps.qmd x.tif cellsize=2
 expect "depths below photos" 0 'lie beside the adjusted photos' "$vexa" depths flight/City.qmd
 photo=$(ls flight/*.dm | head -1); photo=${photo%.dm}

@@ -6,6 +6,7 @@
 #include "platform/core/pack.h"
 #include "platform/mosaic/item_source.h"
 #include "platform/mosaic/test_folder.h"
+#include "platform/raster_store/files.h"
 
 #include <barrier>
 #include <future>
@@ -208,6 +209,70 @@ TEST_F(ItemDatasetTest, TakesAnotherPlaceAndProperties) {
     Variant clouds;
     check(opened().query<IRasterKeyProperties>()->GetProperty(Bstr("clouds"), clouds.out()));
     EXPECT_EQ(clouds, Variant(0.5));
+}
+
+// A correction leads from where the file lay to the map. Who writes other pixels, or the same place with other round-off, has
+// moved nothing.
+TEST_F(ItemDatasetTest, CorrectsFilesOnlyWhereTheyLay) {
+    MosaicStore city = MosaicStore::create(path("City.qmd"), utm33);
+    city.add({image("a.tif", 500000, 7)});
+    city.catalog().addField({.name = "Alignment", .type = FieldType::integer});
+    Table points = city.database().createTable(
+        "City_TiePoints",
+        {.fields = {{.name = "ImageID", .type = FieldType::integer}, {.name = "Status", .type = FieldType::integer}}});
+    for (const int64_t id : {1, 2}) points.insert({0, {id, int64_t{1}}, {}});
+    const auto item = [&] {
+        Ref<IRasterDataset> dataset;
+        check(rowOf(open(), 1).query<IRasterCatalogItem>()->get_RasterDataset(dataset.out()));
+        return dataset;
+    };
+    EXPECT_EQ(item().query<IGeoDatasetSchemaEdit2>()->AlterGeodataXform(shiftOf(1000).get()), S_OK);
+    EXPECT_EQ(item().query<IRasterKeyProperties>()->SetProperty(Bstr("Clouds"), Variant(0.5)), S_OK);
+    Table catalog = city.catalog();
+    const auto alignment = static_cast<size_t>(catalog.schema().find("Alignment"));
+    Row row = catalog.get(1).value();
+    row.values[alignment] = int64_t{2};
+    catalog.update(row);
+
+    struct Case {
+        double left;
+        int value;
+        double shown;
+        int64_t alignment, pointsInUse;
+    };
+    for (const Case& one : {Case{500000, 8, 501000, 2, 2},
+                            {500000.000001, 9, 501000, 2, 2},
+                            {500030, 5, 500030, 0, 1},
+                            {500040, 6, 500040, 0, 1}}) {
+        SCOPED_TRACE(one.left);
+        files::remove(path("a.tif"));
+        EXPECT_EQ(city.add({image("a.tif", one.left, one.value)}).ids, std::vector<int64_t>{1});
+        EXPECT_NEAR(extentOfDataset(item()).xMin, one.shown, 1e-3);
+        EXPECT_NEAR(extentOfDataset(open()).xMin, one.shown, 1e-3);
+        EXPECT_EQ(valueAt(open()), one.value);
+        row = catalog.get(1).value();
+        EXPECT_NEAR(extentOf(row.shape).xMin, one.shown, 1e-3);
+        EXPECT_EQ(row.values[alignment], Value(one.alignment));
+        EXPECT_EQ(points.count({.where = "Status = 1"}), one.pointsInUse);
+        Variant clouds;
+        EXPECT_EQ(item().query<IRasterKeyProperties>()->GetProperty(Bstr("Clouds"), clouds.out()), S_OK);
+        EXPECT_EQ(clouds, Variant(0.5));
+    }
+
+    // One that was aligned keeps its coordinates, and says how far they are off.
+    const auto corrected = item();
+    Ref<IRasterFunctionArguments> arguments;
+    check(corrected.query<IFunctionRasterDataset>()->get_FunctionArguments(arguments.out()));
+    check(arguments.query<IGeometricFunctionArguments>()->putref_GeodataXform(shiftOf(1000).get()));
+    check(arguments.query<IGeometricFunctionArguments>()->put_CombineXform(VARIANT_TRUE));
+    check(corrected.query<IMemberDatasets>()->Save());
+    EXPECT_NEAR(extentOfDataset(item()).xMin, 501040, 1e-3);
+    const auto file = create<IRasterDataset>(classes::RasterDataset);
+    check(file->OpenFromFile(Bstr(path("a.tif"))));
+    check(file.query<IGeoDatasetSchemaEdit2>()->AlterGeodataXform(shiftOf(20).get()));
+    city.followImages();
+    EXPECT_NEAR(extentOfDataset(item()).xMin, 500060, 1e-3);
+    EXPECT_EQ(points.count({.where = "Status = 1"}), 1);
 }
 
 // Those that the image had when it came, those that its file has got since, and those that were computed from the item.

@@ -1,6 +1,8 @@
 #include "platform/mosaic/mosaic_store.h"
 
 #include <vexa/camera.h>
+#include <vexa/function_raster.h>
+#include <vexa/xforms.h>
 
 #include "platform/com/activation.h"
 #include "platform/com/error.h"
@@ -12,6 +14,7 @@
 #include "platform/core/pack.h"
 #include "platform/core/path.h"
 #include "platform/core/progress.h"
+#include "platform/function_rasters/function_template.h"
 #include "platform/geometry/objects.h"
 #include "platform/geometry/projection.h"
 #include "platform/mosaic/item_dataset.h"
@@ -117,6 +120,51 @@ bool liesIn(const ItemRecord& item, const Shape& footprint, const SpatialReferen
     } catch (const Failure&) {
         return false;  // it had no place
     }
+}
+
+// Who writes a file again may round the numbers of its place.
+bool isNear(const Box2& a, const Box2& b, double cell) {
+    return std::max({std::abs(a.xMin - b.xMin), std::abs(a.yMin - b.yMin), std::abs(a.xMax - b.xMax),
+                     std::abs(a.yMax - b.yMax)}) < cell / 100;
+}
+
+// Of images that lie in a map by themselves.
+bool hasOtherExtent(const RasterInfo& before, const RasterInfo& now) {
+    if (!before.transform) return false;
+    const GridGeometry grid = now.grid();
+    return !now.transform || !(before.reference == now.reference) ||
+           !isNear(before.grid().extent(), grid.extent(),
+                   std::min(std::abs(grid.cellWidth), std::abs(grid.cellHeight)));
+}
+
+// Puts an image where its file lies. The catalog keeps what else was said of images that have a function.
+Variant functionWithoutCorrection(const ItemRecord& image) {
+    const auto arguments = create<IRasterFunctionArguments>(classes::GeometricFunctionArguments);
+    if (const Ref<IUnknown> sensor = UnpackObject(image.xform); sensor && !image.raster.transform)
+        check(arguments->PutValue(Bstr("GeodataXform"), Variant(sensor)));
+    return PackObject(newTemplate({create<IUnknown>(classes::GeometricFunction), arguments}).get());
+}
+
+// What was said of an image's place in the catalog, for its file as it is now; gives the place. A correction led from where
+// the file lay to the map: it would put one that lies elsewhere by now beside it, and goes.
+std::optional<Place> correctAsBefore(ItemRecord& now, const ItemRecord& before, const SpatialReference& catalog) {
+    ItemRecord corrected = now;
+    corrected.function = before.function;
+    Ref<IGeodataXform> xform;
+    check(newItemDataset(corrected, {}).query<IGeoDataset2>()->get_GeodataXform(xform.out()));
+    corrected.xform = PackObject(xform.get());
+    const Place place = placeOf(corrected, catalog);
+    // One that only tells the reference is no correction, and a function may do more than put the image somewhere.
+    if (before.showsImageItself() && !xform.query<IIdentityXform>()) {
+        try {
+            if (!isNear(extentOf(placeOf(before, catalog).footprint), extentOf(place.footprint), place.finest))
+                return {};
+        } catch (const Failure&) {
+            return {};  // it had no place
+        }
+    }
+    now = std::move(corrected);
+    return place;
 }
 
 // Whoever reads a dataset that shows itself, directly or through others, never comes to an end.
@@ -308,14 +356,18 @@ MosaicStore::Added MosaicStore::add(const std::vector<std::string>& images, ITra
             // drew, unless the image has moved.
             const ItemRecord before = item(row.id);
             ItemRecord now = recordIn(std::get<Blob>(row.values[raster]));
+            if (hasOtherExtent(before.raster, now.raster)) leaveOutPoints(row.id);
             if (!before.function.empty()) {
-                now.function = before.function;
                 now.properties.insert(before.properties.begin(), before.properties.end());
-                Ref<IGeodataXform> xform;
-                check(newItemDataset(now, {}).query<IGeoDataset2>()->get_GeodataXform(xform.out()));
-                now.xform = PackObject(xform.get());
-                const Place place = placeOf(now, reference);
-                row.shape = place.footprint, row.values[lowest] = place.finest, row.values[highest] = place.coarsest;
+                if (const auto place = correctAsBefore(now, before, reference)) {
+                    row.shape = place->footprint;
+                    row.values[lowest] = place->finest, row.values[highest] = place->coarsest;
+                } else {
+                    now.function = functionWithoutCorrection(now);
+                    now.properties.erase("AdjustmentQuality");
+                    if (const int alignment = rows.schema().find("Alignment"); alignment >= 0)
+                        row.values[static_cast<size_t>(alignment)] = int64_t{0}, changed.push_back(alignment);
+                }
                 row.values[raster] = now.pack();
             }
             if (!liesIn(before, row.shape, reference)) changed.push_back(Table::shapePlace);
@@ -325,6 +377,18 @@ MosaicStore::Added MosaicStore::add(const std::vector<std::string>& images, ITra
     }
     all.commit();
     return added;
+}
+
+void MosaicStore::leaveOutPoints(int64_t image) {
+    const std::string name = name_ + "_TiePoints";
+    if (!base_.has(name)) return;
+    Table points = base_.table(name);
+    const int status = points.schema().find("Status");
+    if (status < 0 || points.schema().find("ImageID") < 0) return;
+    Row left = points.newRow();
+    left.values[static_cast<size_t>(status)] = int64_t{0};
+    for (const int64_t id : points.idsOf({.where = "ImageID = " + std::to_string(image)}))
+        left.id = id, points.update(left, {status});
 }
 
 std::vector<std::string> MosaicStore::images() const {

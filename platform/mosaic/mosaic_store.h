@@ -7,7 +7,7 @@
 //
 // Its tables are QMD_City_CAT, the catalog, with a row for each image; QMD_City_STR, which images make stereo pairs;
 // QMD_City_DEF, names and values that say how the images are shown together; QMD_City_BND, the area that they cover; and
-// QMD_City_CCA, where colours were corrected.
+// QMD_City_CCA, where colours were corrected. City_TiePoints is there when somebody has looked for points that images share.
 // They keep their names when the file gets another. A store belongs to one thread at a time, as all databases do.
 #pragma once
 
@@ -38,7 +38,8 @@ public:
         std::vector<Refused> refused;
     };
     // Images that can't be opened, or lie nowhere in the map, are told and stop nobody. All others come in together: when
-    // the caller cancels, none does. One that is there already is looked at anew and keeps its row.
+    // the caller cancels, none does. One that is there already is looked at anew and keeps its row, and its corrections
+    // as long as its file lies where it did.
     Added add(const std::vector<std::string>& images, ITrackCancel* cancel = nullptr);
 
     // A new dataset, which is seen when its first images are in, and leaves nothing where that fails. When there is one, or
@@ -81,6 +82,8 @@ private:
         : base_(std::move(base)), path_(std::move(path)), name_(std::move(name)), mode_(mode) {}
     std::string tableName(const char* kind) const { return "QMD_" + name_ + "_" + kind; }
     ItemRecord recordIn(const Blob& bytes) const;
+    // What was measured in a map tile by its coordinates leads elsewhere once the tile has others.
+    void leaveOutPoints(int64_t image);
     Table table(const char* kind) const { return base_.table(tableName(kind)); }
 
     Database base_;
