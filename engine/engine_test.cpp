@@ -1,7 +1,9 @@
 #include "library/registration/base/test_block.h"
 #include "platform/core/file.h"
 #include "platform/core/json.h"
+#include "platform/core/path.h"
 #include "platform/core/process.h"
+#include "platform/core/scratch.h"
 #include "platform/geometry/shape.h"
 
 #include <gtest/gtest.h>
@@ -112,13 +114,13 @@ Json descriptionOf(const Flight& flight) {
 
 // With the file of points, if one was written.
 Json solutionOf(const Json& description, std::string& points, const std::string& measured = {}) {
-    const std::string name = reserveTemporaryName("flight", ".bai"), stem = name.substr(0, name.size() - 4);
+    ScratchFileHelper scratch;
+    const std::string stem = joinPath(scratch.makeFolder(), "flight"), name = stem + ".bai";
     replaceFile(name, description.dump());
     if (!measured.empty()) replaceFile(stem + ".bpf", measured);
     EXPECT_EQ(runProgram(ENGINE, {name, stem + ".bao", "numObjects=24"}), 0);
     const Json solution = parseJson(readFile(stem + ".bao"));
     readFileIfThere(stem + ".brf", points);
-    for (const char* ending : {".bai", ".bao", ".bpf", ".brf"}) removeFile(stem + ending);
     return solution;
 }
 
@@ -174,11 +176,11 @@ TEST(Engine, RefusesPointsThatContradictOneAnother) {
     for (Json& image : flight["images"])
         for (Json& point : image["tiepoints"])
             point["x"] = random() % TestBlock::columns, point["y"] = -double(random() % TestBlock::rows);
-    const std::string name = reserveTemporaryName("flight", ".bai");
+    ScratchFileHelper scratch;
+    const std::string name = joinPath(scratch.makeFolder(), "flight.bai");
     replaceFile(name, flight.dump());
     EXPECT_NE(runProgram(ENGINE, {name, name + ".bao", "numObjects=24"}), 0);
     EXPECT_FALSE(fileExists(name + ".bao"));
-    removeFile(name);
 }
 
 // Three looks at one piece of land, from the north, from above and from the south; their models are some pixels off.

@@ -6,7 +6,7 @@
 #include "command/open_input.h"
 #include "platform/com/activation.h"
 #include "platform/core/file.h"
-#include "platform/core/gpu.h"
+#include "platform/core/test_gpu.h"
 #include "platform/core/scratch.h"
 #include "platform/raster_store/raster_writer.h"
 #include "platform/raster_store/test_folder.h"

@@ -154,7 +154,7 @@ TEST_F(BandTable, IsBuiltAndReplacedByTheDataset) {
     const auto edit = dataset.query<IRasterDatasetEdit2>();
     const Ref<IRasterBand> band = bandOf(dataset);
     ASSERT_EQ(edit->BuildAttributeTable(), S_OK);
-    EXPECT_EQ(readDbf(path("a.tif.vat.dbf")).count(), static_cast<int64_t>(column(tableOf(band), "Count").size()));
+    EXPECT_EQ(openDbf(path("a.tif.vat.dbf")).count(), static_cast<int64_t>(column(tableOf(band), "Count").size()));
     EXPECT_EQ(column(tableOf(band), "Count")[302], "1");
 
     const Ref<ITable> own = tableOf(band);

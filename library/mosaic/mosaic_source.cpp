@@ -87,17 +87,6 @@ std::vector<SourceBand> bandsOfAll(std::span<const SourceBands> images) {
     return all;
 }
 
-SourceShape shapeOfAll(std::span<const SourceBands> images) {
-    std::vector<SourceBand> bands = bandsOfAll(images);
-    const std::shared_ptr<const SourceShape> first = images[0].source->shape();
-    Box2 extent;
-    for (const SourceBands& image : images) extent.add(image.source->shape()->grid.extent());
-    return {GridGeometry::fitted(extent, first->grid.cellWidth, first->grid.cellHeight),
-            first->reference,
-            std::move(bands),
-            {}};
-}
-
 MosaicSource::MosaicSource(SourceShape shape, std::vector<SourceBands> images, MosaicRule rule)
     : shape_(withLevels(std::move(shape))),
       overlap_(rule.overlap),

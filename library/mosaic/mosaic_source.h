@@ -2,7 +2,7 @@
 // becomes of them:
 //
 //     const std::vector<SourceBands> images = ...;
-//     MosaicSource all(shapeOfAll(images), images, {Overlap::last});
+//     MosaicSource all(shape, images, {Overlap::last});
 //
 // A window reads only the images that it touches, and of these only what may show. It gets the same pixels whatever the
 // window is. Rasters of other grids or references are brought into this one first (RasterView).
@@ -42,8 +42,6 @@ struct MosaicRule {
 // The smallest pixel types that hold all values of the images. Raises E_INVALIDARG when there is none, or when they differ in
 // their number of bands.
 std::vector<SourceBand> bandsOfAll(std::span<const SourceBands> images);
-// The same in the grid around all images, which share a reference, from the first one's cells.
-SourceShape shapeOfAll(std::span<const SourceBands> images);
 
 class MosaicSource final : public PixelSource, public ColoredSource {
 public:

@@ -11,6 +11,18 @@
 namespace vexa {
 namespace {
 
+// The grid around all images, which share a reference, from the first one's cells.
+SourceShape shapeOfAll(std::span<const SourceBands> images) {
+    std::vector<SourceBand> bands = bandsOfAll(images);
+    const std::shared_ptr<const SourceShape> first = images[0].source->shape();
+    Box2 extent;
+    for (const SourceBands& image : images) extent.add(image.source->shape()->grid.extent());
+    return {GridGeometry::fitted(extent, first->grid.cellWidth, first->grid.cellHeight),
+            first->reference,
+            std::move(bands),
+            {}};
+}
+
 SourceBands imageAt(double left, double top, int32_t columns, int32_t rows, double value, rstPixelType type = PT_U8) {
     const auto source = std::make_shared<MemorySource>(SourceShape{{left, top, 1, 1, columns, rows}, {}, {{type}}, {}});
     visitPlane(source->plane(1), [&](auto view) {

@@ -167,15 +167,6 @@ void makeFolders(const std::string& path, uint32_t mode) {
     if (::mkdir(path.c_str(), mode) != 0 && errno != EEXIST) failWithErrno(path, "can't be made");
 }
 
-std::string reserveTemporaryName(const std::string& name, const std::string& extension) {
-    const std::string ending = withExtension("", extension);
-    std::string path = joinPath(temporaryFolder(), splitPath(name).name + "-XXXXXX" + ending);
-    const int handle = ::mkostemps(path.data(), static_cast<int>(ending.size()), O_CLOEXEC);
-    if (handle < 0) failWithErrno(path, "can't be made");
-    ::close(handle);
-    return path;
-}
-
 FileLock::FileLock(const std::string& path, Way way) {
     const bool waits = way == waiting || way == inTurn;
     for (;;) {

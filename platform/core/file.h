@@ -26,10 +26,6 @@ void copyFile(const std::string& from, const std::string& to);      // with its 
 void removeFile(const std::string& path);                           // no failure when there is none
 void makeFolders(const std::string& path, uint32_t mode = 0777);
 
-// A name among the temporary files that nothing has: the file is created empty, so that it stays free, and readable for the
-// owner alone. Of `name` only what follows the last separator counts.
-std::string reserveTemporaryName(const std::string& name, const std::string& extension);
-
 // Held by one at a time, thread or process, and given back when its holder ends, however that ends:
 //
 //     const FileLock turn(path);                       // waits for it

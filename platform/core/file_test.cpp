@@ -55,15 +55,6 @@ TEST_F(Files, StayPrivateWhenReplaced) {
     EXPECT_EQ(readFile(at("key")), "new");
 }
 
-TEST_F(Files, TemporaryNamesAreTheirOwnersAlone) {
-    setenv("TMPDIR", folder.c_str(), 1);
-    const std::string one = reserveTemporaryName("../run 1", "i3o"), two = reserveTemporaryName("../run 1", ".i3o");
-    unsetenv("TMPDIR");
-    EXPECT_NE(one, two);
-    EXPECT_TRUE(one.starts_with(folder + "/run 1") && one.ends_with(".i3o")) << one;
-    EXPECT_EQ(modeOf(two), 0600u);
-}
-
 // Killed at any moment: the file has the old content or the new, and what else lies there goes with the next one.
 TEST_F(Files, LeaveNothingOfAKilledWriter) {
     const std::string path = at("a"), large(30'000'000, 'x');

@@ -1,5 +1,7 @@
 #include "platform/core/gpu.h"
 
+#include "platform/core/test_gpu.h"
+
 #include <mutex>
 
 namespace vexa {

@@ -8,6 +8,5 @@
 namespace vexa {
 
 std::vector<uint64_t> gpuMemory();  // the bytes of each, by its number
-void setGpuMemory(std::vector<uint64_t> bytes);
 
 }  // namespace vexa

@@ -92,11 +92,6 @@ Table tableOf(const std::string& path, std::string_view bytes, const DbfLayout& 
 
 }  // namespace
 
-Table readDbf(const std::string& path) {
-    const std::string bytes = readDbfBytes(path);
-    return tableOf(path, bytes, DbfLayout::of(path, bytes));
-}
-
 void writeDbf(const std::string& path, const Table& table) {
     const std::string bytes = fileBytes(table);
     replaceFile(cpgOf(path), Recoder::utf8);

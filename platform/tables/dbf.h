@@ -11,7 +11,6 @@ namespace vexa {
 
 inline constexpr size_t longestDbfName = 10;
 
-Table readDbf(const std::string& path);                      // the table is called like the file
 void writeDbf(const std::string& path, const Table& table);  // a new file, or a new one in the place of another
 // Its database's `keep` writes into the file what has changed, and calls `then` with the table; with null when the table
 // was dropped, and the file with it. The file's names are short: who has just made it may go on with those that `fields`

@@ -32,7 +32,7 @@ TEST(Dbf, KeepsValuesAndIsReadByOthers) {
     table.insert({0, {int64_t{7}, 1e300, std::string("elf Zeichen\xC3\xBC"), Value(), Value(), Value()}, {}});
     writeDbf(path, table);
 
-    const Table back = readDbf(path);
+    const Table back = openDbf(path);
     EXPECT_EQ(back.schema().fields[3].name, "A name t_1");
     Row one = *back.get(1), two = *back.get(2);
     EXPECT_EQ(one.values, (std::vector<Value>{int64_t{-5}, 0.1, std::string("M\xC3\xBCll"), std::string("x"),
@@ -43,7 +43,7 @@ TEST(Dbf, KeepsValuesAndIsReadByOthers) {
 
     table.insert({0, {int64_t{1}, 0.0, Value(), Value(), Value(), int64_t{1} << 62}, {}});
     EXPECT_THROW(writeDbf(path, table), Failure);
-    EXPECT_EQ(readDbf(path).count(), 2) << "the old file stays";
+    EXPECT_EQ(openDbf(path).count(), 2) << "the old file stays";
     if (std::system("which ogrinfo >/dev/null 2>&1") == 0) {
         FILE* pipe = popen(("ogrinfo -al " + path + " 2>&1").c_str(), "r");
         std::string text(3000, 0);
@@ -54,8 +54,8 @@ TEST(Dbf, KeepsValuesAndIsReadByOthers) {
     }
     writeDbf(path, back);
     writeDbf(path, base.createTable("ids", {.fields = {{"ObjectID", FieldType::integer}}, .idName = "Row"}));
-    writeDbf(path, readDbf(path));
-    EXPECT_EQ(readDbf(path).schema().fields[0].name, "ObjectID") << "the file's own fields keep their names";
+    writeDbf(path, openDbf(path));
+    EXPECT_EQ(openDbf(path).schema().fields[0].name, "ObjectID") << "the file's own fields keep their names";
 
     writeDbf(path, back);
     // Any cut of the file is refused or read as far as it goes.
@@ -63,7 +63,7 @@ TEST(Dbf, KeepsValuesAndIsReadByOthers) {
     for (size_t length = 0; length < whole.size(); length += 7) {
         replaceFile(path, whole.substr(0, length));
         try {
-            readDbf(path);
+            openDbf(path);
         } catch (const Failure&) {}
     }
     std::filesystem::remove_all(folder);
@@ -407,9 +407,9 @@ TEST_F(DbfChanges, CellsKeepTheirTypesAndTheRestItsBytes) {
     table = openDbf(path);
     table.addField({"GR\xC3\x96SSE", FieldType::integer});
     put(table, 3, 5, int64_t{5});
-    EXPECT_EQ(readDbf(path).schema().fields[5].name, "GR\xC3\x96SSE");
+    EXPECT_EQ(openDbf(path).schema().fields[5].name, "GR\xC3\x96SSE");
     put(table, 3, 4, "\xD0\x9C\xD0\xB8");
-    table = readDbf(path);
+    table = openDbf(path);
     EXPECT_EQ(table.get(1)->values, (std::vector<Value>{"7", int64_t{300}, int64_t{1}, 2.25, "M\xC3\xBCll", Value()}));
     EXPECT_EQ(table.get(3)->values,
               (std::vector<Value>{"9", int64_t{-2}, int64_t{1}, Value(), "\xD0\x9C\xD0\xB8", int64_t{5}}));
@@ -430,7 +430,7 @@ TEST_F(DbfChanges, OfTwoWhoHaveItOpenBothStay) {
     const int64_t id = two.insert({0, {int64_t{5}, "two"}, {}});
     two.database().keep();
     put(two, id, 0, int64_t{6});
-    const Table both = readDbf(path);
+    const Table both = openDbf(path);
     EXPECT_EQ(both.count(), 5);
     EXPECT_EQ(both.get(1)->values, (std::vector<Value>{int64_t{10}, "two"}));
     EXPECT_EQ(both.get(3)->values[0], Value(int64_t{30}));

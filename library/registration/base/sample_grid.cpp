@@ -68,8 +68,4 @@ void SampleGrid::settle() {
                                         quarter(2 * column, 2 * row + 1), quarter(2 * column + 1, 2 * row + 1)});
 }
 
-size_t SampleGrid::sharedBlocks() const {
-    return static_cast<size_t>(std::ranges::count_if(blocks_, [](uint8_t count) { return count > 1; }));
-}
-
 }  // namespace vexa

@@ -38,7 +38,6 @@ public:
 
     uint8_t& at(int64_t column, int64_t row) { return blocks_[static_cast<size_t>(row * grid_.columns + column)]; }
     uint8_t at(int64_t column, int64_t row) const { return blocks_[static_cast<size_t>(row * grid_.columns + column)]; }
-    size_t sharedBlocks() const;  // that two images or more see
 
 private:
     template<class Work> void forEachQuarter(const Shape& area, Work&& work);

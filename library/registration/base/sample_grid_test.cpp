@@ -19,12 +19,17 @@ TEST(SampleGrid, CountsTheImagesOfBlocks) {
     const std::vector<int> counts{1, 2, 2, 2, 1};
     for (int32_t column = 0; column < 5; ++column)
         EXPECT_EQ(grid.at(column, 2), counts[static_cast<size_t>(column)]) << column;
-    EXPECT_EQ(grid.sharedBlocks(), 9u);
+    const auto shared = [&] {  // blocks that two images or more see
+        int count = 0;
+        for (int32_t i = 0; i < 20; ++i) count += grid.at(i % 5, i / 5) > 1;
+        return count;
+    };
+    EXPECT_EQ(shared(), 9);
     EXPECT_EQ(grid.windowOf({9, 0, 31, 39}), (CellWindow{1, 0, 2, 4}));
     EXPECT_EQ(grid.windowOf({900, 0, 901, 1}), (CellWindow{4, 3, 1, 1}));
     grid.keepOnly(polygonOf({0, 0, 10, 39}));
     grid.settle();
-    EXPECT_EQ(grid.sharedBlocks(), 0u);
+    EXPECT_EQ(shared(), 0);
 
     for (const double block : {0.0, -1.0, 500.0, 1e-9, double(NAN)})
         EXPECT_THROW(SampleGrid({0, 0, 42, 39}, block), Failure);
