@@ -7,8 +7,8 @@
 #include "platform/raster_store/aux_file.h"
 #include "platform/raster_store/formats.h"
 #include "platform/raster_store/handle_pool.h"
-#include "platform/raster_store/imagine_file.h"
-#include "platform/raster_store/tiff_pyramids.h"
+#include "platform/raster_store/gdal_gaps/imagine_file.h"
+#include "platform/raster_store/gdal_gaps/tiff_pyramids.h"
 #include "platform/tables/dbf.h"
 
 #include <cpl_string.h>

@@ -5,7 +5,7 @@
 #include "platform/geometry/proj_context.h"
 #include "platform/raster_store/block_store.h"
 #include "platform/raster_store/computed_raster.h"
-#include "platform/raster_store/lost_writes.h"
+#include "platform/raster_store/gdal_gaps/lost_writes.h"
 #include "platform/raster_store/stac_item.h"
 #include "platform/raster_store/variable_path.h"
 #include "platform/tables/database_locks.h"

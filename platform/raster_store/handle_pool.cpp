@@ -4,7 +4,7 @@
 #include "platform/core/file.h"
 #include "platform/core/path.h"
 #include "platform/raster_store/files.h"
-#include "platform/raster_store/lost_writes.h"
+#include "platform/raster_store/gdal_gaps/lost_writes.h"
 #include "platform/raster_store/path_tests.h"
 #include "platform/raster_store/variable_path.h"
 #include "platform/raster_store/write_claim.h"

@@ -10,13 +10,13 @@
 #include "platform/raster_store/file_change.h"
 #include "platform/raster_store/file_place.h"
 #include "platform/raster_store/georeference_files.h"
-#include "platform/raster_store/plain_header.h"
+#include "platform/raster_store/gdal_gaps/plain_header.h"
 #include "platform/raster_store/path_tests.h"
-#include "platform/raster_store/pyramid_build.h"
+#include "platform/raster_store/gdal_gaps/pyramid_build.h"
 #include "platform/raster_store/formats.h"
 #include "platform/raster_store/raster_describe.h"
 #include "platform/raster_store/raster_source.h"
-#include "platform/raster_store/tiff_pyramids.h"
+#include "platform/raster_store/gdal_gaps/tiff_pyramids.h"
 
 #include <cpl_string.h>
 #include <gdal_rat.h>

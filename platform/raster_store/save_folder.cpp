@@ -7,7 +7,7 @@
 #include "platform/raster_store/dataset_files.h"
 #include "platform/raster_store/files.h"
 #include "platform/raster_store/handle_pool.h"
-#include "platform/raster_store/lost_writes.h"
+#include "platform/raster_store/gdal_gaps/lost_writes.h"
 
 #include <algorithm>
 #include <cerrno>

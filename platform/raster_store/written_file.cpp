@@ -10,8 +10,8 @@
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_store/file_place.h"
 #include "platform/raster_store/gdal.h"
-#include "platform/raster_store/plain_header.h"
-#include "platform/raster_store/lost_writes.h"
+#include "platform/raster_store/gdal_gaps/plain_header.h"
+#include "platform/raster_store/gdal_gaps/lost_writes.h"
 #include "platform/raster_store/path_tests.h"
 
 namespace vexa {

@@ -1,6 +1,6 @@
-#include "platform/raster_store/cut_file.h"
+#include "platform/raster_store/gdal_gaps/cut_file.h"
 
-#include "platform/raster_store/imagine_file.h"
+#include "platform/raster_store/gdal_gaps/imagine_file.h"
 
 #include <cpl_string.h>
 #include <cpl_vsi.h>

@@ -1,10 +1,10 @@
-#include "platform/raster_store/lost_blocks.h"
+#include "platform/raster_store/gdal_gaps/lost_blocks.h"
 
 #include "platform/core/trace.h"
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_store/handle_pool.h"
-#include "platform/raster_store/lost_writes.h"
-#include "platform/raster_store/tiff_file.h"
+#include "platform/raster_store/gdal_gaps/lost_writes.h"
+#include "platform/raster_store/gdal_gaps/tiff_file.h"
 #include "platform/raster_store/window_read.h"
 
 #include <cpl_string.h>

@@ -1,4 +1,4 @@
-#include "platform/raster_store/read_file.h"
+#include "platform/raster_store/gdal_gaps/read_file.h"
 
 #include "platform/raster_store/files.h"
 #include "platform/raster_store/test_folder.h"

@@ -1,4 +1,4 @@
-#include "platform/raster_store/tiff_file.h"
+#include "platform/raster_store/gdal_gaps/tiff_file.h"
 
 #include "platform/com/error.h"
 

@@ -1,4 +1,4 @@
-#include "platform/raster_store/plain_header.h"
+#include "platform/raster_store/gdal_gaps/plain_header.h"
 
 #include "platform/com/numbers.h"
 #include "platform/core/file.h"

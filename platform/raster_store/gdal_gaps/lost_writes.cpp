@@ -1,8 +1,8 @@
-#include "platform/raster_store/lost_writes.h"
+#include "platform/raster_store/gdal_gaps/lost_writes.h"
 
 #include "platform/core/file.h"
 #include "platform/core/path.h"
-#include "platform/raster_store/read_file.h"
+#include "platform/raster_store/gdal_gaps/read_file.h"
 
 #include <cpl_vsi_virtual.h>
 #include <gdal_priv.h>

@@ -1,6 +1,6 @@
-#include "platform/raster_store/tiff_pyramids.h"
+#include "platform/raster_store/gdal_gaps/tiff_pyramids.h"
 
-#include "platform/raster_store/tiff_file.h"
+#include "platform/raster_store/gdal_gaps/tiff_file.h"
 
 #include <set>
 

@@ -1,4 +1,4 @@
-#include "platform/raster_store/imagine_file.h"
+#include "platform/raster_store/gdal_gaps/imagine_file.h"
 
 #include "platform/core/file.h"
 

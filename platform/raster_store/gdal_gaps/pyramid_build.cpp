@@ -1,8 +1,8 @@
-#include "platform/raster_store/pyramid_build.h"
+#include "platform/raster_store/gdal_gaps/pyramid_build.h"
 
 #include "platform/core/file.h"
 #include "platform/core/progress.h"
-#include "platform/raster_store/bands_together.h"
+#include "platform/raster_store/gdal_gaps/bands_together.h"
 #include "platform/raster_store/gdal.h"
 #include "platform/raster_store/handle_pool.h"
 #include "platform/raster_store/window_read.h"
