@@ -234,6 +234,13 @@ rstPixelType pixelTypeOf(GDALRasterBand& band) {
         case GDT_CInt32: return PT_CS32;
         case GDT_CFloat32: return PT_CF32;
         case GDT_CFloat64: return PT_CF64;
+#if GDAL_VERSION_NUM >= GDAL_COMPUTE_VERSION(3, 7, 0)
+        case GDT_Int8: return PT_S8;
+#endif
+#if GDAL_VERSION_NUM >= GDAL_COMPUTE_VERSION(3, 11, 0)
+        case GDT_Float16: return PT_F32;
+        case GDT_CFloat16: return PT_CF32;
+#endif
         default: return PT_F64;
     }
 }
