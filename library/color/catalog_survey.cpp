@@ -14,7 +14,7 @@ SurveyedColors surveyCatalog(const Table& catalog, Query chosen, const SurveyTer
     const TableSchema& schema = catalog.schema();
     const int raster = schema.findRaster(), finest = schema.find("LowPS"),
               group = terms.grouping.empty() ? -1 : schema.find(terms.grouping);
-    if (raster < 0) throw NotCorrected(651);
+    if (raster < 0) throw NotCorrected(message::noCatalogTable);
     if (group < 0 && !terms.grouping.empty())
         throw NotCorrected("Field name is not found. Failed to do color correction based on grouping.");
     std::string images = schema.find("Category") >= 0 ? imagesInUse : "";
@@ -57,9 +57,10 @@ SurveyedColors surveyCatalog(const Table& catalog, Query chosen, const SurveyTer
     };
     SurveyOfColors survey(terms.reference.isKnown() ? terms.reference : schema.reference);
     RasterStatusHelper status;
-    status.FireStart(static_cast<int64_t>(ids.size()), terms.showsProgress ? messageText(670) : "");
+    status.FireStart(static_cast<int64_t>(ids.size()),
+                     terms.showsProgress ? messageText(message::startingColorCorrection) : "");
     inOrder(ids.size(), terms.threads > 1 ? static_cast<size_t>(terms.threads) : 0, read, [&](size_t i, Image image) {
-        if (!image.record) throw NotCorrected(700, ids[i]);
+        if (!image.record) throw NotCorrected(message::rasterNotMade, ids[i]);
         const auto valueAt = [&](int field) -> const Value& { return image.row.values.at(static_cast<size_t>(field)); };
         const bool counts = survey.add(image.row.id, std::move(*image.record),
                                        finest < 0 ? 0 : numberOf(valueAt(finest)), isAdding && !isCorrected(ids[i]));

@@ -96,21 +96,21 @@ HRESULT correctColors(const Args& args, Variant& result) {
     if (!args.set()) return E_INVALIDARG;
     const auto id = args.number<int32_t>("DatasetOID", -1);
     Ref<IColorCorrectionParameters> found;
-    int32_t trouble = 714;  // that a failure of what comes next means
+    int32_t trouble = message::invalidColorParameters;  // that a failure of what comes next means
     try {
         const auto correction = create<IRasterColorCorrection>(classes::RasterColorCorrection);
         const auto parameters = args.required("CCParameters").object<IColorCorrectionParameters>("CCParameters");
-        trouble = 716;
+        trouble = message::colorWorkerFailed;
         check(correction->LoadParameters(parameters.get()));
-        trouble = 700;
+        trouble = message::rasterNotMade;
         const Ref<IRaster> raster = rasterIn(args);
-        trouble = 712;
+        trouble = message::localStatisticsFailed;
         check(correction->ComputeRasterParameters(raster.get(), args.set(), found.out()));
     } catch (const Failure& failure) {
         found = create<IColorCorrectionParameters>(classes::ColorCorrectionParameters);
         std::string text = messageText(trouble) + std::to_string(id) + ". ";
-        if (trouble == 712) text += failure.text() + " ";
-        check(found->put_CCErrorMsg(Bstr(text + messageText(719))));
+        if (trouble == message::localStatisticsFailed) text += failure.text() + " ";
+        check(found->put_CCErrorMsg(Bstr(text + messageText(message::inWorkThread))));
     }
     check(found->put_CCDatasetIndex(args.number<int32_t>("DatasetIndex", -1)));
     result = Variant(found);

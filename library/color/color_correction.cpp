@@ -106,7 +106,7 @@ public:
             VARIANT_BOOL hasColors = VARIANT_FALSE;
             if (bands) check(bands->get_Count(&count));
             if (count == 1) check(bands->Item(0, band.out())), check(band->HasColormap(&hasColors));
-            if (hasColors) throw NotCorrected(653);
+            if (hasColors) throw NotCorrected(message::colormapNotCorrected);
             return stored_ && stored_->of(id) ? S_OK : S_FALSE;
         });
     }
@@ -148,9 +148,9 @@ public:
             Ref<ICursor> rows;
             Ref<IRow> row;
             check(table->Search(newQueryFilter("ASSOCOBJECTID = " + std::to_string(id)).get(), rows.out()));
-            if (check(rows->NextRow(row.out())) != S_OK) throw NotCorrected(680);
+            if (check(rows->NextRow(row.out())) != S_OK) throw NotCorrected(message::noCorrectionRow);
             if (const auto item = row.query<IRasterCatalogItem>()) check(item->get_RasterDataset(dataset));
-            if (!*dataset) throw NotCorrected(681);
+            if (!*dataset) throw NotCorrected(message::noLocalStatistics);
             return S_OK;
         });
     }
@@ -271,7 +271,8 @@ public:
 
     HRESULT get_Message(BSTR* text) override { return give(text, message_); }
     HRESULT get_MessageWithConclusion(BSTR* text) override {
-        return give(text, message_.empty() ? message_ : message_ + " " + std::string(messageText(645)));
+        return give(
+            text, message_.empty() ? message_ : message_ + " " + std::string(messageText(message::colorsNotCorrected)));
     }
 
     // IRasterCommandResults: of a run that waits for its workers; none does.
@@ -303,7 +304,7 @@ private:
             }
         });
         if (failed(ended) && ended != E_NOTIMPL && ended != E_CANCELLED && message_.empty())
-            message_ = messageText(604);
+            message_ = messageText(message::colorsUnexpected);
         return ended;
     }
 

@@ -5,6 +5,7 @@
 
 #include "color/survey.h"
 #include "platform/core/file.h"
+#include "platform/core/messages.h"
 #include "platform/mosaic/item_place.h"
 #include "platform/raster_store/path_tests.h"
 #include "platform/tables/objects.h"
@@ -80,7 +81,7 @@ ColorInput ColorInput::ofNames(IUnknown* names, SpatialReference reference) {
 }
 
 Table ColorInput::table() const {
-    if (!table_) throw NotCorrected(651);
+    if (!table_) throw NotCorrected(message::noCatalogTable);
     return tableBehind(table_.get());
 }
 
@@ -97,7 +98,7 @@ Query ColorInput::chosen() const {
 
 Table ColorInput::home() {
     if (isCatalog_ && !own_) {
-        if (table().schema().findRaster() < 0) throw NotCorrected(651);
+        if (table().schema().findRaster() < 0) throw NotCorrected(message::noCatalogTable);
         own_ = std::make_shared<OwnCatalog>(table());
     }
     return own_ ? own_->table() : table();

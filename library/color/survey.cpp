@@ -15,9 +15,9 @@ namespace {
 
 std::string reasonOf(int32_t message, std::optional<int64_t> image, bool hasHint) {
     std::string text = messageText(message);
-    if (image && text.ends_with(". ")) text += messageText(722);
+    if (image && text.ends_with(". ")) text += messageText(message::relevantObject);
     if (image) text += std::to_string(*image) + ".";
-    return hasHint ? text + " " + messageText(626) : text;
+    return hasHint ? text + " " + messageText(message::calculateStatisticsHint) : text;
 }
 
 // No statistics will ever come then. Files that can't be read aren't known to be empty.
@@ -84,10 +84,11 @@ bool SurveyOfColors::add(int64_t id, ItemRecord record, double finestCell, bool 
         for (const BandInfo& band : bands) mosaic.tellsOpacity.push_back(tellsOpacity(band));
         mosaic.averages.resize(bands.size());
     }
-    if (static_cast<int32_t>(bands.size()) != mosaic.bands()) throw NotCorrected(655, id);
-    if (record.raster.type() != mosaic.type) throw NotCorrected(654, id);
-    if (!isInteger(mosaic.type) || bitsPerPixel(mosaic.type) > 16) throw NotCorrected(652, id);
-    if (bands.size() == 1 && bands[0].hasColors) throw NotCorrected(653, id);
+    if (static_cast<int32_t>(bands.size()) != mosaic.bands()) throw NotCorrected(message::bandCountsDiffer, id);
+    if (record.raster.type() != mosaic.type) throw NotCorrected(message::pixelTypesDiffer, id);
+    if (!isInteger(mosaic.type) || bitsPerPixel(mosaic.type) > 16)
+        throw NotCorrected(message::pixelTypeNotCorrected, id);
+    if (bands.size() == 1 && bands[0].hasColors) throw NotCorrected(message::colormapNotCorrected, id);
     if (mosaic.histograms.empty()) mosaic.histograms.assign(bands.size(), levelsOf(mosaic.type));
 
     ImageColors image{id, extentOf(footprintOf(record, mosaic.reference)), {}};
@@ -95,8 +96,9 @@ bool SurveyOfColors::add(int64_t id, ItemRecord record, double finestCell, bool 
         BandColors& own = image.bands.emplace_back();
         if (mosaic.tellsOpacity[band]) continue;
         const auto& statistics = record.raster.bands[band].statistics;
-        if (!statistics || !(statistics->standardDeviation >= 0)) throw NotCorrected(656, id, true);
-        if (band >= record.histograms.size() || !record.histograms[band]) throw NotCorrected(657, id, true);
+        if (!statistics || !(statistics->standardDeviation >= 0)) throw NotCorrected(message::noStatistics, id, true);
+        if (band >= record.histograms.size() || !record.histograms[band])
+            throw NotCorrected(message::noHistogram, id, true);
         own = {statistics->minimum, statistics->maximum, statistics->mean, statistics->standardDeviation};
         if (joins) continue;
         least_ = std::min(least_, own.minimum), greatest_ = std::max(greatest_, own.maximum);
@@ -106,7 +108,7 @@ bool SurveyOfColors::add(int64_t id, ItemRecord record, double finestCell, bool 
     }
     if (!(finestCell > 0))
         finestCell = (image.extent.width() / record.raster.columns + image.extent.height() / record.raster.rows) / 2;
-    if (!(finestCell > 0)) throw NotCorrected(747, id);
+    if (!(finestCell > 0)) throw NotCorrected(message::groundPixelIsZero, id);
     const double cells = std::round(image.extent.width() / finestCell) * std::round(image.extent.height() / finestCell);
     if (!joins) {
         ++counted_, mosaic.extent.add(image.extent);
@@ -143,7 +145,7 @@ void SurveyOfColors::shareColors() {
 
 SurveyedColors SurveyOfColors::finish() {
     MosaicColors& mosaic = found_.mosaic;
-    if (counted_ == 0) throw NotCorrected(674);
+    if (counted_ == 0) throw NotCorrected(message::noRowSelected);
     const auto count = static_cast<double>(counted_);
     BandColors all, clipped;  // over the bands: all values, and those without the ends
     double colors = 0;
@@ -155,7 +157,7 @@ SurveyedColors SurveyOfColors::finish() {
         if (mosaic.tellsOpacity[band]) continue;
         const BandColors whole = clippedColors(mosaic.histograms[band], 0, 0),
                          inner = clippedColors(mosaic.histograms[band], 0.05, 0.05);
-        if (whole.maximum - whole.minimum < 1) throw NotCorrected(652);
+        if (whole.maximum - whole.minimum < 1) throw NotCorrected(message::pixelTypeNotCorrected);
         all.minimum += whole.minimum, all.maximum += whole.maximum;
         clipped.minimum += inner.minimum, clipped.maximum += inner.maximum;
         ++colors;

@@ -84,7 +84,7 @@ public:
                 if (!mosaics_) mosaics_ = create<IMosaicDatasetCommands>(classes::MosaicDatasetCommands);
                 return (mosaics_.get()->*ofMosaic->run)(args.whole(), result);
             }
-            if (!command) fail(E_INVALID_COMMAND, messageText(625));
+            if (!command) fail(E_INVALID_COMMAND, messageText(message::invalidCommand));
             Variant value;
             const HRESULT status = command->work(args, value);
             if (!value.empty()) {  // else the caller's stays as it is

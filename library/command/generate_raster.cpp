@@ -72,7 +72,7 @@ void countAll(const Ref<IRaster>& raster, const Counts& counts) {
     const SourceBands pixels = pixelsOf(raster.get());
     const rstPixelType type = typeOf(raster);
     RasterStatusHelper status;
-    status.FireStart(int64_t{grid.columns} * grid.rows, messageText(630));
+    status.FireStart(int64_t{grid.columns} * grid.rows, messageText(message::computingStatistics));
     forEachTile(grid.columns, grid.rows, 1024, 256, [&](int32_t x, int32_t y, int32_t columns, int32_t rows) {
         counts.add(readBlock(pixels, {x, y, columns, rows}, type).get());
         status.FireSteps(int64_t{columns} * rows);
@@ -96,7 +96,7 @@ void writeInto(const OutputTile& output, const Ref<IRaster>& raster, const Count
                   high = blocksIn(std::min<int64_t>({all.rows, 512, most / wide}), band.blockHeight);
     const uint64_t losses = output.file->losses();
     RasterStatusHelper status;
-    status.FireStart(all.columns * all.rows, messageText(738));
+    status.FireStart(all.columns * all.rows, messageText(message::generatingRaster));
     CellWindow part;
     for (part.row = all.row; part.row < all.row + all.rows; part.row += part.rows) {
         part.rows = std::min(high - part.row % high, all.row + all.rows - part.row);

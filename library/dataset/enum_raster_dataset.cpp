@@ -19,12 +19,12 @@ struct KindFacts {
 };
 KindFacts factsOf(EntryKind kind) {
     switch (kind) {
-        case EntryKind::mosaic: return {615, OrdinaryRaster};
-        case EntryKind::product: return {637, RasterProduct};
-        case EntryKind::productPart: return {634, RasterProductPart};
-        case EntryKind::variable: return {677, MultidimensionalVariable};
-        case EntryKind::band: return {633, OrdinaryRaster};
-        default: return {634, OrdinaryRaster};
+        case EntryKind::mosaic: return {message::mosaicDatasetEntry, OrdinaryRaster};
+        case EntryKind::product: return {message::rasterProduct, RasterProduct};
+        case EntryKind::productPart: return {message::rasterDataset, RasterProductPart};
+        case EntryKind::variable: return {message::multidimensionalDataset, MultidimensionalVariable};
+        case EntryKind::band: return {message::rasterBand, OrdinaryRaster};
+        default: return {message::rasterDataset, OrdinaryRaster};
     }
 }
 
@@ -98,7 +98,7 @@ private:
             name = create<IDatasetName>(classes::RasterDatasetName);
             check(name->putref_WorkspaceName((place_ ? place_ : placeOf(entry.kind, text)).get()));
             const auto own = name.query<IRasterDatasetNameImpl>();
-            check(own->put_Qualifier(Bstr(messageText(633))));
+            check(own->put_Qualifier(Bstr(messageText(message::rasterBand))));
             check(own->put_Kind(facts.nameKind));
         }
         Ref<IWorkspaceName> place;

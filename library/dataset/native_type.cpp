@@ -18,7 +18,7 @@ public:
     RasterNativeType() { check(id_->put_Value(clsid)); }
 
     HRESULT get_TypeID(IUID** id) override { return give(id, id_); }
-    HRESULT get_Name(BSTR* name) override { return give(name, messageText(629)); }
+    HRESULT get_Name(BSTR* name) override { return give(name, messageText(message::nativeRasterDataset)); }
     HRESULT get_Searchable(VARIANT_BOOL* searchable) override { return give(searchable, true); }
 
 private:

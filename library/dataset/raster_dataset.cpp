@@ -213,7 +213,7 @@ HRESULT RasterDataset::get_FullName(IName** fullName) {
         check(workspace_.query<IDataset>()->get_FullName(place.out()));
         check(workspace_->get_PathName(folder.out()));
         check(made->put_Name(Bstr(name)));
-        check(made->put_Category(Bstr(messageText(634))));
+        check(made->put_Category(Bstr(messageText(message::rasterDataset))));
         check(made->putref_WorkspaceName(place.query<IWorkspaceName>().get()));
         const auto full = made.query<IName>();
         check(full->put_NameString(Bstr("RASTER: Workspace = " + folder.str() + "; RasterDataset = " + name + ";")));
@@ -221,7 +221,7 @@ HRESULT RasterDataset::get_FullName(IName** fullName) {
     });
 }
 HRESULT RasterDataset::put_DisplayName(BSTR name) { return keep(displayName_, name); }
-HRESULT RasterDataset::get_Category(BSTR* category) { return give(category, messageText(634)); }
+HRESULT RasterDataset::get_Category(BSTR* category) { return give(category, messageText(message::rasterDataset)); }
 HRESULT RasterDataset::get_Subsets(IEnumDataset** subsets) {
     if (!subsets) return E_POINTER;
     return guarded([&] {

@@ -29,8 +29,8 @@ bool isGrid(std::string_view format) { return format == "GRID" || format == "GRI
 // Names of grids are folders of an old kind of file system.
 void checkGridName(std::string_view format, size_t bands, std::string_view name) {
     if (!isGrid(format)) return;
-    if (bands == 1 && name.size() > 13) fail(E_INVALIDARG, messageText(617));
-    if (bands > 1 && toUtf16(name).size() > 9) fail(E_INVALIDARG, messageText(649));
+    if (bands == 1 && name.size() > 13) fail(E_INVALIDARG, messageText(message::gridNameTooLong));
+    if (bands > 1 && toUtf16(name).size() > 9) fail(E_INVALIDARG, messageText(message::stackNameTooLong));
 }
 
 }  // namespace
@@ -80,7 +80,7 @@ HRESULT RasterDataset::Copy(BSTR name, IWorkspace* target, IDataset** copy) {
             tellPlace(save.path());
             save.publish(false);
         } catch (const Failure& failure) {
-            fail(copyFailed, std::string(messageText(613)) + ". " + failure.text());
+            fail(copyFailed, std::string(messageText(message::copyFailed)) + ". " + failure.text());
         }
         Ref<IRasterDataset> made;
         check(place->OpenRasterDataset(Bstr(path), made.out()));
@@ -92,7 +92,7 @@ HRESULT RasterDataset::Rename(BSTR name) {
     return guarded([&] {
         const std::string wanted = splitPath(bstrToUtf8(name)).name;
         const auto refuse = [](const std::string& why = {}) {
-            fail(renameFailed, std::string(messageText(614)) + (why.empty() ? "" : ". " + why));
+            fail(renameFailed, std::string(messageText(message::renameFailed)) + (why.empty() ? "" : ". " + why));
         };
         VARIANT_BOOL can = VARIANT_FALSE;
         if (wanted.empty() || wanted == ownName() || CanRename(&can) != S_OK || !can) refuse();

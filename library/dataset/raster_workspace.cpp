@@ -103,7 +103,7 @@ public:
         return guarded([&] {
             std::error_code error;
             std::filesystem::create_directory(path_, error);
-            if (error == std::errc::permission_denied) fail(noPermission, messageText(600));
+            if (error == std::errc::permission_denied) fail(noPermission, messageText(message::noPermission));
             if (error) fail(E_FAIL, path_ + " can't be made: " + error.message() + ".");
             return Connect();
         });
@@ -150,7 +150,7 @@ public:
     }
     HRESULT get_DisplayName(BSTR* name) override { return give(name, displayName_.empty() ? path_ : displayName_); }
     HRESULT put_DisplayName(BSTR name) override { return keep(displayName_, name); }
-    HRESULT get_Category(BSTR* category) override { return give(category, messageText(635)); }
+    HRESULT get_Category(BSTR* category) override { return give(category, messageText(message::rasterWorkspace)); }
     HRESULT get_Subsets(IEnumDataset** subsets) override { return get_Datasets(DatasetAny, subsets); }
     HRESULT get_Workspace(IWorkspace** workspace) override {
         return workspace ? (*workspace = nullptr, E_NOTIMPL) : E_POINTER;

@@ -127,7 +127,7 @@ AttributeTable countValues(const SourceBands& band) {
     const std::shared_ptr<const SourceShape> shape = band.source->shape();
     const rstPixelType type = shape->bands.at(static_cast<size_t>(band.first - 1)).type;
     RasterStatusHelper status;
-    status.FireStart(int64_t{shape->grid.columns} * shape->grid.rows, messageText(642));
+    status.FireStart(int64_t{shape->grid.columns} * shape->grid.rows, messageText(message::calculatingUniqueValues));
     ValueCounts found;
     PixelCounts pixels(found, 0, most);
     forEachTile(shape->grid.columns, shape->grid.rows, tileWidth, tileHeight,

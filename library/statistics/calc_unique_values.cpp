@@ -19,7 +19,7 @@
 namespace vexa {
 namespace {
 
-constexpr int32_t calculating = 642;
+constexpr int32_t calculating = message::calculatingUniqueValues;
 
 class RasterCalcUniqueValues final : public Object<RasterCalcUniqueValues, IRasterCalcUniqueValues3> {
 public:

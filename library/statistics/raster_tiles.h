@@ -18,7 +18,7 @@ template<class Work> void readTiles(IRaster* raster, Work&& work) {
     const SourceBands bands = pixelsOf(raster);
     const size_t tiles = tilesOf(bands.source->shape()->grid, tileWidth, tileHeight).size();
     RasterStatusHelper status;
-    status.FireStart(static_cast<int64_t>(tiles), tiles > 4 ? messageText(630) : "");
+    status.FireStart(static_cast<int64_t>(tiles), tiles > 4 ? messageText(message::computingStatistics) : "");
     status.FirePosition(0);
     readTiles(*bands.source, tileWidth, tileHeight, [&](const CellWindow&, std::span<const Plane> planes) {
         const bool goesOn = work(planes);

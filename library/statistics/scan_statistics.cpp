@@ -40,7 +40,8 @@ std::vector<BandStatistics> scanStatistics(const SourceBands& bands, const ScanO
     for (int32_t i = 0; i < bands.count; ++i)
         tileBytes += size_t{cells} * static_cast<size_t>(bytesPerPixel(typeOf(i)));
     RasterStatusHelper status;
-    status.FireStart(static_cast<int64_t>(tiles.size()), tiles.size() > 4 ? messageText(630) : "");
+    status.FireStart(static_cast<int64_t>(tiles.size()),
+                     tiles.size() > 4 ? messageText(message::computingStatistics) : "");
     status.FirePosition(0);
     const auto planesOf = [](const std::vector<OwnedPlane>& owned) {
         std::vector<Plane> planes;

@@ -181,7 +181,7 @@ private:
 
     static void run(IRasterCommands* commands, const CommandTerms& terms) {
         RasterStatusHelper status(terms.cancel);
-        status.FireStart(100, messageText(743));
+        status.FireStart(100, messageText(message::transferringFiles));
         TransferResult all;
         int64_t expected = 100, position = 0;  // how many there are shows only on the way
         runCommands(commands, terms, [&](CommandResult& result) {

@@ -117,7 +117,7 @@ HRESULT rectify(IRaster* raster, const std::string& name, IWorkspace* workspace,
     Bstr folder;
     check(workspace->get_PathName(folder.out()));
     const std::string path = joinPath(bstrToUtf8(folder), file);
-    if (std::filesystem::exists(path)) fail(E_FAIL, messageText(636));
+    if (std::filesystem::exists(path)) fail(E_FAIL, messageText(message::nameExists));
 
     Ref<IClone> copy;  // the caller's raster keeps its grid
     check(queryAs<IClone>(raster)->Clone(copy.out()));

@@ -16,7 +16,8 @@ struct Text {
     const char* text;
 };
 
-// In the order of their numbers. Texts that end in a blank or in "is " are followed by a value or by another text.
+// In the order of their numbers. Their slips ("rataset", "avaliable"; "unqie" in an adjustment's) stay:
+// scripts read them. Texts that end in a blank or in "is " are followed by a value or by another text.
 constexpr Text messages[] = {
     {600, "The user does not have permission to execute the operation."},
     {601, "Mosaic Dataset"},

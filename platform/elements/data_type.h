@@ -5,7 +5,7 @@
 //         static constexpr Guid clsid = ..., valueId = ...;   // of its elements
 //         static constexpr Guid filterId = ...;               // of what finds such data in a host's catalog, if there is any
 //         static constexpr auto className = "DEPictureType", valueName = "DEPicture";
-//         static constexpr uint32_t displayName = 610;                        // a message
+//         static constexpr uint32_t displayName = message::rasterDatasetElement;
 //         static bool refuses(const std::string& text);                       // if it has texts that others take
 //     };
 #pragma once

@@ -206,7 +206,8 @@ private:
         check(home ? home->get_PathName(folder.out()) : workspace->get_PathName(folder.out()));
         if (IsMosaicDataset(given.str())) type = DatasetMosaic;
         check(maker()->CreateDataElement(type, element.out()));
-        place(element, joinPath(folder.str(), given.str()), type == DatasetMosaic ? messageText(601) : category.str());
+        place(element, joinPath(folder.str(), given.str()),
+              type == DatasetMosaic ? messageText(message::mosaicDataset) : category.str());
         if (const auto names = element.query<IDataElementImpl>()) {
             check(names->putref_FullName(name.query<IName>().get()));
             check(names->putref_FullParentName(home.query<IName>().get()));

@@ -2,6 +2,7 @@
 #include "platform/elements/data_type.h"
 
 #include "platform/com/class_entry.h"
+#include "platform/core/messages.h"
 
 namespace vexa {
 namespace {
@@ -11,7 +12,7 @@ class DERasterDatasetType final
 public:
     static constexpr Guid clsid = classes::DERasterDatasetType, valueId = classes::DERasterDataset;
     static constexpr auto className = "DERasterDatasetType", valueName = "DERasterDataset";
-    static constexpr uint32_t displayName = 610;
+    static constexpr uint32_t displayName = message::rasterDatasetElement;
 };
 REGISTER_CLASS(DERasterDatasetType);
 
@@ -19,7 +20,7 @@ class DERasterBandType final : public DataElementType<DERasterBandType, IDEDatas
 public:
     static constexpr Guid clsid = classes::DERasterBandType, valueId = classes::DERasterBand;
     static constexpr auto className = "DERasterBandType", valueName = "DERasterBand";
-    static constexpr uint32_t displayName = 607;
+    static constexpr uint32_t displayName = message::rasterBandElement;
 };
 REGISTER_CLASS(DERasterBandType);
 

@@ -217,7 +217,7 @@ public:
         });
     }
     HRESULT get_Type(vexaDatasetType* type) override { return give(type, DatasetMosaic); }
-    HRESULT get_Category(BSTR* category) override { return give(category, messageText(601)); }
+    HRESULT get_Category(BSTR* category) override { return give(category, messageText(message::mosaicDataset)); }
     // Its own database, where callers make tables.
     HRESULT get_Workspace(IWorkspace** workspace) override {
         return guarded([&] { return give(workspace, here().home.query<IWorkspace>()); });
@@ -227,7 +227,7 @@ public:
     // IRasterDataset2
     HRESULT OpenFromFile(BSTR path) override { return Open(path); }
     HRESULT get_CompleteName(BSTR* path) override { return give(path, state.path); }
-    HRESULT get_Format(BSTR* format) override { return give(format, messageText(601)); }
+    HRESULT get_Format(BSTR* format) override { return give(format, messageText(message::mosaicDataset)); }
 
 protected:
     void* answer(const Guid& id) override {

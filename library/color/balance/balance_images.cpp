@@ -44,7 +44,7 @@ ItemRecord recordOf(const Table& catalog, int64_t image) {
     const std::optional<Row> row = catalog.get(image);
     const auto* bytes =
         row ? std::get_if<Blob>(&row->values.at(static_cast<size_t>(catalog.schema().findRaster()))) : nullptr;
-    if (!bytes) throw NotCorrected(657, image, true);
+    if (!bytes) throw NotCorrected(message::noHistogram, image, true);
     ItemRecord record = ItemRecord::unpack(*bytes);
     record.findFrom(catalog.database().path());
     return record;
@@ -126,7 +126,8 @@ std::string balanceImages(const Table& catalog, const SurveyedColors& survey, co
         terms.model.source ? std::optional<ModelColors>(std::in_place, terms.model, mosaic) : std::nullopt;
     std::string remark;
     RasterStatusHelper status;
-    status.FireStart(static_cast<int64_t>(wanted.size()), terms.showsProgress ? messageText(667) : "");
+    status.FireStart(static_cast<int64_t>(wanted.size()),
+                     terms.showsProgress ? messageText(message::balancingColors) : "");
     const auto goesOn = [&] { status.FireSteps(0); };
     const size_t threads = terms.threads > 1 ? static_cast<size_t>(terms.threads) : 0;
     NewCorrections draft;
@@ -162,14 +163,14 @@ std::string balanceImages(const Table& catalog, const SurveyedColors& survey, co
         MosaicTarget target(mosaic, images, settings);
         if (model && corrected.empty()) {  // whose place may be wrong: that is told before all images are read
             target.add(model->measured(target.grid()));
-            if (!model->covers(target.grid())) remark = messageText(659);
+            if (!model->covers(target.grid())) remark = messageText(message::targetTooSmall);
         }
         inOrder(
             wanted.size(), threads,
             [&](size_t i) {
                 const ImageColors& image = images[wanted[i]];
                 const auto found = pixels.find(image.id);
-                if (found == pixels.end()) throw NotCorrected(692, image.id);
+                if (found == pixels.end()) throw NotCorrected(message::rasterNotRead, image.id);
                 const bool isMasked = terms.masked.empty() || std::ranges::binary_search(terms.masked, image.id);
                 return measureImage(found->second, image, mosaic, target.grid(), settings,
                                     isMasked ? terms.mask : SourceBands(), goesOn);

@@ -4,6 +4,7 @@
 #include "color/level_counts.h"
 #include "color/survey.h"
 #include "pixel/viewed_bands.h"
+#include "platform/core/messages.h"
 
 #include <algorithm>
 #include <cmath>
@@ -66,7 +67,7 @@ bool ModelColors::covers(const GridGeometry& target) const {
 ImageMeasures ModelColors::measured(const GridGeometry& target) const {
     const SourceBands pixels{image_, 1, mosaic_.bands()};
     const ImageColors whole{0, image_->shape()->grid.extent(), mosaic_.averages};
-    if (!isThere_) throw NotCorrected(683);
+    if (!isThere_) throw NotCorrected(message::targetElsewhere);
     const ImageMeasures there = measureImage(pixels, whole, mosaic_, target, {});
     const std::vector<Moments> all =
         measureImage(pixels, whole, mosaic_, GridGeometry::divided(whole.extent, 1, 1), {}).parts;

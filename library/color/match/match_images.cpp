@@ -6,6 +6,7 @@
 #include "color/match/level_match.h"
 #include "color/match/match_order.h"
 #include "platform/core/in_order.h"
+#include "platform/core/messages.h"
 #include "platform/core/progress.h"
 #include "platform/mosaic/mosaic_store.h"
 
@@ -69,14 +70,14 @@ MatchedLevels matchedLevels(const Table& catalog, const SurveyedColors& survey, 
         if (terms.settled.empty() ? images[i].id == terms.first : terms.isSettled(images[i].id))
             first.push_back(static_cast<int32_t>(i));
     const std::vector<int32_t> order = matchOrder(neighbours, first);
-    if (order.size() < images.size()) throw NotCorrected(658);
+    if (order.size() < images.size()) throw NotCorrected(message::notAllOverlap);
     const size_t known = std::max<size_t>(first.size(), 1);
 
     const auto pixels = pixelsIn(catalog);
     const auto pixelsOf = [&](int32_t image) -> const SourceBands& {
         const int64_t id = images[static_cast<size_t>(image)].id;
         const auto found = pixels.find(id);
-        if (found == pixels.end()) throw NotCorrected(692, id);
+        if (found == pixels.end()) throw NotCorrected(message::rasterNotRead, id);
         return found->second;
     };
     const auto correctionOf = [&](int64_t id) { return terms.corrections ? terms.corrections->of(id) : nullptr; };

@@ -4,6 +4,7 @@
 #include "color/balance/mosaic_target.h"
 #include "color/points/point_adjustment.h"
 #include "platform/core/in_order.h"
+#include "platform/core/messages.h"
 #include "platform/core/pack.h"
 #include "platform/core/progress.h"
 #include "platform/mosaic/item_record.h"
@@ -182,7 +183,7 @@ private:
 std::vector<int64_t> matchAtPoints(const Table& catalog, const SurveyedColors& survey, const PointChoice& choice,
                                    const ColorMatchTerms& terms) {
     const auto& images = survey.images;
-    if (images.size() > 1000000) throw NotCorrected(750);
+    if (images.size() > 1000000) throw NotCorrected(message::tooManyImages);
     PlaceColors places(survey, choice, terms);
     const auto pixels = pixelsIn(catalog);
     const auto views = viewsIn(catalog, survey.mosaic.reference, places.asksSensors());
@@ -195,7 +196,7 @@ std::vector<int64_t> matchAtPoints(const Table& catalog, const SurveyedColors& s
             images.size(), terms.threads > 1 ? static_cast<size_t>(terms.threads) : 0,
             [&](size_t i) {
                 const auto found = pixels.find(images[i].id);
-                if (found == pixels.end()) throw NotCorrected(692, images[i].id);
+                if (found == pixels.end()) throw NotCorrected(message::rasterNotRead, images[i].id);
                 const auto view = views.find(images[i].id);
                 return make(i, found->second, view == views.end() ? SensorView() : view->second, goesOn);
             },

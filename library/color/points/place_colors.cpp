@@ -3,6 +3,7 @@
 #include "color/image_pixels.h"
 #include "color/points/found_again.h"
 #include "color/points/image_sight.h"
+#include "platform/core/messages.h"
 
 #include <algorithm>
 #include <cmath>
@@ -123,7 +124,7 @@ std::vector<int64_t> PlaceColors::leaveOut() {
     for (size_t image = 0; image < images_.size(); ++image)
         if (terms_.isSettled(images_[image].id)) ++settled;
         else if (isOut[image]) left.push_back(images_[image].id);
-    if (settled == 0 && 2 * left.size() >= images_.size()) throw NotCorrected(751);
+    if (settled == 0 && 2 * left.size() >= images_.size()) throw NotCorrected(message::tooLittleOverlap);
     std::ranges::sort(left);
     return left;
 }

@@ -9,6 +9,7 @@
 
 #include "platform/core/stream.h"
 #include "platform/raster_store/path_tests.h"
+#include "platform/core/messages.h"
 
 namespace vexa {
 namespace {
@@ -240,7 +241,7 @@ public:
     static constexpr Guid clsid = classes::DEMosaicDatasetType, valueId = classes::DEMosaicDataset,
                           filterId{"55FE6609-1C3E-4837-B1DE-7871E3A9D2B1"};
     static constexpr auto className = "DEMosaicDatasetType", valueName = "DEMosaicDataset";
-    static constexpr uint32_t displayName = 601;
+    static constexpr uint32_t displayName = message::mosaicDataset;
 };
 REGISTER_CLASS(DEMosaicDatasetType);
 

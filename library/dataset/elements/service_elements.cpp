@@ -3,6 +3,7 @@
 #include "platform/elements/data_element.h"
 #include "platform/elements/data_type.h"
 #include "platform/raster_store/web_request.h"
+#include "platform/core/messages.h"
 
 #include <cctype>
 #include <optional>
@@ -137,7 +138,7 @@ public:
     static constexpr Guid clsid = classes::DEWMTSType, valueId = classes::DEWMTS,
                           filterId{"C5240D58-2127-4E54-8299-903BC71FE33C"};
     static constexpr auto className = "DEWMTSType", valueName = "DEWMTS";
-    static constexpr uint32_t displayName = 1069;
+    static constexpr uint32_t displayName = message::wmts;
     static bool refuses(const std::string& text) { return isWebAddress(text); }
 };
 REGISTER_CLASS(DEWMTSType);
@@ -147,7 +148,7 @@ public:
     static constexpr Guid clsid = classes::DEWCSCoverageType, valueId = classes::DEWCSCoverage,
                           filterId{"C5240D58-2127-4E54-8299-903BC71FE33C"};
     static constexpr auto className = "DEWCSCoverageType", valueName = "DEWCSCoverage";
-    static constexpr uint32_t displayName = 663;
+    static constexpr uint32_t displayName = message::wcsCoverage;
     static bool refuses(const std::string& text) { return isWebAddress(text); }
 };
 REGISTER_CLASS(DEWCSCoverageType);
@@ -157,7 +158,7 @@ public:
     static constexpr Guid clsid = classes::DEWMSMapType, valueId = classes::DEWMSMap,
                           filterId{"DE622381-4F00-4555-8200-01D886697C67"};
     static constexpr auto className = "DEWMSMapType", valueName = "DEWMSMap";
-    static constexpr uint32_t displayName = 621;
+    static constexpr uint32_t displayName = message::wmsMap;
     static bool refuses(const std::string& text) { return isWebAddress(text); }
 };
 REGISTER_CLASS(DEWMSMapType);
@@ -167,7 +168,7 @@ public:
     static constexpr Guid clsid = classes::DEImageServerType, valueId = classes::DEImageServer,
                           filterId{"9ADBEEFA-CF26-432F-B87F-33BD5261663E"};
     static constexpr auto className = "DEImageServerType", valueName = "DEImageServer";
-    static constexpr uint32_t displayName = 648;
+    static constexpr uint32_t displayName = message::imageService;
     static bool refuses(const std::string& text) {
         const std::string lower = lowerCase(text);
         return (isWebAddress(text) || lower.find("https://") != std::string::npos) &&

@@ -123,7 +123,8 @@ private:
             runCommands(commands.get(), terms, [&](CommandResult& result) {
                 if (commands->count > 1 && told != commands->opened) {
                     told = commands->opened;
-                    const std::string text = messageText(1098, {numberText(told), numberText(commands->count)});
+                    const std::string text =
+                        messageText(message::processingImages, {numberText(told), numberText(commands->count)});
                     status.FireMessage(text);
                     if (log_) log_->AddMessage(3, 0, Bstr(text));
                 }

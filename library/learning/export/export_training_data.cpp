@@ -255,7 +255,7 @@ private:
         std::string folder = folderFor(args);
         if (isWholeName(folder)) folder = args.text("TempOutputFolder", folder);
         RasterStatusHelper status(cancel);
-        status.FireStart(1000, messageText(1093, {numberText(std::max(1, workers))}));
+        status.FireStart(1000, messageText(message::exportingTrainingData, {numberText(std::max(1, workers))}));
         std::optional<FileLock> turn;  // chips of several exports at once would take each other's names and lines
         if (!isWholeName(folder)) {
             makeFolders(folder);

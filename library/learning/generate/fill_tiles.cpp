@@ -236,7 +236,7 @@ void fillTiles(const TileSettings& settings, const TileFilling& job, ITrackCance
     if (option("NOFILL") != 0) put(run, "Options", "NOFILL=1");
     const TileStatistics statistics(static_cast<int32_t>(shape.bands.size()), false);
     if (settings.statistics && isWhole && file) put(run, "ComputeStatistics", true);
-    CommandTerms terms = settings.terms(source, 738, cancel);
+    CommandTerms terms = settings.terms(source, message::generatingRaster, cancel);
     if (file) setProperty(terms.finish.get(), "OutputURI", file->path());
     terms.failuresToo = isLogged;
     terms.renewAfter = option("_Recycle_");

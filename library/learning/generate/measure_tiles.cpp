@@ -79,7 +79,7 @@ void measureTiles(const TileSettings& settings, const Ref<IRasterDataset>& datas
     put(run, "ComputeStatistics", true);
     if (!sample.ignored.empty()) put(run, "IgnoreValues", Variant(sample.ignored));
     const TileStatistics statistics(static_cast<int32_t>(shape.bands.size()), slices.empty());
-    runTiles(run, settings.terms(source, 630, cancel),
+    runTiles(run, settings.terms(source, message::computingStatistics, cancel),
              [&](TilePlace, size_t slice, CommandResult& result) { statistics.add(result, slice); });
     if (!statistics.keepWith(dataset, sample.skipX, sample.skipY, sample.ignored) && !sample.everywhere)
         fail(E_FAIL, "A band has no valid pixels.");
@@ -101,13 +101,14 @@ void countTiles(const TileSettings& settings, const Ref<IRasterDataset>& dataset
     put(run, "LOD", 0);
     const auto total = create<IUniqueValues3>(classes::UniqueValues);
     std::vector<std::map<int64_t, int64_t>> counts(slices.size());  // of each slice by value
-    runTiles(run, settings.terms(source, 744, cancel), [&](TilePlace, size_t slice, CommandResult& result) {
-        const auto found = result.value.object<IUniqueValues3>();
-        if (!found) return;
-        check(total->Merge(found.get()));
-        if (slices.empty()) return;
-        for (const auto& [value, count] : countsIn(found.get())) counts[slice][value] += count;
-    });
+    runTiles(run, settings.terms(source, message::buildingAttributeTable, cancel),
+             [&](TilePlace, size_t slice, CommandResult& result) {
+                 const auto found = result.value.object<IUniqueValues3>();
+                 if (!found) return;
+                 check(total->Merge(found.get()));
+                 if (slices.empty()) return;
+                 for (const auto& [value, count] : countsIn(found.get())) counts[slice][value] += count;
+             });
     int32_t found = 0;
     check(total->get_UniqueCount(&found));
     if (static_cast<size_t>(found) > mostTableValues()) fail(E_TOO_MANY_VALUES, errorMessage(E_TOO_MANY_VALUES));

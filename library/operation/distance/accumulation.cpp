@@ -8,6 +8,7 @@
 #include "operation/distance/wrap_seam.h"
 #include "operation/engine/operation_object.h"
 #include "platform/core/draft.h"
+#include "platform/core/messages.h"
 #include "platform/geometry/horizon.h"
 #include "platform/geometry/projection.h"
 #include "platform/raster_core/read_tiles.h"
@@ -227,8 +228,8 @@ private:
         raised_ = false;
         dropped_ = 0;
         fillSeams();
-        if (!settings_.geodesic && !shape().reference.isProjected()) warn(10814);
-        if (isTorn_) warn(10811);
+        if (!settings_.geodesic && !shape().reference.isProjected()) warn(message::notProjected);
+        if (isTorn_) warn(message::pathsEndAtEdges);
         if (!hasLinks_)
             notice("\"Backlink\" isn't made: only with \"UseNetworkDistance\" do ways lead from cell to cell.");
     }
@@ -288,9 +289,9 @@ private:
     }
 
     void finish() override {
-        if (raised_) warn(10779);
+        if (raised_) warn(message::costsNotPositive);
         if (dropped_ > 0) {
-            warn(10780);
+            warn(message::sourcesWithoutCost);
             notice("Cells of sources that were left out: " + std::to_string(dropped_));
         }
         Operation::finish();

@@ -6,6 +6,7 @@
 #include "operation/engine/operation_object.h"
 #include "operation/generalization/nearest_source.h"
 #include "platform/geometry/horizon.h"
+#include "platform/core/messages.h"
 
 #include <array>
 #include <cmath>
@@ -62,7 +63,7 @@ class Distance final : public NearestSourceOperation {
 
     void prepare(const BlockGrid& grid) override {
         NearestSourceOperation::prepare(grid);
-        if (!ground_ && !shape().reference.isProjected()) warn(10814);
+        if (!ground_ && !shape().reference.isProjected()) warn(message::notProjected);
     }
 
     void findSources(const OperationBlock& block, const std::function<void(size_t, double)>& addSource) override {

@@ -142,7 +142,7 @@ private:
             blocks_[i].isQueued = false;
             add(static_cast<int32_t>(i));
         }
-        if (terms_.log) check(terms_.log->AddMessage(3, 0, Bstr(messageText(1058, {nameOf(pass)}))));
+        if (terms_.log) check(terms_.log->AddMessage(3, 0, Bstr(messageText(message::phase, {nameOf(pass)}))));
         start(terms_.cancel);
         for (Ref<IUnknown> next; check(results_->Next(next.out())) == S_OK;) {
             take(GetSubcommandResults(next.query<IRasterCommandResult>().get()).front());

@@ -2,6 +2,7 @@
 // their height.
 #include "operation/engine/operation_object.h"
 #include "operation/hydrology/flooded_surface.h"
+#include "platform/core/messages.h"
 
 #include <atomic>
 
@@ -28,7 +29,7 @@ class Fill final : public FloodedSurface {
     }
     void finish() override {
         FloodedSurface::finish();
-        if (!raised_) warn(limit_ ? 10577 : 10576);
+        if (!raised_) warn(limit_ ? message::nothingToFillWithinLimit : message::nothingToFill);
     }
 
     std::atomic<bool> raised_ = false;

@@ -4,6 +4,7 @@
 #include "operation/hydrology/d8.h"
 #include "operation/hydrology/flow_estimate.h"
 #include "operation/hydrology/monotone_queue.h"
+#include "platform/core/messages.h"
 
 namespace vexa {
 namespace {
@@ -40,7 +41,7 @@ class FlowDirection final : public StateOperation {
     }
     void prepare(const BlockGrid& grid) override {
         StateOperation::prepare(grid);
-        if (shape().reference.isGeographic()) warn(10814);
+        if (shape().reference.isGeographic()) warn(message::notProjected);
     }
     std::vector<rstPixelType> layout() const override { return {PT_U32, PT_F32, wide_ ? PT_F64 : PT_F32, PT_U8}; }
 

@@ -88,7 +88,7 @@ std::string reasonIn(const std::string& errorFile, bool hasFailed) {
 void run(const AdjustmentEngine& engine, const std::string& description, const std::string& solution,
          const std::optional<std::string>& options, ITrackCancel* cancel) {
     RasterStatusHelper status(cancel);
-    status.FireStart(0, messageText(640));
+    status.FireStart(0, messageText(message::adjustingBlock));
     const Draft folder = Draft::folderFor(solution);
     const std::string own = folder.path() + "/" + stemOf(solution);
     const bool isPacked = hasExtension(description, packedDescription),
@@ -120,14 +120,14 @@ void run(const AdjustmentEngine& engine, const std::string& description, const s
             code = runProgram(engine.path, arguments, &status, own + ".err");
         } catch (const Failure& failure) {
             if (failure.code() == E_CANCELLED) throw;
-            fail(E_FAIL, messageText(638, {engine.name, engine.path, engine.help}));
+            fail(E_FAIL, messageText(message::noEngine, {engine.name, engine.path, engine.help}));
         }
         const bool hasFailed = code.value_or(0) >= 128 || !isWritten(own + ".bao");
         const std::string reason = reasonIn(own + ".err", hasFailed);
-        if (hasFailed) fail(E_FAIL, messageText(639, {engine.name}) + reason);
+        if (hasFailed) fail(E_FAIL, messageText(message::engineFailed, {engine.name}) + reason);
         if (wantsPacked) pack(own + ".bao", own + packedSolution);
     }
-    if (!isWritten(own + ".bao")) fail(E_FAIL, messageText(639, {engine.name}));
+    if (!isWritten(own + ".bao")) fail(E_FAIL, messageText(message::engineFailed, {engine.name}));
     const std::string points = withExtension(solution, ".brf");  // beside every solution lie its own points, or none
     if (fileExists(own + ".brf")) renameFile(own + ".brf", points);
     else removeFile(points);
@@ -158,7 +158,7 @@ public:
             const std::string wanted = bstrToUtf8(name);
             const bool found = find(wanted);
             if (exists) *exists = found ? VARIANT_TRUE : VARIANT_FALSE;
-            if (!found) setErrorText(E_FAIL, messageText(638, {wanted, "", ""}));
+            if (!found) setErrorText(E_FAIL, messageText(message::noEngine, {wanted, "", ""}));
             return found ? S_OK : S_FALSE;
         });
     }
@@ -170,7 +170,7 @@ public:
             const Trace trace(5, "Raster.BlockAdjustmentEngineManager.Execute",
                               [&] { return "Execute block adjustment with bai file: " + splitPath(from).name + "."; });
             const AdjustmentEngine* engine = find(wanted);
-            if (!engine) fail(E_FAIL, messageText(638, {wanted, "", ""}));
+            if (!engine) fail(E_FAIL, messageText(message::noEngine, {wanted, "", ""}));
             try {
                 run(*engine, from, bstrToUtf8(solution), options ? std::optional(bstrToUtf8(options)) : std::nullopt,
                     cancel);

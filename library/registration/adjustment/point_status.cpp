@@ -15,7 +15,7 @@ struct Status {
 };
 using StatusTable = Records<Status>;
 constexpr auto inUse = "PointID > 0 AND ImageID > 0 AND Status > 0";
-constexpr auto message = "Adjust point status ...";
+constexpr auto adjustingStatus = "Adjust point status ...";
 
 // `left` tells what becomes of a row; 1 and 0 are written where they differ from what is there.
 void setStatus(ITable* table, ITrackCancel* cancel, auto&& left) {
@@ -23,7 +23,7 @@ void setStatus(ITable* table, ITrackCancel* cancel, auto&& left) {
     RasterStatusHelper progress(cancel);
     TableChange all(points);
     auto rows = points.search({.where = inUse});
-    progress.FireStart(static_cast<int64_t>(rows.size()), message);
+    progress.FireStart(static_cast<int64_t>(rows.size()), adjustingStatus);
     for (Status row; rows.next(row); progress.FireSteps())
         if (const int32_t next = left(row); next != row.status) row.status = next, points.update(rows.id(), row);
     all.commit();
@@ -42,7 +42,7 @@ void adjustPointStatus(ITable* solutionPoints, ITable* tiePoints, ITrackCancel* 
                                            std::array{std::string_view(numberText(rows.size()))}));
         used.reserve(rows.size());
         RasterStatusHelper progress(cancel);
-        progress.FireStart(static_cast<int64_t>(rows.size()), message);
+        progress.FireStart(static_cast<int64_t>(rows.size()), adjustingStatus);
         for (Status row; rows.next(row); progress.FireSteps()) used.emplace_back(row.point, row.image);
     }
     std::ranges::sort(used);

@@ -50,7 +50,7 @@ void runRemoteEngine(const AdjustmentEngine& engine, const std::string& descript
     if (options) form.emplace_back("options", *options);
     const std::string job =
         engine.path + "/jobs/" + needed(textIn(ask({engine.path + "/submitJob", form}, status), "jobId"), "job");
-    status.FireMessage(messageText(640));
+    status.FireMessage(messageText(message::adjustingBlock));
     for (;;) {
         const Json now = ask({job, {asJson}}, status);
         const std::string state = needed(textIn(now, "jobStatus"), "state of the job");

@@ -2,6 +2,7 @@
 #include "adjustment_engine/calibration.h"
 #include "registration/orientation/free_network.h"
 #include "registration/orientation/operations.h"
+#include "platform/core/messages.h"
 
 namespace vexa {
 namespace {
@@ -57,7 +58,7 @@ HRESULT calibrateCameras(const Job& job, IUnknown* source, int32_t mode, IQueryF
     std::string unsettled;
     if (some) {
         const std::vector<BlockCamera> told = block.cameras;
-        if (buildNetwork(job, block, 1089, freedom) < 4)
+        if (buildNetwork(job, block, message::calibratingCameras, freedom) < 4)
             return nothingDone("The images don't share enough points: no network came of them.");
         // What the images don't settle goes back to what it was.
         BundleTerms terms{.cameras = freedom};

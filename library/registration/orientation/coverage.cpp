@@ -58,7 +58,7 @@ void findCoverage(const Job& job, IUnknown* source, IQueryFilter* filter, ITable
     const SpatialReference &map = points.table().schema().reference, &own = table.table().schema().reference;
     const bool hasPlaces = points.has("V1") && points.has("V2");
     RasterStatusHelper status(job.cancel);
-    status.FireStart(static_cast<int64_t>(images.size()), messageText(1085));
+    status.FireStart(static_cast<int64_t>(images.size()), messageText(message::analyzingControlPoints));
     TableChange all(table);
     for (const CatalogImage& image : images) {
         status.FireSteps();

@@ -2,6 +2,7 @@
 #include "platform/core/progress.h"
 #include "registration/orientation/free_network.h"
 #include "registration/orientation/operations.h"
+#include "platform/core/messages.h"
 
 namespace vexa {
 namespace {
@@ -24,7 +25,7 @@ HRESULT estimateOrientation(const Job& job, IUnknown* source, int32_t mode, IQue
     NetworkInput input(job, source, filter, PointTable(tiePoints, {"ImageID", "PointID", "V1", "V2", "Type", "Status"}),
                        [](const PointRow&) { return true; });
     const std::vector<BlockImage> known = input.block.images;
-    if (buildNetwork(job, input.block, 1088) < 4)
+    if (buildNetwork(job, input.block, message::estimatingInitialOrientation) < 4)
         return nothingDone("The images don't share enough points: no network came of them.");
     if (!bringToPlaces(input.block, known))
         return nothingDone("The places of the images say nothing of how their network lies.");

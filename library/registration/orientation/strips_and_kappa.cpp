@@ -74,7 +74,7 @@ void findStripsAndKappa(const Job& job, IUnknown* source, IQueryFilter* filter, 
     const SpatialReference map = mapOfCameras(catalog);
     {
         RasterStatusHelper status(job.cancel);
-        status.FireStart(static_cast<int64_t>(catalog.size()), messageText(1081));
+        status.FireStart(static_cast<int64_t>(catalog.size()), messageText(message::estimatingOrientation));
         for (const CatalogImage& image : catalog) {
             status.FireSteps();
             const auto dataset = image.dataset();

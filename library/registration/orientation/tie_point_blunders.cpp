@@ -1,6 +1,7 @@
 #include "adjustment_engine/blunders.h"
 #include "registration/orientation/free_network.h"
 #include "registration/orientation/operations.h"
+#include "platform/core/messages.h"
 
 #include <set>
 
@@ -25,7 +26,7 @@ HRESULT detectBlunders(const Job& job, IUnknown* source, IQueryFilter* filter, I
     for (auto rows = table.search({.where = "Type > 1 AND Status > 0"}); rows.next(row);) control.insert(row.point);
     NetworkInput input(job, source, filter, table, [&](const PointRow& one) { return !control.contains(one.point); });
     if (input.points.empty()) return S_OK;
-    if (buildNetwork(job, input.block, 1088) < 4)
+    if (buildNetwork(job, input.block, message::estimatingInitialOrientation) < 4)
         return nothingDone("The images don't share enough points: no network came of them.");
     const Judgement judgement = judgeSights(input.block);
 

@@ -151,7 +151,7 @@ Ref<IArray> alignCameraBands(const Job& job, IUnknown* source, IQueryFilter* fil
     check(commands->Init(Bstr("ComputeBandAlignment"), pattern.get(), field, rows.get()));
     CommandTerms terms = job.terms();
     terms.failuresToo = true;
-    terms.expected = static_cast<int64_t>(images.size()), terms.message = messageText(1095);
+    terms.expected = static_cast<int64_t>(images.size()), terms.message = messageText(message::aligningBands);
     std::map<int32_t, Aligned> all;
     runCommands(commands.get(), terms, [&](CommandResult& result) {
         int32_t id = 0;

@@ -80,7 +80,7 @@ std::vector<LocatingImage> imagesOf(const std::vector<Ref<IUnknown>>& datasets, 
     std::vector<LocatingImage> images;
     for (size_t i = 0; i < datasets.size(); ++i) {
         if (!datasets[i].query<IRasterDataset>())
-            fail(E_FAIL, messageText(1063, {numberText(i), numberText(datasets.size())}));
+            fail(E_FAIL, messageText(message::rasterNotOpened, {numberText(i), numberText(datasets.size())}));
         images.emplace_back(ids[i], datasets[i].get(), map);
         if (images.back().view.model()) continue;
         if (i == 0) fail(E_INVALIDARG, "The image that shows the point has no sensor model.");

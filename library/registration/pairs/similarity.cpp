@@ -159,7 +159,7 @@ Ref<IPropertySet> computeAllImageSimilarity(const Job& job, IUnknown* catalog, I
     for (const CatalogImage& image : images)
         if (auto features = stored.of(image.id)) all.push_back(std::move(*features));
     RasterStatusHelper status(job.cancel);
-    status.FireStart(static_cast<int64_t>(all.size()), messageText(1094));
+    status.FireStart(static_cast<int64_t>(all.size()), messageText(message::computingSimilarity));
     inOrder(
         all.size(), static_cast<size_t>(std::max(job.threads, 1) - 1),
         [&](size_t i) {

@@ -218,7 +218,7 @@ private:
         const GridGeometry grid{area.xMin - cell / 2, area.yMin + (rows - 0.5) * cell, cell, cell, columns, rows};
         std::vector<int32_t> counts(static_cast<size_t>(grid.cellCount()));
         RasterStatusHelper status;
-        status.FireStart(static_cast<int64_t>(data_.images.size()), messageText(1067));
+        status.FireStart(static_cast<int64_t>(data_.images.size()), messageText(message::generatingOverlapMap));
         for (const ReportedImage& image : data_.images) {
             PolygonRasterizer cells(grid, {0, 0, columns, rows});
             cells.add(image.footprint);

@@ -148,14 +148,14 @@ public:
 
     std::string write() {
         const bool hasStyle = fileExists(data_.outputFolder + "/style.css");
-        page_.raw("\xEF\xBB\xBF<html>\n<head>\n<title>" + text(1022) + "</title>");
+        page_.raw("\xEF\xBB\xBF<html>\n<head>\n<title>" + text(message::reportTitle) + "</title>");
         page_.raw(hasStyle ? "<link href =\"style.css\" rel=\"stylesheet\" type=\"text/css\">" : style);
         page_.raw("<meta http-equiv = \"Content-Type\" content = \"text/html; charset=utf-8\">");
         page_.raw("<meta http-equiv = \"X-UA-Compatible\" content = \"IE=11,IE=10,IE=9,IE=Edge\"/>\n</head>\n<body>");
         if (std::string logo; !hasStyle && readFileIfThere(data_.outputFolder + "/logo.jpg", logo))
             page_.raw("<div class=\"left\">\n<img style=\"width:119px;\" src=\"data:image/jpg;base64," + encoded(logo) +
                       "\"/>\n</div>");
-        page_.element("h1", "Adjustment_Report", text(1023));
+        page_.element("h1", "Adjustment_Report", text(message::reportHeading));
         page_.element("h1", "Adjustment_Subtitle", "Project Name: " + data_.project);
 
         summary();
@@ -164,14 +164,16 @@ public:
         if (data_.tieObservations > 0) tiePoints(), residuals(), rays(), imageErrors();
         if (data_.isFrame) {
             uncertainties(), cameras(), moves();
-            figure(text(1074), "Positions.png", scaled(1052, data_.positionScale));
-            figure(text(1027), "Matches.png", text(1028));
+            figure(text(message::imagePositions), "Positions.png",
+                   scaled(message::positionsCaption, data_.positionScale));
+            figure(text(message::crossMatches), "Matches.png", text(message::crossMatchesCaption));
         }
         overlap();
         if (data_.hasControl()) {
             controlSummary();
             controlDifferences();
-            figure(text(1079), "GCPs.png", scaled(1080, data_.controlScale));
+            figure(text(message::controlPositions), "GCPs.png",
+                   scaled(message::controlPositionsCaption, data_.controlScale));
             controlResiduals();
         }
         if (!data_.checks.points.empty()) checkPoints();
@@ -205,73 +207,76 @@ private:
     }
 
     void summary() {
-        page_.startTable(text(1000), "Adjustment_Summary", "Summary");
-        page_.row({text(1001), data_.project});
-        page_.row({text(1002), reportTime()});
-        page_.row({text(1003), count(data_.images.size())});
-        page_.row({text(1004), count(data_.adjustedCount)});
+        page_.startTable(text(message::adjustmentSummary), "Adjustment_Summary", "Summary");
+        page_.row({text(message::projectName), data_.project});
+        page_.row({text(message::reportTime), reportTime()});
+        page_.row({text(message::inputImages), count(data_.images.size())});
+        page_.row({text(message::adjustedImages), count(data_.adjustedCount)});
         if (data_.isFrame && !data_.cameraNames.empty()) {
             std::string names;
             for (const std::string& name : data_.cameraNames) names += (names.empty() ? "" : ";\n") + name;
-            page_.row({text(1097), names + "\n"});
+            page_.row({text(message::camera), names + "\n"});
         }
         if (data_.map.isKnown()) {
             const std::string heights = data_.verticalName();
-            page_.row({text(1092), data_.map.name() + (heights.empty() ? "" : "/VCS:" + heights)});
+            page_.row({text(message::spatialReference), data_.map.name() + (heights.empty() ? "" : "/VCS:" + heights)});
         }
         if (data_.tieObservations > 0) {
-            page_.row({text(1005), count(data_.tieObservations)});
-            page_.row({text(1006), count(data_.solutionPoints)});
-            page_.row({text(1078) + " / " + text(1077) + " (" + text(1056) + ")",
-                       joined({data_.overallRMS, data_.sigmaNaught}, 2, " / ")});
+            page_.row({text(message::tiePointCount), count(data_.tieObservations)});
+            page_.row({text(message::solutionPointCount), count(data_.solutionPoints)});
+            page_.row(
+                {text(message::meanError) + " / " + text(message::sigmaNaught) + " (" + text(message::pixel) + ")",
+                 joined({data_.overallRMS, data_.sigmaNaught}, 2, " / ")});
         }
-        page_.row({withUnit(text(1008)), fixedText(data_.resolution, 3)});
-        page_.row({text(1009), data_.isFrame ? "Frame" : "Satellite"});
+        page_.row({withUnit(text(message::groundResolution)), fixedText(data_.resolution, 3)});
+        page_.row({text(message::adjustmentType), data_.isFrame ? "Frame" : "Satellite"});
         if (!data_.isFrame) {
-            page_.row({text(1013), data_.hasControl() ? "Yes" : "No"});
-            if (data_.hasControl()) page_.row({withUnit(text(1075)), threeErrors(data_.control)});
-            if (data_.checks.differences[0].count > 0) page_.row({withUnit(text(1076)), threeErrors(data_.checks)});
+            page_.row({text(message::controlPointsUsed), data_.hasControl() ? "Yes" : "No"});
+            if (data_.hasControl()) page_.row({withUnit(text(message::controlRmse)), threeErrors(data_.control)});
+            if (data_.checks.differences[0].count > 0)
+                page_.row({withUnit(text(message::checkRmse)), threeErrors(data_.checks)});
         }
         page_.endTable();
     }
 
     void qualityChecks() {
-        page_.startTable(text(1099), "Adjustment_QualityCheck", "Quality_Check");
+        page_.startTable(text(message::qualityChecks), "Adjustment_QualityCheck", "Quality_Check");
         const auto row = [&](const std::string& label, const std::string& value, CheckResult result) {
             page_.row({label, value}, false, result);
         };
-        row(text(1101), fixedText(data_.overallRMS, 2), data_.errorCheck());
-        row(text(1100), count(data_.adjustedCount) + "/" + count(data_.images.size()) + " images calibrated",
-            data_.imageCheck());
+        row(text(message::tiePointRmse), fixedText(data_.overallRMS, 2), data_.errorCheck());
+        row(text(message::calibratedImages),
+            count(data_.adjustedCount) + "/" + count(data_.images.size()) + " images calibrated", data_.imageCheck());
         if (const ReportedCamera* camera = data_.mainCamera())
-            row(text(1036) + " (" + text(1037) + ")",
+            row(text(message::cameraCalibration) + " (" + text(message::focalLength) + ")",
                 joined({millimetres(camera->after)}, 3) + "/(" + joined({millimetres(camera->before)}, 3) + "), " +
                     camera->name,
                 data_.cameraCheck());
-        row(text(1105), fixedText(data_.meanObservations(), 2), data_.observationCheck());
+        row(text(message::meanObservations), fixedText(data_.meanObservations(), 2), data_.observationCheck());
         const auto rms = [&](const ReportedPoints& points, const char* kind) {
             return count(points.points.size()) + " " + kind + "; X, Y, Z RMSE " + unit_ + ": " + threeErrors(points);
         };
         if (data_.hasControl()) {
-            row(text(1013), rms(data_.control, "GCPs"), data_.controlCheck());
+            row(text(message::controlPointsUsed), rms(data_.control, "GCPs"), data_.controlCheck());
             const auto [x, y] = data_.control.residuals();
-            row(text(1017) + " (pixel)", joined({x, y}, 3), data_.residualCheck());
+            row(text(message::controlResiduals) + " (pixel)", joined({x, y}, 3), data_.residualCheck());
         } else {
-            row(text(1013), text(1104), CheckResult::notUsed);
+            row(text(message::controlPointsUsed), text(message::notUsed), CheckResult::notUsed);
         }
         const CheckResult checks = data_.pointCheck();
-        row(text(1102), checks == CheckResult::notUsed ? text(1104) : rms(data_.checks, "CPs"), checks);
+        row(text(message::checkPoints),
+            checks == CheckResult::notUsed ? text(message::notUsed) : rms(data_.checks, "CPs"), checks);
         const auto help = setting(RasterRegistry::path, "AdjustmentReportHelp");  // an address
         std::string quoted = escaped(help.value_or(""));
         for (size_t at = 0; (at = quoted.find('"', at)) != std::string::npos;) quoted.replace(at, 1, "&quot;");
-        page_.endTable(quoted.empty()
-                           ? ""
-                           : text(1118) + " <a href=\"" + quoted + "\">" + text(1119) + "</a> " + text(1120) + ".");
+        page_.endTable(quoted.empty() ? ""
+                                      : text(message::click) + " <a href=\"" + quoted + "\">" + text(message::here) +
+                                            "</a> " + text(message::learnMore) + ".");
     }
 
     void imagesNotAdjusted() {
-        page_.startTable(text(1010), "Adjustment_ImageNotAdjusted", "Image_NoAdjust");
-        page_.header({text(1018), text(1043)});
+        page_.startTable(text(message::imagesNotAdjusted), "Adjustment_ImageNotAdjusted", "Image_NoAdjust");
+        page_.header({text(message::imageId), text(message::imageName)});
         for (const ReportedImage& image : data_.images)
             if (!image.isAdjusted) page_.row({count(image.id), image.name});
         page_.endTable();
@@ -280,18 +285,19 @@ private:
     void tiePoints() {
         const ErrorSpread each = data_.observationsPerImage();
         const auto whole = [](double value) { return count(static_cast<int64_t>(value)); };
-        page_.startTable(text(1035), "Adjustment_TiePoint", "Tie_Point");
-        page_.row({text(1031), whole(each.least)});
-        page_.row({text(1032), whole(each.most)});
-        page_.row({text(1033), whole(each.median)});
-        page_.row({text(1034), whole(each.mean)});
-        page_.row({text(1105), fixedText(data_.meanObservations(), 2)});
+        page_.startTable(text(message::tiePointSummary), "Adjustment_TiePoint", "Tie_Point");
+        page_.row({text(message::minimum), whole(each.least)});
+        page_.row({text(message::maximum), whole(each.most)});
+        page_.row({text(message::median), whole(each.median)});
+        page_.row({text(message::average), whole(each.mean)});
+        page_.row({text(message::meanObservations), fixedText(data_.meanObservations(), 2)});
         page_.endTable();
     }
 
     void residuals() {
-        page_.startTable(text(1108), "Adjustment_TP_Residual_Distribution", "TP_Residual_Distribution");
-        page_.header({text(1109), text(1110), text(1111)});
+        page_.startTable(text(message::residualDistribution), "Adjustment_TP_Residual_Distribution",
+                         "TP_Residual_Distribution");
+        page_.header({text(message::tiePointResidual), text(message::observationCount), text(message::percentage)});
         double all = 0;
         for (const int64_t cell : data_.histogram) all += static_cast<double>(cell);
         int64_t sum = 0;
@@ -307,7 +313,7 @@ private:
     }
 
     void rays() {
-        page_.startTable(text(1045), "Adjustment_Fold", "Fold");
+        page_.startTable(text(message::solutionPointSummary), "Adjustment_Fold", "Fold");
         for (size_t i = 2; i < data_.folds.size(); ++i) page_.row({count(i) + "-Rays", count(data_.folds[i])});
         page_.endTable();
     }
@@ -315,17 +321,18 @@ private:
     bool isSmall() const { return data_.adjustedCount < 50; }  // enough to tell of each image
 
     void imageErrors() {
-        page_.startTable(text(1042), "Adjustment_StereoMatching", "Stereo_Matching");
+        page_.startTable(text(message::errorPerImage), "Adjustment_StereoMatching", "Stereo_Matching");
         std::vector<const ReportedImage*> adjusted;
         for (const ReportedImage& image : data_.images)
             if (image.isAdjusted) adjusted.push_back(&image);
         if (isSmall()) {
-            page_.header({text(1018), text(1043), text(1005), text(1007)});
+            page_.header({text(message::imageId), text(message::imageName), text(message::tiePointCount),
+                          text(message::meanErrorInPixels)});
             for (const auto* image : adjusted)
                 page_.row({count(image->id), image->name, count(image->observations), fixedText(image->rms, 2)});
         } else {
             std::erase_if(adjusted, [](const auto* image) { return std::isnan(image->rms); });
-            const auto label = [](int32_t id) { return text(id) + " (" + text(1056) + ")"; };
+            const auto label = [](int32_t id) { return text(id) + " (" + text(message::pixel) + ")"; };
             const auto named = [](const ReportedImage* image) {
                 return fixedText(image->rms, 2) + " (" + image->name + ")";
             };
@@ -333,25 +340,25 @@ private:
             std::vector<double> values;
             for (const auto* image : adjusted) values.push_back(image->rms);
             if (!adjusted.empty()) {
-                page_.row({label(1031), named(*std::ranges::min_element(adjusted, {}, rms))});
-                page_.row({label(1032), named(*std::ranges::max_element(adjusted, {}, rms))});
+                page_.row({label(message::minimum), named(*std::ranges::min_element(adjusted, {}, rms))});
+                page_.row({label(message::maximum), named(*std::ranges::max_element(adjusted, {}, rms))});
             }
-            page_.row({label(1033), fixedText(ErrorSpread::of(std::move(values)).median, 2)});
-            page_.row({label(1034), fixedText(data_.overallRMS, 2)});
+            page_.row({label(message::median), fixedText(ErrorSpread::of(std::move(values)).median, 2)});
+            page_.row({label(message::average), fixedText(data_.overallRMS, 2)});
         }
         page_.endTable();
     }
 
     void uncertainties() {
-        page_.startTable(text(1091), "Adjustment_StdEO", "Std_EO");
+        page_.startTable(text(message::orientationUncertainties), "Adjustment_StdEO", "Std_EO");
         page_.header(
             {" ", withUnit("X"), withUnit("Y"), withUnit("Z"), "Omega (degree)", "Phi (degree)", "Kappa (degree)"});
         for (const size_t part : {0, 1}) {
-            Cells cells{text(part == 0 ? 1031 : 1032)};
+            Cells cells{text(part == 0 ? message::minimum : message::maximum)};
             for (const auto& range : data_.deviations) cells.push_back(fixedText(range[part], 3));
             page_.row(cells);
         }
-        page_.endTable(text(1117));
+        page_.endTable(text(message::orientationNote));
     }
 
     static double millimetres(const Ref<IFrameXform5>& camera) {
@@ -361,8 +368,10 @@ private:
     }
 
     void cameras() {
-        page_.startTable(text(1036), "Adjustment_CameraCalib", "Camera_Calib");
-        page_.header({text(1097), text(1037), text(1038), text(1039), text(1040), text(1107), text(1106)});
+        page_.startTable(text(message::cameraCalibration), "Adjustment_CameraCalib", "Camera_Calib");
+        page_.header({text(message::camera), text(message::focalLength), text(message::principalPointX),
+                      text(message::principalPointY), text(message::distortion), text(message::pixelSize),
+                      text(message::imagesUsed)});
         for (const ReportedCamera& camera : data_.cameras) {
             const double after = millimetres(camera.after), before = millimetres(camera.before);
             Ref<IPoint> principal;
@@ -380,12 +389,13 @@ private:
                  fixedText(centre.x / 1000, 3), fixedText(centre.y / 1000, 3), terms,
                  fixedText((pixel.x + pixel.y) / 2, 3), count(camera.images) + " / " + count(data_.images.size())});
         }
-        page_.endTable(text(1053));
+        page_.endTable(text(message::calibrationNote));
     }
 
     void moves() {
-        page_.startTable(text(1073), "Adjustment_GPSAccuracy", "GPS_Accuracy");
-        page_.header({isSmall() ? text(1018) : " ", withUnit(text(1048)), withUnit(text(1049)), withUnit(text(1050))});
+        page_.startTable(text(message::positionDeviations), "Adjustment_GPSAccuracy", "GPS_Accuracy");
+        page_.header({isSmall() ? text(message::imageId) : " ", withUnit(text(message::differenceX)),
+                      withUnit(text(message::differenceY)), withUnit(text(message::differenceZ))});
         if (isSmall())
             for (const size_t place : data_.adjusted) {
                 const ReportedImage& image = data_.images[place];
@@ -394,11 +404,11 @@ private:
                 cells.insert(cells.begin(), count(image.id));
                 page_.row(cells);
             }
-        spreadRow(1031, data_.moves, &ErrorSpread::least, 0, 0, isSmall());
-        spreadRow(1032, data_.moves, &ErrorSpread::most, 0, 0, isSmall());
-        spreadRow(1033, data_.moves, &ErrorSpread::median, 0, 0, isSmall());
-        spreadRow(1034, data_.moves, &ErrorSpread::mean, 0, 0, isSmall());
-        page_.endTable(text(1051));
+        spreadRow(message::minimum, data_.moves, &ErrorSpread::least, 0, 0, isSmall());
+        spreadRow(message::maximum, data_.moves, &ErrorSpread::most, 0, 0, isSmall());
+        spreadRow(message::median, data_.moves, &ErrorSpread::median, 0, 0, isSmall());
+        spreadRow(message::average, data_.moves, &ErrorSpread::mean, 0, 0, isSmall());
+        page_.endTable(text(message::positionsNote));
     }
 
     // ---- figures
@@ -428,10 +438,10 @@ private:
     void overlap() {
         const std::string source = sourceOf("Overlap.png");
         if (source.empty()) {
-            page_.heading(text(1026), "Adjustment_Overlap");
+            page_.heading(text(message::overlapMap), "Adjustment_Overlap");
             return tellMissing("Overlap.png");
         }
-        page_.startTable(text(1026), "Adjustment_Overlap", "Overlap");
+        page_.startTable(text(message::overlapMap), "Adjustment_Overlap", "Overlap");
         page_.raw("<tr>\n  <td><img style=\"width:600px;\" src=\"" + source + "\"/></td>");
         page_.raw("  <td>\n    <table class =\"overlap_scale\">");
         constexpr std::pair<const char*, const char*> scale[]{{"six", "6+"},  {"five", "5"}, {"four", "4"},
@@ -439,7 +449,8 @@ private:
         for (const auto& [id, label] : scale)
             page_.raw("    <tr><th id=\"" + std::string(id) + "\"></th><td>" + label + "</td></tr>");
         page_.raw("    </table>\n  </td>\n</tr>");
-        page_.endTable(text(1024) + count(data_.mostOverlap) + "; " + text(1025) + count(data_.leastOverlap));
+        page_.endTable(text(message::maximumOverlap) + count(data_.mostOverlap) + "; " + text(message::minimumOverlap) +
+                       count(data_.leastOverlap));
     }
 
     // ---- control and check points
@@ -451,19 +462,19 @@ private:
 
     void controlSummary() {
         const ReportedPoints& control = data_.control;
-        page_.startTable(text(1011), "Adjustment_GCPSummary", "GCP_Summary");
-        page_.row({text(1012), count(control.observed())});
+        page_.startTable(text(message::controlSummary), "Adjustment_GCPSummary", "GCP_Summary");
+        page_.row({text(message::inputControlPoints), count(control.observed())});
         if (control.observed() < 20) {
             std::string names;
             for (const ReportedPoint& point : control.points)
                 if (!point.observations.empty())
                     names += (names.empty() ? "" : ", ") + nameOf(point, control.areLabelled(), false);
-            page_.row({text(1013), names});
+            page_.row({text(message::controlPointsUsed), names});
         }
         const ErrorSpread seen = control.observations();
-        page_.row({text(1014), fixedText(seen.least, 0)});
-        page_.row({text(1015), fixedText(seen.most, 0)});
-        page_.row({text(1016), fixedText(seen.mean, 1)});
+        page_.row({text(message::fewestObservations), fixedText(seen.least, 0)});
+        page_.row({text(message::mostObservations), fixedText(seen.most, 0)});
+        page_.row({text(message::averageObservations), fixedText(seen.mean, 1)});
         page_.endTable();
     }
 
@@ -472,8 +483,10 @@ private:
     }
 
     void detailedHeader() {
-        page_.header({text(1019), withUnit(text(1112)), withUnit(text(1048)), withUnit(text(1049)),
-                      withUnit(text(1050)), text(1113), text(1007)});
+        page_.header({text(message::pointId), withUnit(text(message::accuracySetting)),
+                      withUnit(text(message::differenceX)), withUnit(text(message::differenceY)),
+                      withUnit(text(message::differenceZ)), text(message::measurements),
+                      text(message::meanErrorInPixels)});
     }
     void detailedRows(const ReportedPoints& points) {
         for (const ReportedPoint& point : points.points) {
@@ -492,12 +505,13 @@ private:
     void controlDifferences() {
         const ReportedPoints& control = data_.control;
         const bool isDetailed = control.points.size() < most;
-        page_.startTable(text(1054), "Adjustment_GCPDev", "GCP_Dev");
+        page_.startTable(text(message::controlDeviations), "Adjustment_GCPDev", "GCP_Dev");
         if (isDetailed) {
             detailedHeader();
             detailedRows(control);
         } else {
-            page_.header({text(1019), withUnit(text(1048)), withUnit(text(1049)), withUnit(text(1050))});
+            page_.header({text(message::pointId), withUnit(text(message::differenceX)),
+                          withUnit(text(message::differenceY)), withUnit(text(message::differenceZ))});
             std::vector<std::pair<double, const ReportedPoint*>> farthest;
             for (const ReportedPoint& point : control.points)
                 if (const Vector3 d = point.difference(); point.isCompared() && isPlace(d))
@@ -508,14 +522,14 @@ private:
                 page_.row(cells, point->isFarOff(data_.resolution));
             }
         }
-        const std::pair<int32_t, double ErrorSpread::*> rows[]{{1031, &ErrorSpread::least},
-                                                               {1032, &ErrorSpread::most},
-                                                               {1034, &ErrorSpread::mean},
-                                                               {1114, &ErrorSpread::deviation},
-                                                               {1059, &ErrorSpread::rms}};
+        const std::pair<int32_t, double ErrorSpread::*> rows[]{{message::minimum, &ErrorSpread::least},
+                                                               {message::maximum, &ErrorSpread::most},
+                                                               {message::average, &ErrorSpread::mean},
+                                                               {message::standardDeviation, &ErrorSpread::deviation},
+                                                               {message::rmse, &ErrorSpread::rms}};
         for (const auto& [label, part] : rows)
             spreadRow(label, control.differences, part, isDetailed ? 1 : 0, isDetailed ? 2 : 0);
-        page_.endTable(text(1115));
+        page_.endTable(text(message::controlNote));
     }
 
     template<class What>
@@ -526,8 +540,9 @@ private:
     }
 
     void controlResiduals() {
-        page_.startTable(text(1017), "Adjustment_GCPRes", "GCP_Res");
-        page_.header({text(1019), text(1018), text(1043), text(1020), text(1021)});
+        page_.startTable(text(message::controlResiduals), "Adjustment_GCPRes", "GCP_Res");
+        page_.header({text(message::pointId), text(message::imageId), text(message::imageName),
+                      text(message::residualX), text(message::residualY)});
         using Seen = std::pair<const ReportedPoint*, const ReportedPoint::Observation*>;
         std::vector<std::pair<double, Seen>> all;
         for (const ReportedPoint& point : data_.control.points)
@@ -543,15 +558,15 @@ private:
     }
 
     void checkPoints() {
-        page_.startTable(text(1055), "Adjustment_CheckDev", "Check_Dev");
+        page_.startTable(text(message::checkDeviations), "Adjustment_CheckDev", "Check_Dev");
         detailedHeader();
         detailedRows(data_.checks);
         if (std::ranges::any_of(data_.checks.points, &ReportedPoint::isCompared)) {
-            spreadRow(1034, data_.checks.differences, &ErrorSpread::mean, 1, 2);
-            spreadRow(1114, data_.checks.differences, &ErrorSpread::deviation, 1, 2);
-            spreadRow(1059, data_.checks.differences, &ErrorSpread::rms, 1, 2);
+            spreadRow(message::average, data_.checks.differences, &ErrorSpread::mean, 1, 2);
+            spreadRow(message::standardDeviation, data_.checks.differences, &ErrorSpread::deviation, 1, 2);
+            spreadRow(message::rmse, data_.checks.differences, &ErrorSpread::rms, 1, 2);
         }
-        page_.endTable(text(1116));
+        page_.endTable(text(message::checkNote));
     }
 
     const AdjustmentReportData& data_;

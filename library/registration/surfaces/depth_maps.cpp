@@ -99,7 +99,7 @@ void computeDepthMaps(const Job& job, IUnknown* source, IQueryFilter* filter, IT
 
     cancellable([&] {
         RasterStatusHelper status(job.cancel);
-        status.FireStart(static_cast<int64_t>(images.size()), messageText(745));
+        status.FireStart(static_cast<int64_t>(images.size()), messageText(message::computingDepthMap));
         for (const CatalogImage& image : images) {
             status.FireSteps();
             const std::string path = depthMapOf(image);
@@ -130,7 +130,7 @@ void removeDepthMaps(const Job& job, IUnknown* source, IQueryFilter* filter) {
     int32_t count = 0;
     cancellable([&] {
         RasterStatusHelper status(job.cancel);
-        status.FireStart(static_cast<int64_t>(images.size()), messageText(746));
+        status.FireStart(static_cast<int64_t>(images.size()), messageText(message::removingDepthMap));
         for (const CatalogImage& image : images) {
             status.FireSteps();
             const std::string path = depthMapOf(image);

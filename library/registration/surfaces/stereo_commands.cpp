@@ -173,7 +173,7 @@ public:
             chosen_ = pairsIn(extentOf(area_));
         }
         status_.FireStart(isTilewise_ ? grid_.count() : static_cast<int64_t>(chosen_.size()),
-                          messageText(is("GenerateDSM") ? 736 : 737));
+                          messageText(is("GenerateDSM") ? message::generatingSurface : message::generatingMesh));
     }
 
 private:
@@ -307,7 +307,9 @@ public:
         writeExtent("AOI extent    ", extentOf(area_));
         writeTraceAt(100, "LAS tile count: " + numberText(grid_.count()) + " (" + numberText(grid_.columns) + " x " +
                               numberText(grid_.rows) + ").");
-        status_.FireStart(grid_.count(), messageText(is("FuseDSM") ? 735 : is("FilterDSM") ? 734 : 737));
+        status_.FireStart(grid_.count(), messageText(is("FuseDSM")     ? message::fusingSurface
+                                                     : is("FilterDSM") ? message::filteringSurface
+                                                                       : message::generatingMesh));
         if (!is("TextureDSM")) return;
         std::vector<Shape> footprints;
         for (const CatalogImage& image : images_) footprints.push_back(image.footprint);

@@ -90,7 +90,7 @@ HRESULT runSurfaceStage(const Job& job, const char* name, const SurfaceTerms& te
         runCommands(commands.get(), job.terms(), [&](CommandResult& result) {
             hasWorked = true;
             const std::string las = result.args().text("Las");
-            if (!las.empty() && !files::exists(las)) missing += messageText(742, {las}) + "\n";
+            if (!las.empty() && !files::exists(las)) missing += messageText(message::missingLasTile, {las}) + "\n";
         });
     });
     if (!hasWorked)

@@ -71,7 +71,7 @@ public:
             plan_.emplace(std::move(footprints), cellSizes, std::move(known), others.query<IRasterCatalog>() != nullptr,
                           terms_);
             status_.Reset();
-            status_.FireStart(static_cast<int64_t>(plan_->size()), messageText(632));
+            status_.FireStart(static_cast<int64_t>(plan_->size()), messageText(message::extractingControlPoints));
         });
     }
 

@@ -97,7 +97,7 @@ std::shared_ptr<const PixelSource> MatchedImage::pixels() const {
     const auto dataset = dataset_.query<IRasterDataset2>();
     Ref<IRaster> raster;
     if (!dataset || check(dataset->CreateFullRaster(raster.out())) != S_OK || !raster)
-        fail(E_FAIL, messageText(739, {numberText(id)}));
+        fail(E_FAIL, messageText(message::invalidRaster, {numberText(id)}));
     const Ref<ISpatialReference> reference = newReference(map_);
     const auto props = raster.query<IRasterProps>();
     check(props->put_SpatialReference(reference.get()));

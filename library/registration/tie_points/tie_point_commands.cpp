@@ -59,10 +59,10 @@ public:
             if (queryAs<IRasterCatalog>(catalog)) planBlocks(catalog, filter, mask, maskFilter);
             else sets_.emplace(Ref<IUnknown>(catalog).get(), filter);
             status_.FireStart(static_cast<int64_t>(plan_ ? plan_->size() : sets_->size()),
-                              messageText(!plan_                          ? 628
-                                          : name_ != "ComputeMatchPoints" ? 627
-                                          : isNative_                     ? 628
-                                                                          : 631));
+                              messageText(!plan_                          ? message::matchingFeatures
+                                          : name_ != "ComputeMatchPoints" ? message::extractingFeatures
+                                          : isNative_                     ? message::matchingFeatures
+                                                                          : message::extractingTiePoints));
         });
     }
 
@@ -151,7 +151,7 @@ private:
         Ref<IPropertySet> found;
         const HRESULT result = registration->ComputeAllImageSimilarity(catalog, filter, nullptr, found.out());
         if (result == E_NOTIMPL) return;
-        check(result, messageText(1096));
+        check(result, messageText(message::similarityFailed));
         forEachProperty(found.get(), [&](int32_t from, const Variant& value) {
             forEachProperty(value.object<IPropertySet>().get(), [&](int32_t to, const Variant& likeness) {
                 const double weight = likeness.as<double>();

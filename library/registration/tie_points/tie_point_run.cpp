@@ -239,7 +239,7 @@ Ref<IPropertySet> computeNativeFeatures(const Job& job, IFeatureClass* catalog, 
     ReadImages reading;
     CommandTerms terms = job.terms();
     terms.failuresToo = true;
-    terms.expected = count, terms.message = messageText(627);
+    terms.expected = count, terms.message = messageText(message::extractingFeatures);
     runCommands(commands.get(), terms, [&](CommandResult& result) {
         if (!reading.isRead(result)) return;
         int32_t id = 0;

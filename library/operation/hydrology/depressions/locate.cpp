@@ -257,28 +257,30 @@ private:
                          !(one.toRoad > fromRoads_ && roads_);
             left += one.counts;
         }
-        if (found_.empty()) return warn(10801);
-        tell(762, {std::to_string(found_.size())});
-        if (left == 0) return warn(10800);
+        if (found_.empty()) return warn(message::noDepressionsFound);
+        tell(message::depressionsFound, {std::to_string(found_.size())});
+        if (left == 0) return warn(message::noDepressionsLeft);
         std::vector<int32_t> limits;  // the texts that name them
-        if (depth_ > 0) limits.push_back(763);
-        if (area_ > 0) limits.push_back(764);
-        if (fromRoads_ != unlimited) limits.push_back(765);
+        if (depth_ > 0) limits.push_back(message::minimumDepth);
+        if (area_ > 0) limits.push_back(message::minimumArea);
+        if (fromRoads_ != unlimited) limits.push_back(message::maximumRoadDistance);
         std::string names;
         for (size_t i = 0; i < limits.size(); ++i) {
-            if (i > 0) names += messageText(i + 1 < limits.size() ? 767 : 766);
+            if (i > 0) names += messageText(i + 1 < limits.size() ? message::commaBetween : message::andBetween);
             names += messageText(limits[i]);
         }
-        if (!limits.empty()) tell(768, {names, std::to_string(left)});
-        else if (toConnection_ == unlimited) tell(769, {});
+        if (!limits.empty()) tell(message::depressionsLeft, {names, std::to_string(left)});
+        else if (toConnection_ == unlimited) tell(message::noConstraints, {});
     }
     void filterUnconnected() {
         const auto counts = [&] { return std::ranges::count_if(found_, &Depression::counts); };
         const auto before = counts();
         for (Depression& one : found_) one.counts = one.counts && one.toConnection != unlimited;
         const auto left = counts();
-        if (left > 0) tell(toConnection_ == unlimited ? 770 : 771, {std::to_string(left)});
-        else if (before > 0) warn(10800);
+        if (left > 0)
+            tell(toConnection_ == unlimited ? message::downstreamPointsFound : message::leftByConnection,
+                 {std::to_string(left)});
+        else if (before > 0) warn(message::noDepressionsLeft);
     }
     // In the order of the blocks, so that sums never depend on who was first.
     void mergeParts() {
