@@ -59,6 +59,9 @@ FilePlace FilePlace::in(const RasterFormat& format, double columns, double rows)
         // Left to themselves, these drivers take rows that nothing places for rows from south to north, and turn them over.
         if (format.driver == "AAIGrid") place.transform = {0, 1, 0, rows, 0, -1};
         if (format.driver == "AAIGrid" || format.driver == "netCDF") place.reference = {}, place.groundPoints.clear();
+        // These can't be without one: it counts in pixels, as the raster does.
+        if ((format.driver == "SAGA" || format.driver == "GPKG") && groundPoints.empty() && coefficients.empty())
+            place.transform = {-0.5, 1, 0, 0.5, 0, -1}, place.reference = {};
         return place;
     }
     auto& [x, right, across, y, up, down] = *place.transform;

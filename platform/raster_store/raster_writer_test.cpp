@@ -396,6 +396,27 @@ TEST_F(RasterWriterTest, keepsAllValuesInAGrid) {
     }
 }
 
+// Which their drivers place somewhere, turn over or refuse, unless they are told of their own cells.
+TEST_F(RasterWriterTest, keepsRastersWithoutAPlaceWhereFormatsAlwaysHaveOne) {
+    NewRaster shape = plain;
+    shape.type = PT_S16, shape.reference = {};
+    const GridGeometry cells{-0.5, 0.5, 1, 1, width, height};
+    shape.transform = transformOf(cells);
+    const auto unplaced = write("a.tif", "TIFF", shape, false, false);
+    EXPECT_FALSE(unplaced->info()->transform);
+    const OwnedPlane all = readAll(*unplaced, 1);
+    for (const char* name : {"ASC", "RST", "SAGA"}) {
+        const auto made = write("a." + formatNamed(name).extension, name, shape, true, false);
+        EXPECT_EQ(differences(all.plane(), readAll(*made, 1, PT_S16).plane()), 0) << name;
+        EXPECT_EQ(made->info()->grid(), cells) << name;
+    }
+    for (const char* name : {"SAGA", "GPKG"}) {
+        const auto copy = saveRaster(*unplaced, path("b." + formatNamed(name).extension), formatNamed(name));
+        EXPECT_EQ(differences(all.plane(), readAll(*copy, 1, PT_S16).plane()), 0) << name;
+        EXPECT_EQ(copy->info()->grid(), cells) << name;
+    }
+}
+
 // One band's value for "no data" is data in another.
 TEST_F(RasterWriterTest, copiesBandsOfDifferentNoData) {
     NewRaster shape = plain;
