@@ -597,6 +597,9 @@ TEST(Operations, split_flow_is_followed_or_refused) {
 TEST(Operations, heights_are_no_directions) {
     Raster heights = landscape(30, 20, 0.5), ways{30, 20, std::vector<double>(600, 1)};
     for (double& cell : heights.cells) cell = cell == none ? none : cell + 300;
+    Raster codes = ways, sums = ways;
+    for (size_t i = 0; i < ways.cells.size(); ++i)
+        codes.cells[i] = 1 << i % 8, sums.cells[i] = double(i * 37 % 254 + 1);
     for (const rstPixelType type : {PT_S16, PT_S32, PT_F32}) {
         const auto follow = [&](const Guid& operation, const Raster& directions, const char* result) {
             runOperation(operation, {{"Direction", object(directions, type)}}, {result});
@@ -606,6 +609,26 @@ TEST(Operations, heights_are_no_directions) {
         Raster holed = ways;
         holed.at(3, 4) = holed.at(9, 9) = 32767;  // no data, which nobody tells
         EXPECT_NO_THROW(follow(classes::FlowAccumulationOperation, holed, "Accumulation")) << type;
+    }
+    // Those of low land could all be codes, as sums are in flats; and codes could be angles.
+    const struct {
+        Raster raster;
+        rstPixelType type;
+        bool isTaken;
+    } cases[] = {{landscape(30, 20, 1), PT_U8, false},
+                 {landscape(30, 20, 1), PT_S32, false},
+                 {sums, PT_U8, true},
+                 {codes, PT_S16, true},
+                 {codes, PT_F32, false}};
+    for (const auto& [raster, type, isTaken] : cases) {
+        const Arguments arguments{{"Direction", object(raster, type)}};
+        bool taken = true;
+        try {
+            runOperation(classes::FlowAccumulationOperation, arguments, {"Accumulation"});
+        } catch (const Failure&) {
+            taken = false;
+        }
+        EXPECT_EQ(taken, isTaken) << type;
     }
 }
 

@@ -1,6 +1,48 @@
 #include "operation/hydrology/d8.h"
 
+#include <algorithm>
+
 namespace vexa::d8 {
+namespace {
+
+[[noreturn]] void refuse(const OperationInput& input) {
+    fail(E_INVALIDARG, "\"" + input.name + "\" holds no flow directions. FlowDirection makes them of heights.");
+}
+
+[[noreturn]] void refuseFractions(const OperationInput& input) {
+    fail(E_INVALIDARG, "\"" + input.name + "\" holds no flow directions: they are whole numbers.");
+}
+
+// Of low land, whose heights could all be codes. Few of them are single directions, as of any numbers, but so it is with the
+// codes of flats. These scatter from cell to cell, though, where heights fill a range and hardly change.
+void checkNoHeights(const OperationInput& input, const Plane& codes) {
+    const auto isTold = [](uint8_t code) { return code != 0 && code != undecided; };
+    const auto view = codes.as<uint8_t>();
+    std::array<size_t, 256> counts{};
+    view.forEachValid([&](uint8_t code) { ++counts[code]; });
+    double cells = 0, single = 0, sum = 0, squares = 0;
+    int least = 255, greatest = 0, different = 0;
+    for (int code = 1; code < undecided; ++code) {
+        const auto count = static_cast<double>(counts[static_cast<size_t>(code)]);
+        if (count == 0) continue;
+        cells += count, sum += count * code, squares += count * code * code;
+        if (directionOf(static_cast<uint8_t>(code)) >= 0) single += count;
+        least = std::min(least, code), greatest = code, ++different;
+    }
+    if (different < 8 || 2 * different <= greatest - least || 4 * single > cells) return;
+    double steps = 0, stepSquares = 0;
+    for (size_t i = 1; i < view.size(); ++i) {
+        const uint8_t before = view.pixels[i - 1], here = view.pixels[i];
+        if (i % static_cast<size_t>(codes.width) == 0 || !view.valid.isValid(i - 1) || !view.valid.isValid(i) ||
+            !isTold(before) || !isTold(here))
+            continue;
+        ++steps, stepSquares += (here - before) * (here - before);
+    }
+    const double variance = squares / cells - sum / cells * (sum / cells);
+    if (steps > 0 && 4 * stepSquares / steps < variance) refuse(input);
+}
+
+}  // namespace
 
 void checkDirections(const OperationInput& input, const Plane& values, double greatest) {
     visitPlane(values, [&](const auto& view) {
@@ -8,18 +50,28 @@ void checkDirections(const OperationInput& input, const Plane& values, double gr
         view.forEachValid([&](const auto& cell) {
             const auto value = static_cast<double>(cell);
             if (!(value > greatest) || value == beyond) return;
-            if (beyond != greatest)
-                fail(E_INVALIDARG,
-                     "\"" + input.name + "\" holds no flow directions. FlowDirection makes them of heights.");
+            if (beyond != greatest) refuse(input);
             beyond = value;
         });
     });
 }
 
+void checkAngles(const OperationInput& input, const Plane& angles) {
+    checkDirections(input, angles, 360);
+    size_t cells = 0, single = 0;
+    unsigned found = 0;
+    angles.as<float>().forEachValid([&](float angle) {
+        if (!(angle >= 0) || angle == undecided) return;
+        ++cells;
+        const auto code = static_cast<uint8_t>(angle < undecided ? angle : 0);
+        if (static_cast<float>(code) == angle && directionOf(code) >= 0) ++single, found |= code;
+    });
+    if (2 * single > cells && !std::has_single_bit(found)) refuseFractions(input);
+}
+
 OwnedPlane readCodes(const Operation& operation, const OperationInput& input, const Box& box) {
     const rstPixelType type = input.info().type;
-    if (!isInteger(type))
-        fail(E_INVALIDARG, "\"" + input.name + "\" holds no flow directions: they are whole numbers.");
+    if (!isInteger(type)) refuseFractions(input);
     const size_t bands = input.shape->bands.size();
     if (type == PT_U8 && input.band == 1 && (bands == 8 || bands == 10))  // a part of the flow could pass for a code
         fail(E_INVALIDARG, "\"" + input.name + "\" holds how flow is split, and not " +
@@ -28,6 +80,7 @@ OwnedPlane readCodes(const Operation& operation, const OperationInput& input, co
     OwnedPlane codes(box.width, box.height, PT_U8);
     if (type <= PT_U8) {
         operation.read(input, box, codes.plane());
+        checkNoHeights(input, codes.plane());
         return codes;
     }
     const OwnedPlane wide(box.width, box.height, type);
@@ -38,6 +91,7 @@ OwnedPlane readCodes(const Operation& operation, const OperationInput& input, co
             to[i] = static_cast<uint8_t>(view.pixels[i] >= 0 && view.pixels[i] <= 255 ? view.pixels[i] : 0);
     });
     codes.plane().valid.copy(0, wide.plane().valid, 0, wide.plane().size());
+    checkNoHeights(input, codes.plane());
     return codes;
 }
 

@@ -22,6 +22,8 @@ inline double angleOf(int direction) { return direction == 0 ? 0 : (8 - directio
 // Raises E_INVALIDARG for a part of a raster that holds heights, say, which would be followed to somewhere. One value beyond the
 // greatest direction may mark holes that its file doesn't tell of; several don't.
 void checkDirections(const OperationInput& input, const Plane& values, double greatest);
+// The same for angles in degrees. Codes that were stored as fractions are refused, too: as angles they lead elsewhere.
+void checkAngles(const OperationInput& input, const Plane& angles);
 
 // The codes of a part of a raster, whatever integers it holds: what isn't one of 1 to 255 becomes 0.
 OwnedPlane readCodes(const Operation& operation, const OperationInput& input, const Box& box);

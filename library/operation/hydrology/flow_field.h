@@ -26,7 +26,7 @@ public:
             band.band = i + 1;
             planes_.emplace_back(box.width, box.height, kind_ == shares ? PT_U8 : PT_F32);
             operation.read(band, box, planes_.back().plane());
-            if (kind_ == angles) d8::checkDirections(input, planes_.back().plane(), 360);
+            if (kind_ == angles) d8::checkAngles(input, planes_.back().plane());
         }
     }
 
