@@ -5,6 +5,7 @@
 #include "platform/com/error.h"
 #include "platform/core/draft.h"
 #include "platform/core/file.h"
+#include "platform/core/file_rights.h"
 #include "platform/core/path.h"
 #include "platform/core/scratch.h"
 #include "platform/raster_store/files.h"
@@ -71,6 +72,7 @@ void transferFile(const std::string& from, const std::string& to, bool overwrite
     const Draft made = Draft::fileFor(to);
     const std::string& draft = made.path();
     copyToDraft(from, draft, goOn);
+    if (overwrite) giveRights(draft, to);
     // Thousands of files don't wait for the disk one by one, as they would in renameFile.
     if (::renameat2(AT_FDCWD, draft.c_str(), AT_FDCWD, to.c_str(), overwrite ? 0 : RENAME_NOREPLACE) == 0)
         return noteNewFiles();

@@ -2,6 +2,7 @@
 
 #include "platform/com/error.h"
 #include "platform/core/draft.h"
+#include "platform/core/file_rights.h"
 #include "platform/core/path.h"
 
 #include <cerrno>
@@ -60,6 +61,13 @@ void syncFolderOf(const std::string& path) {
     failWithErrno(from, "can't be renamed");
 }
 
+void moveTo(const std::string& from, const std::string& to) {
+    if (::rename(from.c_str(), to.c_str()) != 0) failToRename(from, to);
+    syncFolderOf(to);
+}
+
+bool isUnfinished(const std::string& path) { return isDraft(path) || isDraft(splitPath(path).folder); }
+
 }  // namespace
 
 void failWithErrno(const std::string& path, const char* what) {
@@ -100,29 +108,30 @@ std::string readFile(const std::string& path) {
 void replaceFile(const std::string& path, std::string_view content, uint32_t mode) {
     const Draft draft = Draft::fileFor(path, mode);
     Handle file(draft, path);
-    struct stat old;
-    if (!file || (::stat(path.c_str(), &old) == 0 && ::fchmod(file.get(), old.st_mode & 0777) != 0))
-        failWithErrno(path, "can't be written");
+    if (!file) failWithErrno(path, "can't be written");
+    if (mode == 0666 || fileExists(path)) giveRights(draft.path(), path);  // before anybody could read it
     file.write(content);
     file.finish();
-    renameFile(draft.path(), path);
+    moveTo(draft.path(), path);
 }
 
 void writeSmallFile(const std::string& path, std::string_view content) {
     const Draft draft = Draft::fileFor(path);
     Handle file(draft, path);
     if (!file) failWithErrno(path, "can't be written");
+    giveRights(draft.path(), path);
     file.write(content);
     file.finish(false);
     if (::rename(draft.path().c_str(), path.c_str()) != 0) failWithErrno(path, "can't be written");
 }
 
 void renameFile(const std::string& from, const std::string& to) {
-    if (::rename(from.c_str(), to.c_str()) != 0) failToRename(from, to);
-    syncFolderOf(to);
+    if (isUnfinished(from)) giveRights(from, to);
+    moveTo(from, to);
 }
 
 bool renameIfFree(const std::string& from, const std::string& to) {
+    if (isUnfinished(from) && !fileExists(to)) giveRights(from, to);
     if (::renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0) {
         syncFolderOf(to);
         return true;

@@ -3,6 +3,7 @@
 #include "platform/com/error.h"
 #include "platform/core/draft.h"
 #include "platform/core/file.h"
+#include "platform/core/file_rights.h"
 #include "platform/core/path.h"
 #include "platform/raster_store/dataset_files.h"
 #include "platform/raster_store/files.h"
@@ -92,8 +93,11 @@ void SaveFolder::publish(bool replace) {
     // Folders can't take each other's place, but they can change it.
     const bool folders = fs::is_directory(target_) || fs::is_directory(path_);
     if (!folders) renameFile(path_, target_);
-    else if (::renameat2(AT_FDCWD, path_.c_str(), AT_FDCWD, target_.c_str(), RENAME_EXCHANGE) != 0)
-        failWithErrno(target_, "can't be replaced");
+    else {
+        giveRights(path_, target_);
+        if (::renameat2(AT_FDCWD, path_.c_str(), AT_FDCWD, target_.c_str(), RENAME_EXCHANGE) != 0)
+            failWithErrno(target_, "can't be replaced");
+    }
     finish(old);
 }
 
@@ -153,9 +157,11 @@ std::vector<std::string> SaveFolder::companions() const {
 
 void SaveFolder::takePlace(const std::vector<std::string>& old) {
     for (const std::string& file : old) removeFile(file);
-    for (const std::string& file : companions())
-        if (::rename(joinPath(folder_, splitPath(file).name).c_str(), file.c_str()) != 0)
-            failWithErrno(file, "can't be written");
+    for (const std::string& file : companions()) {
+        const std::string made = joinPath(folder_, splitPath(file).name);
+        giveRights(made, file);
+        if (::rename(made.c_str(), file.c_str()) != 0) failWithErrno(file, "can't be written");
+    }
 }
 
 void SaveFolder::finishOld() {
