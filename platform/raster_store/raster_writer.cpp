@@ -220,12 +220,16 @@ RasterWriter::RasterWriter(const std::string& path, const RasterFormat& format, 
     state_ = std::make_unique<State>(file, format, shape, replace);
     // Rasters without a place count in their pixels, whose middles have whole coordinates (RasterInfo::grid). Others would
     // take these for a place, half a cell beside that of the raster that this one was made of. In a map it is one: tiles of
-    // a whole earth in degrees may begin there. These formats always have a place: left to themselves, their drivers choose
-    // another one, turn the rows over or fail.
+    // a whole earth in degrees may begin there. Some formats always have a place, netCDF for several bands: left to
+    // themselves, their drivers choose another one, turn the rows over or fail.
     constexpr std::string_view placed[] = {"AAIGrid", "BT", "GPKG", "RST", "SAGA"};
-    if (!shape.reference.isKnown() && std::ranges::count(placed, format.driver) == 0 &&
-        shape.transform == transformOf({-0.5, 0.5, 1, 1, shape.columns, shape.rows}))
-        state_->shape.transform.reset();
+    const bool isPlaced =
+        std::ranges::count(placed, format.driver) > 0 || (format.driver == "netCDF" && shape.bands > 1);
+    const auto inPixels = transformOf({-0.5, 0.5, 1, 1, shape.columns, shape.rows});
+    auto& place = state_->shape.transform;
+    if (!shape.reference.isKnown() && !isPlaced && place == inPixels) place.reset();
+    if (!shape.reference.isKnown() && isPlaced && !place && shape.groundPoints.empty() && shape.coefficients.empty())
+        place = inPixels;
     state_->begin();
 }
 

@@ -415,6 +415,9 @@ TEST_F(RasterWriterTest, keepsRastersWithoutAPlaceWhereFormatsAlwaysHaveOne) {
         EXPECT_EQ(differences(all.plane(), readAll(*copy, 1, PT_S16).plane()), 0) << name;
         EXPECT_EQ(copy->info()->grid(), cells) << name;
     }
+    shape.bands = 3;
+    const auto bands = saveRaster(*write("c.tif", "TIFF", shape, false, false), path("c.nc"), formatNamed("netCDF"));
+    EXPECT_EQ(differences(pattern(PT_S16, 2, width, height, false).plane(), readAll(*bands, 3, PT_S16).plane()), 0);
 }
 
 // One band's value for "no data" is data in another.
