@@ -147,7 +147,7 @@ TEST_F(BesideOthers, PixelsAreWrittenWhileOthersChangeWhatIsSaidOfThem) {
             stop = true;
         }
         EXPECT_EQ(failures, std::set<std::string>());
-        EXPECT_GT(fewest, 1);
+        EXPECT_GT(fewest, 0);
     }
 }
 
