@@ -4,6 +4,8 @@
 
 #include "platform/com/activation.h"
 #include "platform/raster_store/files.h"
+#include "platform/core/path.h"
+#include "platform/core/scratch.h"
 #include "platform/core/test_persisted.h"
 #include "platform/geometry/geodesy.h"
 #include "platform/geometry/objects.h"
@@ -70,6 +72,12 @@ std::string spot() {
     return all;
 }
 
+std::string file(const char* name) {
+    static ScratchFileHelper scratch;
+    static const std::string folder = scratch.makeFolder();
+    return joinPath(folder, name);
+}
+
 template<class I> void check(const Guid& id, const std::string& file, WKSPoint middle) {
     const auto scene = create<I>(id);
     ASSERT_EQ(scene.template query<ICustomXform>()->Initialize(Bstr(file), nullptr), S_OK);
@@ -96,15 +104,15 @@ template<class I> void check(const Guid& id, const std::string& file, WKSPoint m
 }
 
 TEST(LineScanners, spot5LooksDownFromItsOrbit) {
-    files::write("spot5.dim", spot());
-    check<ISPOT5Xform>(classes::SPOT5Xform, "spot5.dim", {200, -150});
+    files::write(file("spot5.dim"), spot());
+    check<ISPOT5Xform>(classes::SPOT5Xform, file("spot5.dim"), {200, -150});
     std::string other = spot();
     other.replace(other.find(">5<"), 3, ">4<");
-    files::write("spot4.dim", other);
+    files::write(file("spot4.dim"), other);
     const auto scene = create<ICustomXform>(classes::SPOT5Xform);
-    EXPECT_EQ(scene->Initialize(Bstr("spot4.dim"), nullptr), E_FAIL);
-    files::write("short.dim", spot().substr(0, 3000));
-    EXPECT_EQ(scene->Initialize(Bstr("short.dim"), nullptr), E_FAIL);
+    EXPECT_EQ(scene->Initialize(Bstr(file("spot4.dim")), nullptr), E_FAIL);
+    files::write(file("short.dim"), spot().substr(0, 3000));
+    EXPECT_EQ(scene->Initialize(Bstr(file("short.dim")), nullptr), E_FAIL);
     EXPECT_EQ(scene->Initialize(nullptr, nullptr), E_INVALIDARG);
 }
 
@@ -113,9 +121,9 @@ TEST(LineScanners, seeOnePieceOfGroundAtTheDateLine) {
     for (size_t x = other.find("<X>"); x != std::string::npos; x = other.find("<X>", x))
         if (other[x += 3] == '-') other.erase(x, 1);
         else other.insert(x, "-");
-    files::write("other.dim", other);
+    files::write(file("other.dim"), other);
     const auto scene = create<IGeodataXform>(classes::SPOT5Xform);
-    ASSERT_EQ(scene.query<ICustomXform>()->Initialize(Bstr("other.dim"), nullptr), S_OK);
+    ASSERT_EQ(scene.query<ICustomXform>()->Initialize(Bstr(file("other.dim")), nullptr), S_OK);
     const Ref<IEnvelope> extent = newEnvelope({-0.5, 0.5 - rows, columns - 0.5, 0.5});
     ASSERT_EQ(scene->TransformExtent(TransformForward, extent.get()), S_OK);
     EXPECT_LT(boxOf(extent.get()).width(), 0.1);
@@ -148,8 +156,8 @@ TEST(LineScanners, formosat2LooksDownFromItsOrbit) {
                          : "0") +
                "</X><YLOS_" + std::to_string(k) + ">0</Y>";
     all += "<Instrument_Biases><YAW>0</Y><PITCH>0</P><ROLL>0</R>";
-    files::write("formosat2.dim", all);
-    check<IFormosat2Xform>(classes::Formosat2Xform, "formosat2.dim", {200, -150});
+    files::write(file("formosat2.dim"), all);
+    check<IFormosat2Xform>(classes::Formosat2Xform, file("formosat2.dim"), {200, -150});
 }
 
 TEST(PushbroomUtilities, countSecondsFromTheDayThatWasReadFirst) {
