@@ -65,7 +65,7 @@
 //             const auto told = create<IArray>(classes::Array);
 //             for (int32_t side = 0; isNew && side < 4; ++side) {
 //                 const auto news = create<IBellmanBlock>(classes::BellmanBlock);  // no cells: the dataset has them
-//                 check(news->Create(left - 1, top - 1, line, height + 2, 0, PT_U8)), check(news->put_Direction(side));
+//                 check(news->Create(left, top, width, height, 0, PT_U8)), check(news->put_Direction(side));
 //                 check(told->Add(news.get()));
 //             }
 //             const auto answer = create<IPropertySet>(classes::PropertySet);
@@ -269,9 +269,14 @@ struct IBellmanTable : IUnknown {
 //   Cumulative              Once for all, when everything went well. "CallResults", an IVariantArray, has what the blocks
 //                           answered last as "CallResult".
 //
-// News are an IArray of IBellmanBlock (operation_blocks.h), answered and asked as "Blocks". Each goes to the block that its
-// position (get_Position) lies in, or the nearest one; with "WrapAround" the right edge lies beyond the left one. Types 1, 4
-// and 5 may hear news in their first task already. Type 5 is a single block.
+// News are an IArray of IBellmanBlock (operation_blocks.h), answered and asked as "Blocks". Who hears them follows from their
+// cells and their direction:
+//   - With cells of the block that sends them (those along an edge, all, or some of the neighbour's, too) they go to the
+//     neighbour on that side. Those that don't reach that side come back.
+//   - With none of its cells they go to the block that their position (get_Position) lies in.
+// Beyond the raster's edge the nearest block hears them, often the one that sent them; with "WrapAround" the right edge lies
+// beyond the left one. Types 1, 4 and 5 may hear news in their first task already. Type 5 is a single block, whatever
+// get_BlockCount counts.
 //
 // When nobody has news, PrepareForNextStage tells the next stage, until that is get_StageCount or more. Where there are
 // several, it tells the first one, too: it is asked with -1. The blocks in the cells that it names, or all, run again, at

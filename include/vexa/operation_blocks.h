@@ -18,8 +18,8 @@ struct IBellmanBlock : IUnknown {
     virtual HRESULT CreateSubBlock(int32_t column, int32_t row, int32_t width, int32_t height, int32_t direction,
                                    IBellmanBlock** block) = 0;
     virtual HRESULT Clear() = 0;
-    virtual HRESULT get_Position(int32_t* column,
-                                 int32_t* row) = 0;  // where its direction points: who is to hear of it
+    // Where its direction points: on the box's first column and row for west and north, beyond the last ones for east and south.
+    virtual HRESULT get_Position(int32_t* column, int32_t* row) = 0;
     virtual HRESULT get_Direction(int32_t* direction) = 0;
     virtual HRESULT put_Direction(int32_t direction) = 0;
     virtual HRESULT LoadFromFile() = 0;

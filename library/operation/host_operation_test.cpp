@@ -262,6 +262,63 @@ TEST(OperationsOfHosts, have_one_result_however_they_run) {
     runTypes<StoredOperation>(4, {0, 1, 2, 4, 5});
 }
 
+// Tells one thing from one block, and notes who hears it.
+struct Teller final : Object<Teller, IBellmanOperation> {
+    int32_t from = 0, direction = 0, heardBy = -1;
+    bool wraps = false;
+    Box box;
+
+    HRESULT get_RasterInfo(IRasterInfo** info) override {
+        return give(info, newRasterInfo({{0, 30, 1, 1, 41, 30}, {}, {{PT_U8, {}}}, {}, 10, 10}));
+    }
+    HRESULT get_Arguments(IPropertySet** arguments) override {
+        const Ref<IPropertySet> all = newPropertySet();
+        setProperty(all.get(), "BlockSize", 10);
+        return give(arguments, all);
+    }
+    HRESULT Operate(IPropertySet* task, int32_t block, VARIANT* result) override {
+        return guarded([&] {
+            const Ref<IPropertySet> answer = newPropertySet();
+            const Ref<IArray> told = newArray();
+            if (!property(task, "Blocks").empty()) heardBy = block;
+            if (property(task, "Pass").text() == "Initialization" && block == from) {
+                const auto news = create<IBellmanBlock>(classes::BellmanBlock);
+                check(news->Create(box.column, box.row, box.width, box.height, 0, PT_U8));
+                check(news->put_Direction(direction));
+                check(told->Add(news.get()));
+            }
+            setProperty(answer.get(), "URI", "here");
+            setProperty(answer.get(), "Blocks", Variant(told));
+            setProperty(answer.get(), "WrapAround", wraps);
+            return give(result, Variant(answer));
+        });
+    }
+};
+
+TEST(OperationsOfHosts, tell_the_neighbour_on_the_side_that_news_are_for) {
+    const auto expectHeard = [](int32_t from, const Box& box, int32_t direction, bool wraps, int32_t heardBy) {
+        const Ref<Teller> teller = make<Teller>();
+        teller->from = from, teller->box = box, teller->direction = direction, teller->wraps = wraps;
+        check(engineWith(0)->Execute(teller.get(), nullptr, nullptr));
+        EXPECT_EQ(teller->heardBy, heardBy) << "from " << from << " to " << direction << ", " << box.width << " wide";
+    };
+    // Five blocks a row; the last is one cell wide.
+    const Box own{10, 10, 10, 10};
+    const std::pair<Box, int32_t> sides[] = {{{10, 10, 1, 10}, 5},  {{10, 10, 10, 1}, 1}, {{19, 10, 1, 10}, 7},
+                                             {{10, 19, 10, 1}, 11}, {{10, 10, 1, 1}, 0},  {{19, 10, 1, 1}, 2},
+                                             {{19, 19, 1, 1}, 12},  {{10, 19, 1, 1}, 10}};
+    for (int32_t direction = 0; direction < 8; ++direction) {
+        const auto& [edge, neighbour] = sides[direction];
+        for (const Box& box : {edge, own, own.grown(1, 1)}) expectHeard(6, box, direction, false, neighbour);
+    }
+    expectHeard(6, {12, 12, 2, 2}, 0, false, 6);   // not at the edge
+    expectHeard(6, {20, 10, 1, 10}, 4, false, 7);  // the neighbour's own cells
+    expectHeard(5, {0, 10, 1, 10}, 0, false, 5);   // nobody is there
+    expectHeard(8, {29, 9, 12, 12}, 2, true, 9);
+    expectHeard(9, {39, 9, 3, 12}, 2, true, 5);
+    expectHeard(5, {0, 10, 1, 10}, 0, true, 9);
+}
+
 class StopAt final : public Object<StopAt, ITrackCancel> {
 public:
     explicit StopAt(int32_t call) : call_(call) {}

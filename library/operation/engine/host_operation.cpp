@@ -17,6 +17,7 @@
 #include <vexa/operation_blocks.h>
 #include <vexa/statistics.h>
 
+#include <array>
 #include <chrono>
 #include <deque>
 #include <map>
@@ -283,7 +284,7 @@ private:
             if (property(answer.get(), "BlockSaved", false)) saved_ += grid_.block(index).cells();
             addStatistics(index, property(answer.get(), "StatsHistograms").object<IArray>());
         }
-        deliver(answer.get());
+        deliver(index, answer.get());
         if (pass_ == Pass::iteration) add(index);  // it may have news by now
     }
     void keepPlace(const CommandResult& result) {
@@ -295,12 +296,29 @@ private:
         if (const Variant uri = property(answerOf(result).get(), "URI"); !uri.empty()) block.uri = uri.text();
     }
 
-    void deliver(IPropertySet* answer) {
+    // The cell of who is to hear of news. With cells of the sender they are for the block beside it, which may be narrower than
+    // the news reach.
+    static std::pair<int32_t, int32_t> addressOf(IBellmanBlock& news, const Box& sender) {
+        static constexpr std::array across{-1, 0, 1, 0, -1, 1, 1, -1}, down{0, -1, 0, 1, -1, -1, 1, 1};
+        int32_t column = 0, row = 0, direction = 0;
+        Box box;
+        check(news.get_Position(&column, &row));
+        check(news.get_Direction(&direction));
+        check(news.get_Extent(&box.column, &box.row, &box.width, &box.height));
+        const auto side = static_cast<size_t>(direction);
+        if (side >= across.size() || fmm::intersection(box, sender).empty()) return {column, row};
+        if (across[side] < 0 && box.column <= sender.column) column = sender.column - 1;
+        if (across[side] > 0 && box.endColumn() >= sender.endColumn()) column = sender.endColumn();
+        if (down[side] < 0 && box.row <= sender.row) row = sender.row - 1;
+        if (down[side] > 0 && box.endRow() >= sender.endRow()) row = sender.endRow();
+        return {column, row};
+    }
+    void deliver(int32_t from, IPropertySet* answer) {
+        const Box sender = grid_.block(from);
         const bool wraps = property(answer, "WrapAround", false);
         for (const auto& news : objectsOf<IBellmanBlock>(property(answer, "Blocks").object<IArray>().get())) {
             if (!news) continue;
-            int32_t column = 0, row = 0;
-            check(news->get_Position(&column, &row));
+            auto [column, row] = addressOf(*news, sender);
             if (wraps && column < 0) column += columns_;
             else if (wraps && column >= columns_) column -= columns_;
             column = std::clamp(column, 0, columns_ - 1), row = std::clamp(row, 0, rows_ - 1);
