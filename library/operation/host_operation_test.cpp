@@ -256,9 +256,11 @@ template<class Kind> void runTypes(int32_t workers, std::initializer_list<int32_
 }
 
 TEST(OperationsOfHosts, have_one_result_however_they_run) {
-    runTypes<SingleOperation>(0, {0, 1, 2, 4, 5});
+    runTypes<SingleOperation>(0, {1, 2, 4, 5, 0});
+    const int32_t alone = calls;
     runTypes<SingleOperation>(4, {0});
-    runTypes<SharedOperation>(4, {0, 1, 2, 4, 5});
+    runTypes<SharedOperation>(4, {1, 2, 4, 5, 0});
+    EXPECT_LT(calls, alone * 1.2);  // blocks don't go again because workers were too early
     runTypes<StoredOperation>(4, {0, 1, 2, 4, 5});
 }
 

@@ -19,7 +19,6 @@
 
 #include <array>
 #include <chrono>
-#include <deque>
 #include <map>
 #include <set>
 
@@ -97,9 +96,9 @@ public:
 
     HRESULT Next(IRasterCommand** command) override {
         return vexa::guarded([&]() -> HRESULT {
-            if (queue_.empty() || areTooSmall()) return running_.empty() ? S_FALSE : E_COMMANDS_IN_FLIGHT;
-            const int32_t index = queue_.front();
-            queue_.pop_front();
+            if (ready_.empty() || areTooSmall()) return running_.empty() ? S_FALSE : E_COMMANDS_IN_FLIGHT;
+            const int32_t index = ready_.begin()->second;
+            ready_.erase(ready_.begin());
             running_.insert(index);
             ++given_;
             return give(command, taskFor(index));
@@ -115,7 +114,7 @@ private:
         std::optional<std::pair<int32_t, int32_t>> middle;  // where the four meet that it was made of
         bool isFirst = true;                                // task of this stage
         bool isDue = false;                                 // it has to run although nobody has news for it
-        bool isQueued = false;
+        int64_t turn = 0;                                   // among those that wait; 0: it doesn't
         std::chrono::steady_clock::time_point sent{};
     };
     static constexpr int64_t steps = 1000;
@@ -138,11 +137,7 @@ private:
     void pass(Pass pass) {
         pass_ = pass;
         given_ = 0;
-        queue_.clear();
-        for (size_t i = 0; i < blocks_.size(); ++i) {
-            blocks_[i].isQueued = false;
-            add(static_cast<int32_t>(i));
-        }
+        queueAll();
         if (terms_.log) check(terms_.log->AddMessage(3, 0, Bstr(messageText(message::phase, {nameOf(pass)}))));
         start(terms_.cancel);
         for (Ref<IUnknown> next; check(results_->Next(next.out())) == S_OK;) {
@@ -171,10 +166,9 @@ private:
                 }
             }
             running_.clear();
-            for (Block& block : blocks_) block.news.clear(), block.isQueued = false;
+            for (Block& block : blocks_) block.news.clear();
             pass_ = Pass::done;
-            queue_.clear();
-            for (size_t i = 0; i < blocks_.size(); ++i) add(static_cast<int32_t>(i));
+            queueAll();
             start(nullptr);
             for (Ref<IUnknown> next; check(results_->Next(next.out())) == S_OK;)
                 running_.erase(idOf(GetSubcommandResults(next.query<IRasterCommandResult>().get()).front()));
@@ -204,13 +198,37 @@ private:
 
     // ---- tasks
 
+    void queueAll() {
+        ready_.clear();
+        for (Block& block : blocks_) block.turn = 0;
+        for (size_t i = 0; i < blocks_.size(); ++i) add(static_cast<int32_t>(i));
+    }
     void add(int32_t index) {
         Block& block = blocks_[static_cast<size_t>(index)];
         const bool begins = pass_ == Pass::initialization || pass_ == Pass::joining;
-        if (block.isQueued || running_.contains(index) || (!begins && block.uri.empty())) return;
+        if (block.turn > 0 || running_.contains(index) || (!begins && block.uri.empty())) return;
         if (pass_ == Pass::iteration && !block.isDue && block.news.empty()) return;
-        block.isQueued = true;
-        queue_.push_back(index);
+        block.turn = ++turns_;
+        makeReady(index);
+    }
+    // A block that went before those beside it that have waited longer would have to go again, for what these have to tell. In
+    // this order workers take no more tasks than the calling thread alone.
+    void makeReady(int32_t index) {
+        const int64_t turn = blocks_[static_cast<size_t>(index)].turn;
+        bool isReady = turn > 0;
+        if (pass_ == Pass::iteration)
+            forEachBeside(index, [&](int32_t other) {
+                const int64_t before = blocks_[static_cast<size_t>(other)].turn;
+                isReady &= !running_.contains(other) && (before == 0 || before > turn);
+            });
+        if (isReady) ready_.emplace(turn, index);
+    }
+    template<class Work> void forEachBeside(int32_t index, Work&& work) const {
+        const int32_t columns = grid_.columns(), column = index % columns;
+        if (column > 0) work(index - 1);
+        if (column + 1 < columns) work(index + 1);
+        if (index >= columns) work(index - columns);
+        if (index + columns < grid_.count()) work(index + columns);
     }
 
     Ref<IRasterCommand> taskFor(int32_t index) {
@@ -245,7 +263,7 @@ private:
         if (!stores_.empty()) set(dataStoreInfos, stores_);
         const auto command = newCommand("Bellman", index, Variant(task), classes::BellmanCommand);
         check(command.query<IRasterCommand2>()->put_MachineName(Bstr(block.machine)));
-        block.isQueued = false;
+        block.turn = 0;
         block.sent = std::chrono::steady_clock::now();
         return command;
     }
@@ -285,7 +303,9 @@ private:
             addStatistics(index, property(answer.get(), "StatsHistograms").object<IArray>());
         }
         deliver(index, answer.get());
-        if (pass_ == Pass::iteration) add(index);  // it may have news by now
+        if (pass_ != Pass::iteration) return;
+        add(index);  // it may have news by now
+        forEachBeside(index, [this](int32_t other) { makeReady(other); });
     }
     void keepPlace(const CommandResult& result) {
         if (pass_ != Pass::initialization && pass_ != Pass::joining) return;
@@ -493,7 +513,8 @@ private:
     BlockGrid grid_;
     std::vector<Block> blocks_;
     Pass pass_ = Pass::initialization;
-    std::deque<int32_t> queue_;
+    std::set<std::pair<int64_t, int32_t>> ready_;  // the blocks that can go, by turn
+    int64_t turns_ = 0;
     std::set<int32_t> running_;
     Ref<IRasterCommandResults> results_;
     int64_t given_ = 0, reached_ = 0;  // tasks of this pass; the furthest position so far
