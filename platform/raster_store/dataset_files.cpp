@@ -83,7 +83,8 @@ std::vector<std::string> filesTold(const std::string& path) {
         const GdalErrors errors(path);
         const CPLStringList list(dataset->GetFileList());
         for (int i = 0; i < list.size(); ++i) files.emplace_back(list[i]);
-        if (!ownReferenceOf(*dataset).isKnown() && referenceBeside(path).isKnown()) files.push_back(prjFileOf(path));
+        if (!ownReferenceOf(*dataset).isKnown() && referenceBeside(path, *dataset).isKnown())
+            files.push_back(prjFileOf(path));
         if (const std::string colors = withExtension(path, "clr");
             EQUAL(dataset->GetDriverName(), "EHdr") && isThere(colors))
             files.push_back(colors);

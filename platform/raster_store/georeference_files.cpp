@@ -12,10 +12,14 @@
 #include "platform/raster_store/raster_source.h"
 
 #include <cpl_string.h>
+#include <cpl_vsi.h>
 #include <pugixml.hpp>
 
+#include <cmath>
+#include <cstring>
 #include <filesystem>
 #include <map>
+#include <memory>
 #include <sstream>
 
 namespace vexa {
@@ -106,6 +110,43 @@ SpatialReference referenceBeside(const std::string& raster) {
     } catch (const Failure&) {
         return {};  // of something else that is called so; the pixels are there all the same
     }
+}
+
+namespace {
+
+// Left, bottom, right and top of the shapes that the .prj file is part of; none without any.
+std::optional<std::array<double, 4>> boxOfShapes(const std::string& prj) {
+    constexpr size_t boxAt = 36;
+    for (const char* extension : {"shp", "SHP"}) {
+        const std::unique_ptr<VSILFILE, int (*)(VSILFILE*)> file(
+            VSIFOpenL(files::gdalName(withExtension(prj, extension)).c_str(), "rb"), VSIFCloseL);
+        char head[100];
+        if (!file || VSIFReadL(head, 1, sizeof head, file.get()) != sizeof head ||
+            std::string_view(head, 4) != std::string_view("\0\0\x27\x0A", 4))
+            continue;
+        std::array<double, 4> box;
+        std::memcpy(box.data(), head + boxAt, sizeof box);
+        if (box != std::array<double, 4>{}) return box;  // that of a file without shapes
+    }
+    return std::nullopt;
+}
+
+}  // namespace
+
+SpatialReference referenceBeside(const std::string& raster, GDALDataset& dataset) {
+    const SpatialReference reference = referenceBeside(raster);
+    std::array<double, 6> t;
+    if (!reference.isKnown() || dataset.GetGeoTransform(t.data()) != CE_None) return reference;
+    const auto shapes = boxOfShapes(prjFileOf(raster));
+    if (!shapes) return reference;
+    // Points that were measured around a raster lie beside it, but hardly farther away than it is large.
+    const double columns = dataset.GetRasterXSize(), rows = dataset.GetRasterYSize();
+    for (const size_t axis : {0, 1}) {
+        const double across = t[3 * axis + 1] * columns, down = t[3 * axis + 2] * rows,
+                     middle = t[3 * axis] + (across + down) / 2, near = 1.5 * (std::abs(across) + std::abs(down));
+        if (middle + near < (*shapes)[axis] || middle - near > (*shapes)[axis + 2]) return {};
+    }
+    return reference;
 }
 
 std::optional<std::array<double, 90>> readCoefficients(const std::string& raster) {

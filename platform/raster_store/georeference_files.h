@@ -11,6 +11,8 @@
 #include <optional>
 #include <vector>
 
+class GDALDataset;
+
 namespace vexa {
 
 // A transform from the raster's own coordinates to the map, in its XML form in the companion a.tif.aux.xml. Null takes it
@@ -21,6 +23,8 @@ Ref<IUnknown> storedXform(const std::string& raster);  // null when there is non
 // a.prj beside a.tif: the reference of rasters that tell none themselves. Empty without one.
 std::string prjFileOf(const std::string& raster);
 SpatialReference referenceBeside(const std::string& raster);  // what it says; unknown without one that can be read
+// The same, but unknown where it tells of shapes, and these lie elsewhere by their numbers: in another map than the raster.
+SpatialReference referenceBeside(const std::string& raster, GDALDataset& dataset);
 
 // The coefficients of a rational polynomial model from a_rpc.txt or a.rpb, else from the raster's own tags: offsets of line,
 // sample, latitude, longitude and height, their scales, and 20 numbers each above and below the line for line and sample. None

@@ -12,6 +12,8 @@
 #include "platform/raster_store/raster_writer.h"
 #include "platform/raster_store/test_folder.h"
 
+#include <cstring>
+
 using namespace vexa;
 
 class GeoreferenceFilesTest : public TestFolder {
@@ -141,6 +143,32 @@ TEST_F(GeoreferenceFilesTest, goAlongWithTheirRaster) {
         EXPECT_EQ(names(), left);
         std::filesystem::remove_all(scene);
         std::filesystem::remove_all(path("away"));
+    }
+}
+
+// What tells the reference of a shapefile is that of a raster, too, where both lie in one map.
+TEST_F(GeoreferenceFilesTest, areNotThoseOfShapesElsewhere) {
+    replaceFile(path("a.tfw"), "10\n0\n0\n-10\n500005\n4999995\n");
+    const struct {
+        int32_t code;
+        std::array<double, 4> shapes;
+        bool isOurs;
+    } kinds[] = {{4326, {14, 45, 15, 46}, false},
+                 {25832, {970000, 5010000, 970300, 5010200}, false},  // the next zone
+                 {25833, {500100, 4999900, 500200, 4999950}, true},
+                 {25833, {500410, 4999700, 500410, 4999700}, true},
+                 {25833, {}, true}};
+    for (const auto& [code, shapes, isOurs] : kinds) {
+        SCOPED_TRACE(shapes[0]);
+        std::string head(100, '\0');
+        head.replace(0, 4, std::string("\0\0\x27\x0A", 4));
+        std::memcpy(head.data() + 36, shapes.data(), sizeof shapes);
+        replaceFile(path("a.shp"), head);
+        replaceFile(path("a.prj"), SpatialReference::fromCode(code).prjText());
+        EXPECT_EQ(RasterSource::open(path("a.tif"))->info()->reference.code(), isOurs ? code : 0);
+        copyRasterFiles(path("a.tif"), path("b.tif"));
+        EXPECT_EQ(fileExists(path("b.prj")), isOurs);
+        removeRasterFiles(path("b.tif"));
     }
 }
 

@@ -106,7 +106,7 @@ RasterInfo describeRaster(const std::string& path, GDALDataset& dataset) {
         info.groundPoints.push_back(
             {points[i].dfGCPPixel, points[i].dfGCPLine, points[i].dfGCPX, points[i].dfGCPY, points[i].dfGCPZ});
     info.reference = ownReferenceOf(dataset);
-    if (!info.reference.isKnown()) info.reference = referenceBeside(path);
+    if (!info.reference.isKnown()) info.reference = referenceBeside(path, dataset);
     return info;
 }
 

@@ -326,9 +326,11 @@ void tellInPrjFile(const std::string& raster, const std::string& file, const Spa
 void RasterSource::setReference(const SpatialReference& reference) {
     // GDAL only writes this one together with the pixels.
     if (info()->driver == "AAIGrid") return tellInPrjFile(path(), withExtension(path(), "prj"), reference), refresh();
-    SpatialReference own;
-    use([&](GDALDataset& dataset) { own = ownReferenceOf(dataset); });
-    std::string beside = !own.isKnown() && referenceBeside(path()).isKnown() ? prjFileOf(path()) : "";
+    std::string beside;
+    use([&](GDALDataset& dataset) {
+        if (!ownReferenceOf(dataset).isKnown() && referenceBeside(path(), dataset).isKnown())
+            beside = prjFileOf(path());
+    });
     const bool isShared = !beside.empty() && vexa::isShared(path(), beside);
     if (!reference.isKnown() && isShared) fail(E_FAIL, beside + " also tells the reference of others.");
     if (isShared) beside.clear();
