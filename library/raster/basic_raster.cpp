@@ -5,6 +5,7 @@
 #include "platform/raster_core/nodata.h"
 #include "platform/raster_store/raster_source.h"
 #include "raster/band_place.h"
+#include "raster/raster_band.h"
 
 #include <cmath>
 
@@ -23,10 +24,10 @@ rstPixelType typeHoldingAll(const std::vector<Ref<IRasterBand>>& bands) {
 // ---- properties
 
 HRESULT BasicRaster::get_Width(int32_t* width) {
-    return evaluated([&] { return give(width, place_.columns); });
+    return asked([&] { return give(width, place_.columns); });
 }
 HRESULT BasicRaster::get_Height(int32_t* height) {
-    return evaluated([&] { return give(height, place_.rows); });
+    return asked([&] { return give(height, place_.rows); });
 }
 HRESULT BasicRaster::put_Width(int32_t width) {
     return say([&](RasterSettings& said) {
@@ -75,19 +76,19 @@ HRESULT BasicRaster::put_NoDataValue(VARIANT noData) {
 HRESULT BasicRaster::MeanCellSize(IPnt** size) {
     if (!size) return E_POINTER;
     *size = nullptr;
-    return evaluated([&] {
+    return asked([&] {
         const GridGeometry all = grid();
         return give(size, newPnt(all.cellWidth, all.cellHeight));
     });
 }
 HRESULT BasicRaster::get_SpatialReference(ISpatialReference** reference) {
     if (!reference) return E_POINTER;
-    return evaluated([&] { return give(reference, newReference(place_.reference)); });
+    return asked([&] { return give(reference, newReference(place_.reference)); });
 }
 HRESULT BasicRaster::get_Extent(IEnvelope** extent) {
     if (!extent) return E_POINTER;
     *extent = nullptr;
-    return evaluated([&] { return give(extent, newEnvelope(place_.extent, newReference(place_.reference).get())); });
+    return asked([&] { return give(extent, newEnvelope(place_.extent, newReference(place_.reference).get())); });
 }
 HRESULT BasicRaster::get_NativeSpatialReference(ISpatialReference** reference) {
     if (!reference) return E_POINTER;
@@ -172,7 +173,7 @@ void BasicRaster::placeAnew(std::vector<Ref<IRasterBand>> bands, RasterSettings 
     else if (update_) referenceBand_ = referenceBandOf(ways);
     if (update_) analysis_.reset();
     bands_ = std::move(bands), settings_ = std::move(said), ways_ = std::move(ways), parts_ = std::move(parts);
-    place_ = std::move(place), bandsType_ = type, isStale_ = !update_;
+    place_ = std::move(place), nextPlace_.reset(), bandsType_ = type, isStale_ = !update_;
     invalidate();
 }
 
@@ -182,9 +183,25 @@ void BasicRaster::followBands() {
     const auto isThere = [&](const Ref<IRasterBand>& band, const BandPlace& place) {
         return placeOf(band.get()) == place;
     };
-    if (!std::ranges::equal(bands_, parts_.bands, isThere) || (!bands_.empty() && typeHoldingAll(bands_) != bandsType_))
+    if (!std::ranges::equal(bands_, parts_.bands, isThere) ||
+        (!bands_.empty() && typeHoldingAll(bands_) != bandsType_)) {
+        const RasterPlace told = place_;
         placeAnew(bands_, settings_, true);
+        if (isArea(told.extent) && !(place_ == told)) nextPlace_ = std::exchange(place_, told);
+    }
     movesSeen_ = moves;
+}
+
+void BasicRaster::takeNextPlace() {
+    if (keepsPlace_) return;
+    try {
+        for (const auto& band : bands_) {
+            const Ref<RasterBand> own = implementation<RasterBand>(band.get());
+            if (own) own->file();  // that of a catalog notices here what has changed
+        }
+    } catch (const Failure&) {}  // who reads hears why
+    followBands();
+    if (nextPlace_) place_ = *std::exchange(nextPlace_, {});
 }
 
 HRESULT BasicRaster::put_Update(VARIANT_BOOL update) {
@@ -296,6 +313,7 @@ HRESULT BasicRaster::GetRaster(int32_t band, IRaster** raster) {
     *raster = nullptr;
     return evaluated([&] {
         if (band < 0 || band >= static_cast<int32_t>(bands_.size())) fail(E_INVALIDARG, "There is no such band.");
+        const AsItLies now(*this);
         const auto one = create<IRaster>(classes::GenericRaster);
         check(one.query<IRasterBandCollection>()->AppendBand(bands_[static_cast<size_t>(band)].get()));
         const auto properties = one.query<IRasterImpl>();

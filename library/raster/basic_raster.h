@@ -170,7 +170,10 @@ public:
     HRESULT Refresh() override;
 
     HRESULT GetPixelSource(SourceBands* bands) override {
-        return evaluated([&] { *bands = {view(grid()), 1, static_cast<int32_t>(bands_.size())}; });
+        return evaluated([&] {
+            const AsItLies now(*this);
+            *bands = {view(grid()), 1, static_cast<int32_t>(bands_.size())};
+        });
     }
 
 protected:
@@ -185,6 +188,29 @@ protected:
         });
     }
 
+    // For what tells the host where the raster lies.
+    template<class Body> HRESULT asked(Body&& body) {
+        return evaluated([&] {
+            takeNextPlace();
+            return body();
+        });
+    }
+    // What is made of the whole raster has all that its bands show now; the columns and rows that the host was told stay.
+    class AsItLies {
+    public:
+        explicit AsItLies(BasicRaster& raster) : raster_(raster), told_(raster.place_) { raster.takeNextPlace(); }
+        ~AsItLies() {
+            if (raster_.place_ == told_) return;
+            if (!raster_.nextPlace_) raster_.nextPlace_ = raster_.place_;
+            raster_.place_ = told_;
+        }
+        AsItLies(const AsItLies&) = delete;
+
+    private:
+        BasicRaster& raster_;
+        const RasterPlace told_;
+    };
+
     GridGeometry grid() const { return place_.grid(); }
     rstPixelType type() const { return settings_.type.value_or(bandsType_); }
     rstResamplingTypes method() const { return settings_.method.value_or(defaultMethod_); }
@@ -193,7 +219,10 @@ protected:
     // What callers say comes in here. Where no place follows from it, nothing changes.
     virtual HRESULT say(const std::function<void(RasterSettings&)>& edit);
     void placeAnew(std::vector<Ref<IRasterBand>> bands, RasterSettings said, bool bandsMoved = false);
-    void followBands();  // whose files may lie elsewhere by now
+    // Their files may lie elsewhere by now. Whoever counts in the columns and rows that he was told goes on to find each place
+    // there, until he asks anew.
+    void followBands();
+    void takeNextPlace();
     void invalidate() { view_ = nullptr, isXformerOld_ = true; }
 
     const std::vector<BandWay>& ways() const { return ways_; }
@@ -213,6 +242,7 @@ protected:
 
     // The first band's true value at a place, mixed from the cells around it; none where it has no data.
     std::optional<double> valueAt(Coord place);
+    OpenPixels view(const GridGeometry& grid);  // what callers see now, in this grid
     // Pixels as callers see them; a band below 0 stands for all of them.
     void readPixels(int32_t column, int32_t row, int32_t band, IPixelBlock* block);
     void writePixels(double column, double row, int32_t band, IPixelBlock* block);
@@ -222,13 +252,14 @@ protected:
     RasterPlace place_;        // what follows; kept until bands or settings change
     rstResamplingTypes defaultMethod_ = ResampleNearest;
     int32_t referenceBand_ = -1;
-    bool update_ = true;  // false: the place stays, whatever happens to the bands
+    std::optional<RasterPlace> nextPlace_;  // where the bands have gone since the host was told
+    bool keepsPlace_ = false;               // whoever asks is part of a read
+    bool update_ = true;                    // false: the place stays, whatever happens to the bands
 
 private:
     std::pair<std::shared_ptr<RasterSource>, CellWindow> plainSource() const;
     std::shared_ptr<RasterSource> saveBlocks(const std::string& path, const RasterFormat& format,
                                              std::vector<std::string> options, RasterStatusHelper& status);
-    OpenPixels view(const GridGeometry& grid);  // what callers see now, in this grid
     View viewIn(const GridGeometry& grid) const;
     rstResamplingTypes shownMethod() const;
     BandOfRaster bandOf(size_t index) const;

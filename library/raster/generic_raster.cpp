@@ -254,9 +254,9 @@ private:
     }
 
     std::shared_ptr<const SourceShape> blocksShape() override {
-        SourceBands pixels;
-        check(GetPixelSource(&pixels));
-        return pixels.source->shape();
+        std::shared_ptr<const SourceShape> shape;
+        check(evaluated([&] { shape = view(grid())->shape(); }));
+        return shape;
     }
     void readBlock(int32_t, int32_t x, int32_t y, int32_t band, IPixelBlock* block) override {
         readPixels(x, y, band, block);

@@ -96,7 +96,7 @@ HRESULT BasicRaster::get_DefaultPixelHeight(double* height) {
 HRESULT BasicRaster::get_DefaultUnionExtent(IEnvelope** extent) {
     if (!extent) return E_POINTER;
     *extent = nullptr;
-    return evaluated([&] {
+    return asked([&] {
         return give(extent, newEnvelope(!settings_.extent && isArea(place_.extent) ? place_.extent : bandsExtent(true),
                                         newReference(place_.reference).get()));
     });

@@ -12,6 +12,7 @@
 #include "platform/raster_core/nodata.h"
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_store/formats.h"
+#include "platform/raster_store/raster_source.h"
 #include "raster/band_place.h"
 #include "raster/basic_raster.h"
 #include "raster/raster_band.h"
@@ -78,13 +79,18 @@ OpenPixels BasicRaster::view(const GridGeometry& grid) {
     for (size_t i = 0; i < bands_.size(); ++i) bands.push_back(bandOf(i));
     const View now = viewIn(grid);
     const FilterState filter = FilterState::of(filter_.get());
-    if (view_ && view_->shape()->grid == grid && now.method == viewedMethod_ && filter == viewedFilter_ &&
-        bands == viewedBands_)
+    if (view_ && view_->shape()->grid == grid && view_->shape()->reference == now.reference &&
+        now.method == viewedMethod_ && filter == viewedFilter_ && bands == viewedBands_)
         return view_;
     const auto plain = std::make_shared<RasterView>(now, bands, type());
     view_ = sourceOver(plain, filter_.get(), now.method);
     if (!view_) {
-        if (const auto told = filter_.query<IPixelFilter3>()) check(told->Prepare(this));
+        if (const auto told = filter_.query<IPixelFilter3>()) {
+            keepsPlace_ = true;  // it asks for the grid that is being read
+            const HRESULT prepared = told->Prepare(this);
+            keepsPlace_ = false;
+            check(prepared);
+        }
         view_ = blocksThrough(filter_.get(), plain);
     }
     viewedMethod_ = now.method, viewedFilter_ = filter;
@@ -95,8 +101,13 @@ OpenPixels BasicRaster::view(const GridGeometry& grid) {
 void BasicRaster::readPixels(int32_t column, int32_t row, int32_t band, IPixelBlock* block) {
     const std::vector<Plane> planes = planesOf(block);
     const size_t wanted = band < 0 ? bands_.size() : 1;
-    view(grid())->readFrom(std::max(band, 0) + 1, column, row,
-                           std::span(planes).first(std::min(wanted, planes.size())));
+    for (int turns = 3; turns > 0; --turns) {
+        const uint64_t moves = RasterSource::moves();
+        view(grid())->readFrom(std::max(band, 0) + 1, column, row,
+                               std::span(planes).first(std::min(wanted, planes.size())));
+        if (moves == RasterSource::moves()) return;
+        followBands();  // a file may have taken the place of another one on the way, and lie elsewhere
+    }
 }
 
 std::optional<double> BasicRaster::valueAt(Coord place) {
@@ -129,7 +140,7 @@ HRESULT BasicRaster::CreatePixelBlock(IPnt* size, IPixelBlock** block) {
 HRESULT BasicRaster::get_RasterXformer(IUnknown** xformer) {
     if (!xformer) return E_POINTER;
     *xformer = nullptr;
-    return evaluated([&] {
+    return asked([&] {
         if (!xformer_) xformer_ = create<IRasterXformer>(classes::RasterXformer);
         else if (!isXformerOld_) return give(xformer, xformer_);
         check(xformer_->Init(static_cast<IRaster*>(this)));
@@ -148,7 +159,7 @@ rstResamplingTypes BasicRaster::shownMethod() const {
 HRESULT BasicRaster::CreateCursorEx(IPnt* blockSize, IRasterCursor** cursor) {
     if (!cursor) return E_POINTER;
     *cursor = nullptr;
-    return evaluated([&] {
+    return asked([&] {
         if (blockSize) {
             const auto [width, height] = coordsOf(blockSize);
             if (width <= 0 || height <= 0) check(blockSize->SetCoords(place_.columns, 128));

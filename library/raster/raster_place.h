@@ -15,6 +15,7 @@ struct RasterPlace {
     int32_t columns = 0, rows = 0;  // 0: nobody knows yet
 
     GridGeometry grid() const { return GridGeometry::divided(extent, columns, rows); }
+    bool operator==(const RasterPlace&) const = default;
 };
 
 // What is placed: bands, or the images of a mosaic.

@@ -143,6 +143,11 @@ HRESULT BasicRaster::SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, BST
     *dataset = nullptr;
     return evaluated([&] {
         if (bands_.empty()) fail(E_FAIL, "A raster without bands can't be saved.");
+        std::shared_ptr<RasterSource> last;
+        for (const auto& band : bands_)
+            if (const Ref<RasterBand> own = implementation<RasterBand>(band.get()); own && own->file() != last)
+                (last = own->file())->use([](GDALDataset&) {});  // notices here whether another one has its place
+        const AsItLies now(*this);
         std::string path = bstrToUtf8(name);
         if (path.empty()) fail(E_INVALIDARG, "A raster is saved under a name.");
         const std::string formatName = bstrToUtf8(format);

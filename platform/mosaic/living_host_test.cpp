@@ -1,5 +1,7 @@
 // Hosts that live on while catalogs change under them, and the library comes and goes.
 #include "platform/mosaic/test_folder.h"
+#include "platform/raster_core/block_planes.h"
+#include "platform/raster_store/raster_input.h"
 
 #include <dlfcn.h>
 
@@ -52,6 +54,57 @@ TEST_F(LivingHost, ShowsTheImagesThatTheCatalogHasNow) {
     EXPECT_EQ(valueAt(city), 11);
     EXPECT_EQ(valueAt(open()), 11);
     EXPECT_EQ(before->RowCount(nullptr, &count), E_FAIL) << "its file is gone";
+}
+
+// Columns are counted in the grid that the host was told, until it asks anew.
+TEST_F(LivingHost, ReadsEachPlaceWhereItWasTold) {
+    const auto pixel = [](const Ref<IRaster>& raster, int32_t column) {
+        Ref<IPixelBlock> block;
+        Variant value;
+        check(raster->CreatePixelBlock(newPnt(1, 1).get(), block.out()));
+        check(raster->Read(newPnt(column, 5).get(), block.get()));
+        return block->GetVal(0, 0, 0, value.out()) == S_OK ? value.as<int>() : -1;
+    };
+    const auto left = [](const Ref<IUnknown>& raster) { return extentOfDataset(raster).xMin; };
+    const std::string east = image("east.tif", 500000, 11), west = image("west.tif", 499900, 111);
+    MosaicStore::create(path("City.qmd"), utm33).add({east});
+    const auto city = open();
+    const std::function<void()> changes[] = {
+        [&] { std::jthread([&] { MosaicStore::open(path("City.qmd")).add({west}); }).join(); },  // as others do
+        [&] { put(rowOf(city, 2), "Category", 5); }};
+    double told = 500000;
+    for (const auto& change : changes) {
+        Ref<IRaster> layer, saved, asked;
+        for (Ref<IRaster>* one : {&layer, &saved, &asked}) {
+            check(city.query<IRasterDataset2>()->CreateFullRaster(one->out()));
+            ASSERT_EQ(left(*one), told);
+        }
+        const int32_t inEast = told == 500000 ? 5 : 15;
+        change();
+        for (int turn = 0; turn < 3; ++turn) EXPECT_EQ(pixel(layer, inEast), 11) << turn;
+        Ref<IDataset> file;
+        std::filesystem::remove(path("s.tif"));
+        check(saved.query<ISaveAs>()->SaveAs(Bstr(path("s.tif")), nullptr, nullptr, file.out()));
+        told = told == 500000 ? 499900 : 500000;
+        EXPECT_EQ(left(file), told) << "all that it shows now";
+        EXPECT_EQ(pixel(saved, inEast), 11);
+        for (const auto& one : {asked, layer, saved}) {
+            EXPECT_EQ(left(one), told);
+            EXPECT_EQ(pixel(one, 5), told == 500000 ? 11 : 111);
+        }
+    }
+
+    // A file that another one replaces, which lies elsewhere.
+    image("a.tif", 500000, 7);
+    Ref<IRaster> fixed;
+    const Ref<IUnknown> dataset = openDataset(path("a.tif"));
+    check(dataset.query<IRasterDataset2>()->CreateFullRaster(fixed.out()));
+    check(fixed.query<IRasterProps>()->put_Extent(newEnvelope(extentOfDataset(fixed), nullptr).get()));
+    ASSERT_EQ(pixel(fixed, 2), 7);
+    std::filesystem::rename(image("b.tif", 500050, 9), path("a.tif"));
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    for (int turn = 0; turn < 3; ++turn) EXPECT_EQ(pixel(fixed, 2), -1) << turn;
+    EXPECT_EQ(pixel(fixed, 7), 9);
 }
 
 TEST_F(LivingHost, OpensMosaicsEachTimeTheLibraryIsBack) {
