@@ -94,7 +94,11 @@ LocatedMarks locate(std::span<const ExpectedMark> marks, const PixelSource& scan
     }
     LocatedMarks found;
     const auto fit = robustFit<ScanModel>(pairs, tolerance);
-    if (!fit) return found;
+    if (!fit) {  // two lie as any two do
+        for (size_t i = 0; i < origins.size(); ++i) found.seen += i == 0 || origins[i].first != origins[i - 1].first;
+        found.seen = std::min(found.seen, ScanModel::needed - 1);
+        return found;
+    }
     for (const Coord& place : expected) found.places.push_back({fit->model.way(place)});
     for (size_t i = 0; i < pairs.size(); ++i)
         if (auto& place = found.places[origins[i].first]; fit->fits[i] && origins[i].second > place.score)
@@ -128,7 +132,7 @@ LocatedMarks locateMarks(const PixelSource& scan, std::span<const FilmMark> mark
             double score = 0;
             for (const auto& place : found.places) score += place.score;
             // Marks that look the same after a turn don't tell of one.
-            if (score > 1.02 * most) most = score, best = std::move(found);
+            if (score > 1.02 * most || (most == 0 && found.seen > best.seen)) most = score, best = std::move(found);
         }
         for (ExpectedMark& mark : expected) mark.turn();
     }

@@ -85,6 +85,11 @@ TEST(FilmMarks, AreFoundHoweverTheScanIsTurned) {
             EXPECT_LT(std::hypot(found.places[i].pixel.x - truth.x, found.places[i].pixel.y - truth.y), 0.1);
         }
     }
+    const auto torn = imageOf(side, [back = wayTo(0).inverse()](Coord at) {
+        const Coord place = back(at);
+        return place.y > 50 ? filmAt(place) : 0.1;
+    });
+    EXPECT_EQ(locateMarks(*torn, std::span(film).first(4), pixel).seen, 2);
 }
 
 const Attached attached;
