@@ -190,6 +190,8 @@ bool keepStatistics(const Ref<IRasterDataset>& dataset, IArray* found, int32_t s
         StatisticsOfBand& band = bands.emplace_back();
         band.band = number;
         band.statistics = storedStatistics(statistics.get());
+        // A histogram tells it as the lower edge of a bin, which may begin below all values.
+        if (auto& median = band.statistics.median) median = std::max(*median, band.statistics.minimum);
         band.statistics.excluded = excludedText(ignored);
 
         Ref<IRasterHistogram> histogram;

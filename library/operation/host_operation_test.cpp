@@ -269,7 +269,13 @@ struct Teller final : Object<Teller, IBellmanOperation> {
     int32_t from = 0, direction = 0, heardBy = -1;
     bool wraps = false;
     Box box;
+    Ref<IRasterDataset> dataset;
 
+    HRESULT get_Datasets(IArray** datasets) override {
+        const Ref<IArray> all = newArray();
+        if (dataset) check(all->Add(dataset.get()));
+        return give(datasets, all);
+    }
     HRESULT get_RasterInfo(IRasterInfo** info) override {
         return give(info, newRasterInfo({{0, 30, 1, 1, 41, 30}, {}, {{PT_U8, {}}}, {}, 10, 10}));
     }
@@ -375,6 +381,39 @@ TEST(OperationsOfHosts, end_as_all_operations_do) {
     EXPECT_EQ(info->bands[0].statistics->minimum, least);
     EXPECT_EQ(info->bands[0].statistics->maximum, greatest);
     EXPECT_FALSE(RasterSource::open(path)->shape()->levels.empty());
+}
+
+TEST(OperationsOfHosts, have_the_statistics_of_their_cells) {
+    ScratchFileHelper scratch;
+    const std::string path = scratch.makeFolder("host_") + "/result.tif";
+    Raster slope{100, 100, std::vector<double>(10000, -1)};
+    for (int32_t i = 0; i < 10000; ++i)
+        if (i % 100 >= 60) slope.cells[size_t(i)] = i % 100 * 25000.0;
+    const auto arguments = newPropertySet();
+    setProperty(arguments.get(), "Surface", object(slope, PT_S32));
+    setProperty(arguments.get(), "Fill", path);
+    setProperty(arguments.get(), "ComputeStatistics", false);
+    const auto fill = create<IBellmanOperation>(classes::FillOperation);
+    check(fill->Bind(arguments.get()));
+    check(engineWith(1)->Execute(fill.get(), nullptr, nullptr));
+    const Ref<Teller> teller = make<Teller>();
+    teller->dataset = create<IRasterDataset>(classes::RasterDataset);
+    check(teller->dataset->OpenFromFile(Bstr(path)));
+    check(engineWith(0)->Execute(teller.get(), nullptr, nullptr));
+    const auto expectMedian = [&] {
+        const auto info = RasterSource::open(path)->info();
+        ASSERT_TRUE(info->bands[0].statistics);
+        EXPECT_EQ(info->bands[0].statistics->median, -1);
+    };
+    expectMedian();
+    // Of some of them.
+    const auto sample = newPropertySet();
+    setProperty(sample.get(), "Raster", path);
+    setProperty(sample.get(), "SkipY", 2);
+    Variant result;
+    check(create<IRasterCommander>(classes::RasterCommander)
+              ->Execute(Bstr("CalculateStatistics"), Variant(sample), result.out()));
+    expectMedian();
 }
 
 }  // namespace

@@ -486,16 +486,18 @@ private:
         const auto found = objectsOf<IStatsHistogram3>(statistics_.get());
         for (size_t i = 0; i < datasets.size(); ++i) {
             if (!datasets[i] || !fileBehind(datasets[i])) continue;
-            Ref<IArray> bands = newArray();
             if (i < found.size() && found[i]) {
+                const Ref<IArray> bands = newArray();
                 check(found[i]->Finish());
                 check(bands->Add(found[i].get()));
-            } else {
-                Ref<IRaster> raster;
-                check(datasets[i]->CreateDefaultRaster(raster.out()));
-                check(calculator()->ComputeStatsHistogramsEx(raster.get(), VARIANT_TRUE, VARIANT_FALSE, bands.out()));
+                keepStatistics(datasets[i], bands.get(), 1, 1, {});
+                continue;
             }
-            keepStatistics(datasets[i], bands.get(), 1, 1, {});
+            try {
+                computeStatisticsOf(datasets[i], Args(Variant()));
+            } catch (const Failure& failure) {
+                if (failure.code() != E_FAIL) throw;  // else a band has no cells with data, and no statistics
+            }
         }
     }
 
