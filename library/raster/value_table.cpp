@@ -2,6 +2,7 @@
 
 #include "platform/com/text.h"
 #include "platform/core/file.h"
+#include "platform/core/file_rights.h"
 #include "platform/core/messages.h"
 #include "platform/core/path.h"
 #include "platform/core/progress.h"
@@ -35,7 +36,7 @@ bool hasPlaceBeside(const RasterSource& file, int32_t band) {
     return fileExists(file.path()) && ownsPlaceBeside(file, band);
 }
 bool hasTableBeside(const RasterSource& file, int32_t band) {
-    return fileExists(besideOf(file)) && ownsPlaceBeside(file, band);
+    return fileExists(besideOf(file)) && mayRead(besideOf(file)) && ownsPlaceBeside(file, band);
 }
 
 const BandInfo& infoOf(const RasterInfo& info, int32_t band) { return info.bands.at(static_cast<size_t>(band - 1)); }
@@ -316,6 +317,7 @@ Table newValueTable(const std::shared_ptr<RasterSource>& file, int32_t band, con
 void writeValueTable(RasterSource& file, int32_t band, const Table& table) {
     const AttributeTable columns = columnsOf(table);
     if (!hasPlaceBeside(file, band)) return file.setTable(band, columns);
+    checkMayRead(besideOf(file));
     writeDbf(besideOf(file), table);
     tellFile(file, band, columns);
 }

@@ -1,8 +1,10 @@
 #include "platform/core/file_rights.h"
 
+#include "platform/core/file.h"
 #include "platform/core/path.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <cstring>
 #include <fcntl.h>
 #include <filesystem>
@@ -97,7 +99,7 @@ void give(int file, const std::string& model, bool isNew) {
         rightsIn(entries, ACL_GROUP_OBJ) = ofOthers;
         if (differ(ofGroup, ofOthers)) name(ACL_GROUP, old.st_gid, ofGroup);
     }
-    if (now.st_uid != old.st_uid && (differ(ofOwner, ofGroup) || differ(ofOwner, ofOthers)) &&
+    if (now.st_uid != old.st_uid && old.st_uid != 0 && (differ(ofOwner, ofGroup) || differ(ofOwner, ofOthers)) &&
         differ(ofOwner, isIn(old.st_gid, old.st_uid) ? ofGroup : ofOthers))
         name(ACL_USER, old.st_uid, ofOwner);
 
@@ -136,6 +138,13 @@ void giveRights(const std::string& draft, const std::string& place) {
     const bool replaces = ::access(place.c_str(), F_OK) == 0;
     if (const std::string model = replaces ? place : describedBy(place); !model.empty())
         giveAll(draft, model, !replaces);
+}
+
+bool mayRead(const std::string& path) {
+    return ::faccessat(AT_FDCWD, path.c_str(), R_OK, AT_EACCESS) == 0 || errno != EACCES;
+}
+void checkMayRead(const std::string& path) {
+    if (!mayRead(path)) failWithErrno(path, "can't be read");
 }
 
 }  // namespace vexa

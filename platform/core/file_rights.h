@@ -12,4 +12,8 @@ namespace vexa {
 // Before `draft`, a file or folder, is renamed to `place`. No failure on disks that know no owners or modes.
 void giveRights(const std::string& draft, const std::string& place);
 
+// What a raster's companion says is left out for those who may not read it, and stays: they can't tell what they would lose.
+bool mayRead(const std::string& path);       // also what isn't there
+void checkMayRead(const std::string& path);  // raises STG_E_ACCESSDENIED, before it is replaced or removed
+
 }  // namespace vexa

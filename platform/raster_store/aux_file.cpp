@@ -4,6 +4,7 @@
 #include "platform/com/numbers.h"
 #include "platform/com/text.h"
 #include "platform/core/file.h"
+#include "platform/core/file_rights.h"
 #include "platform/core/path.h"
 #include "platform/raster_store/derived_data.h"
 #include "platform/raster_store/path_tests.h"
@@ -73,7 +74,7 @@ void renewAux(const std::string& path) {
 
 std::optional<std::string> auxElement(const std::string& path, const std::string& name) {
     pugi::xml_document document;
-    if (!load(path, document)) return std::nullopt;
+    if (!mayRead(fileOf(path)) || !load(path, document)) return std::nullopt;
     const pugi::xml_node found = homeOf(path, document).child(name.c_str());
     return found ? std::optional(textOf(found)) : std::nullopt;
 }

@@ -2,8 +2,13 @@
 
 #include "platform/com/error.h"
 #include "platform/core/file.h"
+#include "platform/raster_store/dataset_files.h"
+#include "platform/raster_store/georeference_files.h"
 #include "platform/raster_store/raster_writer.h"
 #include "platform/raster_store/test_folder.h"
+
+#include <algorithm>
+#include <unistd.h>
 
 using namespace vexa;
 
@@ -28,4 +33,48 @@ TEST_F(AuxFileTest, ownElementsAndStatisticsLiveTogether) {
     EXPECT_THROW(setAuxElement(name, "GeodataXform", "<Other/>"), Failure);
     replaceFile(name + ".aux.xml", "<PAMDataset><cut");
     EXPECT_THROW(setAuxElement(name, "GeodataXform", element), Failure);
+}
+
+// They may be those of somebody else, who keeps them for himself: the raster is open all the same, and they stay.
+TEST_F(AuxFileTest, closedCompanionsAreLeftOutAndStay) {
+    std::filesystem::permissions(path(""), std::filesystem::perms::all);
+    const std::string name = path("a.tif");
+    RasterWriter(name, formatNamed("TIFF"), {.columns = 400, .rows = 400}).finish();
+    std::filesystem::permissions(name, std::filesystem::perms{0666});
+    const uid_t user = ::geteuid();
+    for (const std::string ending : {".aux.xml", ".ovr", ".vat.dbf", "_rpc.txt"}) {
+        SCOPED_TRACE(ending);
+        const std::string closed = ending[0] == '_' ? path("a" + ending) : name + ending;
+        replaceFile(closed, "of somebody else");
+        std::filesystem::permissions(closed, std::filesystem::perms::none);
+        ASSERT_EQ(::seteuid(user == 0 ? 65534 : user), 0);  // nothing is closed to root
+        std::vector<std::string> refused;
+        const auto attempt = [&](const char* what, const auto& work) {
+            try {
+                work();
+            } catch (const Failure& failure) {
+                refused.push_back(what);
+                EXPECT_EQ(failure.code(), STG_E_ACCESSDENIED) << what << ": " << failure.text();
+            }
+        };
+        attempt("open", [&] { EXPECT_EQ(RasterSource::open(name)->info()->columns, 400); });
+        attempt("coefficients", [&] { EXPECT_FALSE(readCoefficients(name)); });
+        attempt("copy", [&] { copyRasterFiles(name, path("b.tif")); });
+        attempt("edit", [&] { editRasterFiles(name, [](const std::string&) {}); });
+        if (ending != "_rpc.txt") {
+            attempt("no data", [&] { RasterSource::open(name)->setNoData(1, 3); });
+            attempt("no pyramids", [&] { RasterSource::open(name)->dropPyramids(); });
+        }
+        ASSERT_EQ(::seteuid(user), 0);
+        EXPECT_EQ(std::ranges::count(refused, "open") + std::ranges::count(refused, "copy") +
+                      std::ranges::count(refused, "coefficients"),
+                  0);
+        EXPECT_EQ(std::ranges::count(refused, "edit"), 1);
+        EXPECT_EQ(std::ranges::count(refused, "no data"), ending != "_rpc.txt");
+        EXPECT_EQ(std::ranges::count(refused, "no pyramids"), ending == ".ovr");
+        std::filesystem::permissions(closed, std::filesystem::perms{0600});
+        EXPECT_EQ(readFile(closed), "of somebody else");
+        removeFile(closed);
+        removeRasterFiles(path("b.tif"));
+    }
 }

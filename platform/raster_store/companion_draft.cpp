@@ -1,6 +1,7 @@
 #include "platform/raster_store/companion_draft.h"
 
 #include "platform/core/file.h"
+#include "platform/core/file_rights.h"
 #include "platform/core/path.h"
 #include "platform/raster_store/dataset_files.h"
 #include "platform/raster_store/handle_pool.h"
@@ -12,6 +13,7 @@ namespace fs = std::filesystem;
 
 CompanionDraft::CompanionDraft(const std::string& raster, const std::string& ending, bool keep)
     : raster_(raster), keep_(keep), save_(raster + ending, SaveFolder::Others::wait) {
+    checkMayRead(save_.target());
     const std::string folder = splitPath(save_.path()).folder;
     linked_ = joinPath(folder, splitPath(raster).name);
     for (const std::string& file : filesOfRaster(raster)) {

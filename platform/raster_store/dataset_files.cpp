@@ -4,6 +4,7 @@
 #include "platform/com/text.h"
 #include "platform/core/draft.h"
 #include "platform/core/file.h"
+#include "platform/core/file_rights.h"
 #include "platform/core/folder_names.h"
 #include "platform/core/path.h"
 #include "platform/core/scratch.h"
@@ -267,6 +268,7 @@ void copyRasterFiles(const std::string& from, const std::string& to) {
     const std::vector<std::string> files = filesOfRaster(from);
     SaveFolder save(to);
     for (const std::string& file : files) {
+        if (file != from && !mayRead(file)) continue;
         const std::string copy = companionOf(save.path(), from, file);
         if (!fs::is_directory(file)) {
             if (!Database::copyInUse(file, copy)) copyFile(file, copy);
@@ -303,6 +305,7 @@ void moveRasterFiles(const std::string& from, const std::string& to) {
 
 void replaceRasterFiles(const std::string& path, const std::string& by) {
     checkLeaves(by, path);
+    for (const std::string& file : filesOfRaster(path)) checkMayRead(file);
     SaveFolder save(path, SaveFolder::Others::wait);
     copyRasterFiles(by, save.path());
     save.publish(true);
@@ -327,6 +330,7 @@ void takePlace(const std::string& path, bool beginsWithCopy, const std::function
         std::vector<FileStamp> before;
         {
             const WriteClaim claim(real);  // also refuses what this user may not write
+            for (const std::string& file : filesOfRaster(real)) checkMayRead(file);
             before = stamps();
             if (beginsWithCopy) copyRasterFiles(real, save.path());
         }
@@ -358,7 +362,8 @@ void removeRasterFiles(const std::string& name) {
     const bool isFolder = fs::is_directory(path) && !fs::is_symlink(path);
     if (isFolder && !IsVexaGrid(path) && !IsCRF(path) && !IsRasterFile(path)) fail(E_FAIL, path + " is not a raster.");
     std::vector<std::string> files = filesOfRaster(path);
-    std::erase_if(files, [&](const std::string& file) { return file != path && isShared(path, file); });
+    std::erase_if(files,
+                  [&](const std::string& file) { return file != path && (!mayRead(file) || isShared(path, file)); });
     if (isFolder) {
         // Out of sight in one step, so that a half removed folder is never taken for a raster.
         const std::string doomed = Draft::nameBeside(path);

@@ -3,6 +3,7 @@
 #include "platform/com/text.h"
 #include "platform/core/draft.h"
 #include "platform/core/file.h"
+#include "platform/core/file_rights.h"
 #include "platform/core/path.h"
 #include "platform/raster_store/aux_file.h"
 #include "platform/raster_store/formats.h"
@@ -69,6 +70,7 @@ bool dropCountsBeside(const std::string& path) {
 
 bool dropDerivedCompanions(const std::string& path) {
     if (isWholeName(path)) return false;
+    for (const char* end : {".vat.dbf", ".aux.xml", ".ovr", ".msk.ovr"}) checkMayRead(path + end);
     const bool counted = dropCountsBeside(path);
     bool any = dropAuxStatistics(path) || counted;
     std::vector<std::string> files{path + ".ovr", path + ".msk.ovr"};

@@ -4,6 +4,7 @@
 #include "platform/com/numbers.h"
 #include "platform/com/text.h"
 #include "platform/core/file.h"
+#include "platform/core/file_rights.h"
 #include "platform/core/path.h"
 #include "platform/core/xml.h"
 #include "platform/raster_store/aux_file.h"
@@ -33,7 +34,7 @@ std::optional<std::string> textBeside(const std::string& raster, std::initialize
     const std::string stem = joinPath(splitPath(raster).folder, stemOf(raster));
     std::string text;
     for (const char* ending : endings)
-        if (readFileIfThere(stem + ending, text)) return text;
+        if (mayRead(stem + ending) && readFileIfThere(stem + ending, text)) return text;
     return std::nullopt;
 }
 

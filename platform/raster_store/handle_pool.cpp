@@ -2,6 +2,7 @@
 
 #include "platform/com/text.h"
 #include "platform/core/file.h"
+#include "platform/core/file_rights.h"
 #include "platform/core/path.h"
 #include "platform/raster_store/files.h"
 #include "platform/raster_store/gdal_gaps/lost_writes.h"
@@ -246,6 +247,22 @@ void tellHoles(GDALDataset& dataset) {
 
 }  // namespace
 
+namespace {
+
+// GDAL looks for coefficients when it is first asked for them, and a text that this user may not read would be taken for a failure of
+// what he does then, such as saving the raster.
+void passClosedTexts(const std::string& path, GDALDataset& dataset) {
+    if (isWholeName(path)) return;
+    const std::string stem = joinPath(splitPath(path).folder, stemOf(path));
+    if (std::ranges::all_of(std::array{"_rpc.txt", "_RPC.TXT", ".rpb", ".RPB"},
+                            [&](const char* end) { return mayRead(stem + end); }))
+        return;
+    const GdalErrors unheard(path);
+    dataset.GetMetadata("RPC");
+}
+
+}  // namespace
+
 DatasetHandle openRasterFile(const std::string& path, FileUse use) {
     setUpGdal();
     if (!IsRasterPath(path)) {
@@ -291,6 +308,7 @@ DatasetHandle openRasterFile(const std::string& path, FileUse use) {
                                                : " holds no raster."));
     }
     tellHoles(*dataset);
+    passClosedTexts(path, *dataset);
     makeRoomFor(*dataset);
     return dataset;
 }

@@ -1,6 +1,7 @@
 // What can be changed of a raster beside its pixels.
 #include "platform/com/numbers.h"
 #include "platform/core/file.h"
+#include "platform/core/file_rights.h"
 #include "platform/core/scratch.h"
 #include "platform/core/path.h"
 #include "platform/raster_store/aux_file.h"
@@ -386,6 +387,7 @@ std::string packingLike(const RasterInfo& info) {
 }
 
 void removeLevelsBeside(const std::string& path) {
+    for (const char* end : {".ovr", ".msk.ovr"}) checkMayRead(path + end);
     for (const char* end : {".ovr", ".msk.ovr"}) removeFile(path + end);
 }
 
