@@ -235,10 +235,14 @@ TEST_F(SensorProducts, OfSentinel2HaveHolesAndADateAndTellOfBandsWithoutFile) {
     sentinel2("b.SAFE");
     MosaicStore days = MosaicStore::create(path("Days.qmd"), SpatialReference::fromCode(32632));
     ASSERT_EQ(days.add({path("b.SAFE")}).ids.size(), 1u);
-    Row row;
-    ASSERT_TRUE(days.catalog().search({.fields = "AcquisitionDate"}).next(row));
-    EXPECT_EQ(vexa::textOf(row.values.at(static_cast<size_t>(days.catalog().schema().find("AcquisitionDate")))),
-              "2020-01-01T12:00:00.000Z");
+    const auto told = [&](const char* field) {  // of the last image
+        Row row;
+        Cursor rows = days.catalog().search({.fields = field, .orderBy = "OBJECTID DESC"});
+        return rows.next(row) ? vexa::textOf(row.values.at(static_cast<size_t>(days.catalog().schema().find(field))))
+                              : "no image";
+    };
+    EXPECT_EQ(told("AcquisitionDate"), "2020-01-01T12:00:00.000Z");
+    EXPECT_EQ(told("Name"), "b");
 
     // A picture for people has all bands in a file that is called by none of them.
     image("b.SAFE/GRANULE/L1C_T32TQM_A000001_20200101T000000/IMG_DATA/T32TQM_20200101T000000_TCI.jp2", 60, 60, 9, "JP2",
@@ -246,6 +250,8 @@ TEST_F(SensorProducts, OfSentinel2HaveHolesAndADateAndTellOfBandsWithoutFile) {
     const OwnedPlane picture(1, 1, PT_U8);
     RasterSource::open(path("b.SAFE/TCI:EPSG_32632"))->read(1, {0, 0, 1, 1}, picture.plane());
     EXPECT_EQ(picture.plane().as<uint8_t>().at(0, 0), 9);
+    ASSERT_EQ(days.add({path("b.SAFE/TCI:EPSG_32632")}).ids.size(), 1u);
+    EXPECT_EQ(told("Name"), "b_TCI:EPSG_32632") << "other products have such a part, too";
 
     const auto readable = [&] {
         const auto source = RasterSource::open(path("b.SAFE"));

@@ -21,6 +21,7 @@
 #include "platform/mosaic/mosaic_definition.h"
 #include "platform/raster_store/dataset_files.h"
 #include "platform/raster_store/path_tests.h"
+#include "platform/raster_store/sensor_product.h"
 
 #include <algorithm>
 #include <cmath>
@@ -201,6 +202,12 @@ Found look(const std::string& image, const std::string& catalog, const SpatialRe
     }
 }
 
+// Parts are called alike in all products of a kind.
+std::string nameOfImage(const std::string& path) {
+    const std::string product = fileExists(path) ? "" : splitPath(path).folder;
+    return (isSensorProduct(product) ? stemOf(product) + "_" : "") + stemOf(path);
+}
+
 }  // namespace
 
 Shape footprintOf(const ItemRecord& image, const SpatialReference& catalog) {
@@ -329,7 +336,7 @@ MosaicStore::Added MosaicStore::add(const std::vector<std::string>& images, ITra
             Row& row = made.emplace_back(rows.newRow());
             row.shape = std::move(found.place.footprint);
             row.values[raster] = std::move(found.record);
-            row.values[name] = stemOf(images[i]);
+            row.values[name] = nameOfImage(images[i]);
             row.values[lowest] = found.place.finest;
             row.values[highest] = found.place.coarsest;
             row.values[from] = 0.0;
