@@ -2,6 +2,7 @@
 
 #include <vexa/colormap.h>
 #include <vexa/dataset_edit.h>
+#include <vexa/function_raster.h>
 #include <vexa/mosaic.h>
 #include <vexa/statistics.h>
 #include <vexa/table.h>
@@ -180,8 +181,10 @@ void computeStatistics(const Arguments& arguments) {
         const Bar bar;
         try {
             all = computedAndKept(dataset);
-            if (dataset.query<IMosaicDataset>())
-                check(dataset.query<IMemberDatasets>()->Save(), "keeping the statistics");
+            if (const auto catalog = dataset.query<IMemberDatasets>())  // or an image in one
+                check(catalog->Save(), "keeping the statistics");
+            else if (dataset.query<IFunctionRasterDataset>())
+                notKept = arguments.words[0] + " is computed while it is read.";
         } catch (const std::exception& problem) {
             // Who may only read, or has a full disk, still gets the numbers.
             try {
