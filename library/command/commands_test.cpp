@@ -14,6 +14,7 @@
 #include "platform/core/file.h"
 #include "platform/core/test_persisted.h"
 #include "platform/geometry/objects.h"
+#include "platform/mosaic/mosaic_store.h"
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_store/raster_input.h"
@@ -424,6 +425,31 @@ TEST_F(RasterCommands, CatalogsKeepTheirStatisticsAndTheirImagesPyramids) {
     EXPECT_TRUE(fileExists(image + ".ovr") && !fileExists(later + ".ovr"));
     ASSERT_EQ(run("DeletePyramids", {{"Raster", catalog}}), S_OK);
     EXPECT_FALSE(fileExists(image + ".ovr"));
+}
+
+// Colours are matched by what the catalog knows of its images.
+TEST_F(RasterCommands, CatalogsKnowTheStatisticsOfAllKindsOfImages) {
+    const std::string file = ramp("a.tif", 40, 20);
+    for (const char* option : {"NUMI=2", "APPEND_SUBDATASET=YES"})
+        ASSERT_EQ(shell("gdal_translate -of NITF -co " + std::string(option) + " " + file + " " + path("two.ntf")), 0);
+    const auto arguments = create<IRasterFunctionArguments>(classes::GeometricFunctionArguments);
+    check(arguments->PutValue(Bstr("Raster"), Variant(openDataset(ramp("b.tif", 30, 20)))));
+    const auto computed = create<IFunctionRasterDataset>(classes::FunctionRasterDataset);
+    check(computed->Init(create<IUnknown>(classes::GeometricFunction).get(), arguments.get()));
+    check(computed.query<IFunctionRasterFile>()->Save(Bstr(path("b.qfr")), nullptr));
+
+    MosaicStore catalog = MosaicStore::create(path("City.qmd"), SpatialReference::fromCode(32633));
+    for (const std::string& image : {file, path("two.ntf/1"), path("b.qfr")}) {
+        SCOPED_TRACE(image);
+        const auto added = catalog.add({image});
+        ASSERT_EQ(added.ids.size(), 1u);
+        const std::string item = path("City.qmd/Raster.OBJECTID=" + std::to_string(added.ids[0]));
+        EXPECT_EQ(run("CalculateStatistics", {{"Raster", item}, {"SkipExisting", true}}), S_OK);
+        ItemRecord known = catalog.item(added.ids[0]);
+        known.learnStatistics();
+        EXPECT_TRUE(known.hasStatistics());
+    }
+    EXPECT_TRUE(RasterSource::open(file)->info()->bands[0].statistics) << "files keep their own";
 }
 
 TEST_F(RasterCommands, AFullDiskIsTheCommandsFailure) {

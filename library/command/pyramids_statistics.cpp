@@ -11,6 +11,7 @@
 #include "command/open_input.h"
 #include "platform/com/activation.h"
 #include "platform/com/numbers.h"
+#include "platform/mosaic/item_dataset.h"
 #include "platform/raster_store/raster_source.h"
 #include "raster/raster_band.h"
 
@@ -247,12 +248,13 @@ namespace {
 void computeWantedStatistics(const Ref<IRasterDataset>& dataset, const Args& args) {
     const bool isImage = isCatalogImage(dataset);
     try {
-        if (isImage || !args.flag("SkipMemberDatasets", true))
+        const bool isKeptBelow = isImage && keepsOwnStatistics(dataset.get());
+        if (isKeptBelow || (!isImage && !args.flag("SkipMemberDatasets", true)))
             forEachMember(dataset, [&](const auto& member) { computeWantedStatistics(member, args); });
-        if (isImage) return;
+        if (isKeptBelow) return;
     } catch (const Failure& failure) {
-        // Archives can't be written, nor do products of many files and items of catalogs keep anything, but the catalog's row has
-        // room for what is known of an image. What can't be read fails there, too.
+        // Products of many files and files of others can't be written, but the catalog's row has room for what is known of an
+        // image. What can't be read fails there, too.
         if (!isImage || failure.code() == E_ABORT || failure.code() == E_CANCELLED || failure.code() == E_OUTOFMEMORY)
             throw;
     }

@@ -54,6 +54,7 @@ public:
         place_ = std::move(place);
         fillAnew();
     }
+    bool keepsOwnStatistics() const { return record_.keepsOwnStatistics(); }
 
     // IMemberDatasets, IDatasetFiles, IRasterStorage
     HRESULT get_Members(IEnumDataset** members) override {
@@ -268,6 +269,11 @@ private:
 REGISTER_CLASS(MosaicItem);
 
 }  // namespace
+
+bool keepsOwnStatistics(IRasterDataset* item) {
+    const Ref<MosaicItem> own = implementation<MosaicItem>(item);
+    return !own || own->keepsOwnStatistics();
+}
 
 Ref<IRasterDataset> newItemDataset(ItemRecord record, ItemPlace place) {
     const Ref<MosaicItem> made = make<MosaicItem>();

@@ -10,6 +10,7 @@
 namespace vexa {
 
 Ref<IRasterDataset> newItemDataset(ItemRecord record, ItemPlace place);
+bool keepsOwnStatistics(IRasterDataset* item);               // see ItemRecord
 Ref<IName> newItemName(ItemRecord record, ItemPlace place);  // opens the same
 
 }  // namespace vexa

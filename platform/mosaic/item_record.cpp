@@ -279,10 +279,13 @@ bool ItemRecord::hasStatistics() const {
            std::ranges::all_of(histograms, [](const auto& histogram) { return histogram.has_value(); }) &&
            std::ranges::all_of(raster.bands, [](const BandInfo& band) { return band.statistics.has_value(); });
 }
-void ItemRecord::learnStatistics() {
-    if (!fileExists(raster.path)) return;
+bool ItemRecord::keepsOwnStatistics() const {
+    if (!fileExists(raster.path)) return false;
     const Guid kind = datasetClass(raster.path);
-    if (kind != classes::RasterDataset && kind != classes::MosaicDataset) return;
+    return kind == classes::RasterDataset || kind == classes::MosaicDataset;
+}
+void ItemRecord::learnStatistics() {
+    if (!keepsOwnStatistics()) return;
     if (stamp != 0 && RasterSource::open(raster, stamp)->stamp() != stamp) {  // they may be those of an earlier image
         histograms.clear();
         for (BandInfo& band : raster.bands) band.statistics.reset(), band.hasHistogram = false;

@@ -35,6 +35,9 @@ struct ItemRecord {
     // Whether it shows the pixels of the image itself, where `xform` puts them. A function may do more, or show another one.
     bool showsImageItself() const;
 
+    // Whether what is computed from the pixels can stand with the image's file. That of function rasters, parts of products and
+    // images in archives is lost with the open dataset, unless the row keeps it.
+    bool keepsOwnStatistics() const;
     // Takes over what was computed from the pixels since then, and stands in the image's file. What was known of them before
     // the file changed is forgotten.
     void learnStatistics();
