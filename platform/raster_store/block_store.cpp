@@ -1,6 +1,7 @@
 #include "platform/raster_store/block_store.h"
 
 #include "platform/core/file.h"
+#include "platform/core/file_rights.h"
 #include "platform/core/path.h"
 #include "platform/raster_core/nodata.h"
 #include "platform/raster_core/owned_plane.h"
@@ -188,8 +189,12 @@ void BlockStore::replace(const std::string& path, const Plane& block) const {
     content.append(reinterpret_cast<const char*>(block.valid.data()), maskSize);
     content.append(static_cast<const char*>(packedSize ? packed : block.pixels), packedSize ? packedSize : size);
 
+    // Where several fill a raster each can read what the others put there, and so can its owner.
+    std::string added = fileExists(path) ? "" : path;
+    while (!added.empty() && !fileExists(splitPath(added).folder)) added = splitPath(added).folder;
     makeFolders(splitPath(path).folder);
     writeSmallFile(path, content);
+    if (!added.empty()) giveRights(added, path_);
 }
 
 // change(block, x, y, width, height, fromX, fromY) for each block that the window touches: its part of the window, and

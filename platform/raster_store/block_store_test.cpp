@@ -9,6 +9,7 @@
 #include <filesystem>
 #include <numeric>
 #include <signal.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
 
 using namespace vexa;
@@ -40,6 +41,21 @@ protected:
 uint16_t valueAt(int x, int y) { return static_cast<uint16_t>(1 + x + 100 * y); }
 
 }  // namespace
+
+TEST_F(BlockStoreTest, isOpenToTheSamePeopleWhoeverFillsIt) {
+    const BlockStore store = make();
+    std::filesystem::permissions(path, std::filesystem::perms{0770});
+    const mode_t usual = ::umask(077);
+    const Pixels pixels(100, 70);
+    RasterSource::open(path)->write(1, 0, 0, pixels.plane);
+    ::umask(usual);
+    int files = 0;
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(path + "/1")) {
+        EXPECT_EQ(entry.status().permissions(), std::filesystem::perms{entry.is_directory() ? 0770u : 0660u}) << entry;
+        files += !entry.is_directory();
+    }
+    EXPECT_EQ(files, 12);
+}
 
 // The whole way from an open raster to the files. Windows of 7 x 5 cells lie across the blocks, so every block
 // has many writers.
