@@ -17,6 +17,7 @@
 #include "platform/raster_store/gdal.h"
 #include "platform/raster_store/georeference_files.h"
 #include "platform/raster_store/handle_pool.h"
+#include "platform/raster_store/gdal_gaps/imagine_file.h"
 #include "platform/raster_store/path_tests.h"
 #include "platform/raster_store/raster_describe.h"
 #include "platform/raster_store/save_folder.h"
@@ -280,6 +281,10 @@ void copyRasterFiles(const std::string& from, const std::string& to) {
         errno = error.value();
         failWithErrno(to, "can't be written");
     }
+    for (const std::string& file : files) {
+        const std::string copy = companionOf(save.path(), from, file);
+        ImagineNames(copy, copy).take(copy);
+    }
     if (isAuxOutdated(from)) dropAuxStatistics(save.path());  // nobody could tell by the age of the copies
     keepCoefficients(from, save.path());
     save.publish(false);
@@ -292,15 +297,21 @@ void moveRasterFiles(const std::string& from, const std::string& to) {
     const std::vector<std::string> files = filesOfRaster(from);
     SaveFolder save(to);
     std::vector<std::string> old;
+    std::map<std::string, ImagineNames> names{{to, ImagineNames(from, to)}};
     for (auto file = files.begin() + 1; file != files.end(); ++file) {
         if (companionOf(to, from, *file) == *file) continue;
+        if (!isShared(from, *file)) {
+            old.push_back(absolutePath(*file));
+            const std::string next = companionOf(to, from, *file);
+            names.emplace(next, ImagineNames(*file, next));
+        }
         const std::string made = companionOf(save.path(), from, *file);
         std::error_code error;
         fs::create_hard_link(*file, made, error);
         if (error) copyFile(*file, made);
-        if (!isShared(from, *file)) old.push_back(absolutePath(*file));
     }
     save.publishMoved(from, old);
+    for (const auto& [file, own] : names) own.take(file);
 }
 
 void replaceRasterFiles(const std::string& path, const std::string& by) {

@@ -134,7 +134,12 @@ CPLErr dropOwnPyramids(GDALDataset& dataset) {
         for (int i = 1; i < files.size(); ++i)
             if (hasExtension(files[i], ".aux") && driverOf(files[i]) == "HFA") return removeFile(files[i]), CE_None;
     }
-    return dataset.BuildOverviews("NONE", 0, nullptr, 0, nullptr, nullptr, nullptr);
+    const CPLErr answer = dataset.BuildOverviews("NONE", 0, nullptr, 0, nullptr, nullptr, nullptr);
+    // It leaves the pixels of large ones behind.
+    if (const std::string path = dataset.GetDescription();
+        answer == CE_None && EQUAL(dataset.GetDriverName(), "HFA") && !fileExists(withExtension(path, "rrd")))
+        removeFile(withExtension(path, "rde"));
+    return answer;
 }
 
 namespace {

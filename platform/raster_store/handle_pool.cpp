@@ -5,6 +5,7 @@
 #include "platform/core/file_rights.h"
 #include "platform/core/path.h"
 #include "platform/raster_store/files.h"
+#include "platform/raster_store/gdal_gaps/imagine_file.h"
 #include "platform/raster_store/gdal_gaps/lost_writes.h"
 #include "platform/raster_store/path_tests.h"
 #include "platform/raster_store/variable_path.h"
@@ -272,7 +273,10 @@ DatasetHandle openRasterFile(const std::string& path, FileUse use) {
     }
     const GdalErrors errors(path);
     std::optional<ChangesBeside> beside;
-    if (use == FileUse::change && !isWholeName(path)) beside.emplace(ExtractFileName(path));
+    if (use == FileUse::change && !isWholeName(path)) {
+        ownImagineFiles(path);
+        beside.emplace(ExtractFileName(path));
+    }
     const unsigned flags =
         GDAL_OF_RASTER | GDAL_OF_VERBOSE_ERROR | (use == FileUse::change ? GDAL_OF_UPDATE : GDAL_OF_READONLY);
     DatasetHandle dataset = [&] {

@@ -1,15 +1,22 @@
 #include "platform/raster_store/gdal_gaps/imagine_file.h"
 
+#include "platform/com/text.h"
+#include "platform/core/draft.h"
 #include "platform/core/file.h"
+#include "platform/core/path.h"
 
 #include <algorithm>
 #include <cstddef>
 #include <cstdint>
 #include <cstring>
+#include <fcntl.h>
+#include <filesystem>
 #include <fstream>
 #include <iterator>
 #include <set>
 #include <string_view>
+#include <sys/stat.h>
+#include <unistd.h>
 #include <utility>
 #include <vector>
 
@@ -28,8 +35,10 @@ struct Header {
     uint32_t start;
 };
 
+std::string_view nameOf(const Entry& entry) { return {entry.name, ::strnlen(entry.name, sizeof entry.name)}; }
+
 bool isDerived(const Entry& entry) {
-    const std::string_view name(entry.name, ::strnlen(entry.name, sizeof entry.name));
+    const std::string_view name = nameOf(entry);
     return name == "Statistics" || name == "HistogramParameters" || name == "Histogram";
 }
 
@@ -41,6 +50,22 @@ template<class T> bool readAt(std::istream& file, uint32_t position, T& value) {
 uint32_t linkToRoot(std::istream& file) {
     Header header;
     return readAt(file, 0, header) && std::memcmp(header.mark, "EHFA_HEADER_TAG", 16) == 0 ? header.start + 8 : 0;
+}
+
+// With its position.
+template<class Look> void forEachEntry(std::istream& file, Look look) {
+    uint32_t root = 0;
+    if (const uint32_t link = linkToRoot(file); link == 0 || !readAt(file, link, root)) return;
+    std::set<uint32_t> seen;  // a damaged tree may lead back into itself
+    for (std::vector<uint32_t> open{root}; !open.empty();) {
+        const uint32_t position = open.back();
+        open.pop_back();
+        file.clear();  // what was cut off says nothing
+        Entry entry;
+        if (position == 0 || !seen.insert(position).second || !readAt(file, position, entry)) continue;
+        open.insert(open.end(), {entry.next, entry.child});
+        look(entry, position);
+    }
 }
 
 #pragma pack(push, 2)
@@ -102,21 +127,156 @@ uint64_t endBeside(std::istream& file, const Entry& entry) {
 ImagineEnds endsOfImagine(const std::string& path) {
     std::ifstream file(path, std::ios::binary);
     ImagineEnds ends;
-    uint32_t root = 0;
-    if (const uint32_t link = linkToRoot(file); link == 0 || !readAt(file, link, root)) return ends;
-    std::set<uint32_t> seen;  // a damaged tree may lead back into itself
-    for (std::vector<uint32_t> open{root}; !open.empty();) {
-        const uint32_t position = open.back();
-        open.pop_back();
-        file.clear();  // what was cut off says nothing
-        Entry entry;
-        if (position == 0 || !seen.insert(position).second || !readAt(file, position, entry)) continue;
-        open.insert(open.end(), {entry.next, entry.child});
-        const std::string_view name(entry.name, ::strnlen(entry.name, sizeof entry.name));
-        if (name == "RasterDMS") ends.inside = std::max(ends.inside, endOfBlocks(file, entry));
-        if (name == "ExternalRasterDMS") ends.beside = std::max(ends.beside, endBeside(file, entry));
-    }
+    forEachEntry(file, [&](const Entry& entry, uint32_t) {
+        if (nameOf(entry) == "RasterDMS") ends.inside = std::max(ends.inside, endOfBlocks(file, entry));
+        if (nameOf(entry) == "ExternalRasterDMS") ends.beside = std::max(ends.beside, endBeside(file, entry));
+    });
     return ends;
+}
+
+namespace {
+
+// The data of an entry that begins with texts, each behind its length and its place in the file, under other names and for another
+// place. Nothing where these are the same, or where it is damaged.
+template<class Rename> std::string withNames(std::string_view old, uint32_t place, bool isList, Rename rename) {
+    std::string made;
+    bool isWhole = true, isOther = false;
+    const auto next = [&] {
+        uint32_t count = 0;
+        isWhole = isWhole && old.size() >= 2 * sizeof count;
+        if (!isWhole) return count;
+        std::memcpy(&count, old.data(), sizeof count);
+        old.remove_prefix(2 * sizeof count);
+        return count;
+    };
+    const auto begin = [&](size_t count) {
+        uint32_t head[] = {static_cast<uint32_t>(count), place + static_cast<uint32_t>(made.size())};
+        head[1] += sizeof head;
+        made.append(reinterpret_cast<const char*>(head), sizeof head);
+    };
+    const auto text = [&] {
+        const uint32_t size = next();
+        isWhole = isWhole && size <= old.size();
+        if (!isWhole || size == 0) return begin(0);
+        const std::string name(old.data(), ::strnlen(old.data(), size)), wanted = rename(name);
+        old.remove_prefix(size);
+        isOther = isOther || wanted != name;
+        begin(wanted.size() + 1);
+        made.append(wanted.c_str(), wanted.size() + 1);
+    };
+    text();
+    if (isList) {
+        uint32_t count = next();
+        begin(count);
+        for (; isWhole && count > 0; --count) text();
+    }
+    return isWhole && isOther ? made.append(old) : "";
+}
+
+bool isPyramids(const Entry& entry) { return nameOf(entry) == "RRDNamesList"; }
+bool isPixelsBeside(const Entry& entry) { return nameOf(entry) == "ExternalRasterDMS"; }
+
+// Of a name such as "a.rrd(:Layer_1:_ss_2_)".
+std::pair<std::string, std::string> fileAndLayer(const std::string& name) {
+    const size_t end = std::min(name.find("(:"), name.size());
+    return {name.substr(0, end), name.substr(end)};
+}
+
+std::string dataOf(std::istream& file, const Entry& entry) {
+    constexpr int32_t most = 1 << 20;
+    if (entry.dataSize <= 0 || entry.dataSize > most) return "";
+    std::string data(static_cast<size_t>(entry.dataSize), 0);
+    return file.seekg(entry.data).read(data.data(), static_cast<std::streamsize>(data.size())) ? data : "";
+}
+
+// For changes that nobody has to see: its times stay, and its owner may have it read-only.
+class QuietFile {
+public:
+    explicit QuietFile(const std::string& path) : path_(path) {
+        if (::stat(path.c_str(), &facts_) != 0 || !S_ISREG(facts_.st_mode)) return;
+        const bool isLocked = ::access(path.c_str(), W_OK) != 0 && ::chmod(path.c_str(), facts_.st_mode | S_IWUSR) == 0;
+        file.open(path, std::ios::binary | std::ios::in | std::ios::out);
+        if (isLocked) ::chmod(path.c_str(), facts_.st_mode);
+    }
+    ~QuietFile() {
+        if (!file.is_open()) return;
+        file.close();
+        const timespec times[] = {facts_.st_atim, facts_.st_mtim};
+        ::utimensat(AT_FDCWD, path_.c_str(), times, 0);
+    }
+    QuietFile(const QuietFile&) = delete;
+    void finish() {
+        if (!file.flush()) failWithErrno(path_, "can't be written");
+    }
+    std::fstream file;
+
+private:
+    const std::string path_;
+    struct stat facts_ = {};
+};
+
+}  // namespace
+
+ImagineNames::ImagineNames(const std::string& path, const std::string& next) {
+    const std::string name = splitPath(next).name;
+    const auto rename = [&](const std::string& old) {
+        const auto [file, layer] = fileAndLayer(old);
+        const std::string extension = extensionOf(file);
+        if (extension.empty()) return old;  // how pyramids were made is told among their names
+        if (!layer.empty() && !equalNoCase(extension, ".rrd")) return name + layer;
+        return fileExists(withExtension(path, extension)) ? withExtension(name, extension) + layer : old;
+    };
+    std::ifstream file(path, std::ios::binary);
+    std::error_code none;
+    const uint64_t end = std::filesystem::file_size(path, none);
+    std::string added;
+    forEachEntry(file, [&](const Entry& entry, uint32_t position) {
+        if (!isPyramids(entry) && !isPixelsBeside(entry)) return;
+        const auto place = static_cast<uint32_t>(end + added.size());
+        const std::string made = withNames(dataOf(file, entry), place, isPyramids(entry), rename);
+        if (made.empty() || end + added.size() + made.size() > UINT32_MAX) return;
+        words_.push_back({position, place, static_cast<uint32_t>(made.size())});
+        added += made;
+    });
+    if (words_.empty()) return;
+    QuietFile out(path);
+    if (!out.file.is_open()) {  // GDAL can't change it, either
+        words_.clear();
+        return;
+    }
+    out.file.seekp(static_cast<std::streamoff>(end)).write(added.data(), static_cast<std::streamsize>(added.size()));
+    out.finish();
+}
+
+void ImagineNames::take(const std::string& path) const {
+    if (words_.empty()) return;
+    QuietFile out(path);
+    for (const Words& words : words_)
+        out.file.seekp(words.entry + offsetof(Entry, data))
+            .write(reinterpret_cast<const char*>(&words.data), sizeof words.data + sizeof words.size);
+    out.finish();
+}
+
+void ownImagineFiles(const std::string& link) {
+    std::error_code none;
+    const std::string path = std::filesystem::canonical(link, none).string();
+    const auto takeCopy = [&](const std::string& name) {
+        const std::string file = fileAndLayer(name).first, shared = joinPath(splitPath(path).folder, file),
+                          own = withExtension(path, extensionOf(file));
+        if (file.find('/') == std::string::npos && !extensionOf(file).empty() && !fileExists(own) &&
+            fileExists(shared) && fileExists(withExtension(shared, extensionOf(path)))) {
+            const Draft copy = Draft::fileFor(own);
+            copyFile(shared, copy.path());
+            renameFile(copy.path(), own);
+            ownImagineFiles(own);  // large pyramids have files of their own, too
+        }
+        return name;
+    };
+    std::ifstream file(path, std::ios::binary);
+    forEachEntry(file, [&](const Entry& entry, uint32_t) {
+        if (isPyramids(entry) || isPixelsBeside(entry)) withNames(dataOf(file, entry), 0, isPyramids(entry), takeCopy);
+    });
+    ImagineNames(path, path).take(path);
 }
 
 bool dropImagineStatistics(const std::string& path) {

@@ -1,0 +1,82 @@
+#include "platform/raster_store/gdal_gaps/imagine_file.h"
+
+#include "platform/raster_core/owned_plane.h"
+#include "platform/raster_store/dataset_files.h"
+#include "platform/raster_store/gdal.h"
+#include "platform/raster_store/raster_source.h"
+#include "platform/raster_store/test_folder.h"
+
+#include <cstring>
+
+using namespace vexa;
+
+class ImagineFileTest : public TestFolder {
+protected:
+    static constexpr int size = 300;
+
+    void make(const std::string& name, uint8_t value, bool isLarge, bool hasOwnLevels) const {
+        setUpGdal();
+        const GdalErrors errors(name);
+        const ThreadOption beside("HFA_USE_RRD", hasOwnLevels ? "NO" : "YES"),
+            large("USE_SPILL", isLarge ? "YES" : "NO");
+        const char* const options[] = {isLarge ? "USE_SPILL=YES" : "USE_SPILL=NO", nullptr};
+        const DatasetHandle file(GetGDALDriverManager()->GetDriverByName("HFA")->Create(
+            path(name).c_str(), size, size, 1, GDT_Byte, const_cast<char**>(options)));
+        ASSERT_TRUE(file);
+        EXPECT_EQ(file->GetRasterBand(1)->Fill(value), CE_None);
+        int factor = 2;
+        EXPECT_EQ(file->BuildOverviews("NEAREST", 1, &factor, 0, nullptr, nullptr, nullptr), CE_None);
+    }
+    // By GDAL's eyes: a pixel, and one of each level.
+    std::vector<int> seen(const std::string& name) const {
+        const DatasetHandle file(GDALDataset::Open(path(name).c_str()));
+        std::vector<int> values;
+        for (int level = -1; file && level < file->GetRasterBand(1)->GetOverviewCount(); ++level) {
+            GDALRasterBand* const band =
+                level < 0 ? file->GetRasterBand(1) : file->GetRasterBand(1)->GetOverview(level);
+            uint8_t value = 0;
+            if (band && band->RasterIO(GF_Read, 9, 9, 1, 1, &value, 1, 1, GDT_Byte, 0, 0, nullptr) == CE_None)
+                values.push_back(value);
+        }
+        return values;
+    }
+    void fill(const std::string& name, uint8_t value) const {
+        const auto raster = RasterSource::open(path(name));
+        const OwnedPlane owned(size, size, PT_U8);
+        const Plane& plane = owned.plane();
+        std::memset(plane.pixels, value, plane.size());
+        plane.valid.setAll();
+        raster->write(1, 0, 0, plane);
+        raster->flush();
+    }
+};
+
+// Inside they name the files of their pixels and pyramids, which GDAL fills and removes, whoever they belong to.
+TEST_F(ImagineFileTest, filesOfOtherNamesAreLeftAlone) {
+    using Values = std::vector<int>;
+    for (const bool isLarge : {false, true})
+        for (const bool hasOwnLevels : {false, true}) {
+            SCOPED_TRACE(std::string(isLarge ? "pixels beside" : "pixels inside") +
+                         (hasOwnLevels ? ", levels inside" : ", levels beside"));
+            make("a.img", 10, isLarge, hasOwnLevels);
+            const std::set<std::string> files = listing();
+            std::filesystem::copy_file(path("a.img"), path("by others.img"));
+            copyRasterFiles(path("a.img"), path("a longer name.img"));
+            EXPECT_EQ(listing().size(), 2 * files.size() + 1);
+            for (const char* const copy : {"by others.img", "a longer name.img"}) {
+                EXPECT_EQ(seen(copy), (Values{10, 10}));
+                fill(copy, 20);
+                EXPECT_EQ(seen(copy), Values{20});
+                EXPECT_EQ(seen("a.img"), (Values{10, 10}));
+            }
+            moveRasterFiles(path("a.img"), path("old.img"));
+            make("a.img", 30, isLarge, hasOwnLevels);
+            EXPECT_EQ(seen("old.img"), (Values{10, 10}));
+            RasterSource::open(path("old.img"))->dropPyramids();
+            EXPECT_EQ(seen("old.img"), Values{10});
+            EXPECT_EQ(seen("a.img"), (Values{30, 30}));
+            for (const char* const name : {"a.img", "old.img", "by others.img", "a longer name.img"})
+                removeRasterFiles(path(name));
+            EXPECT_EQ(listing(), std::set<std::string>());
+        }
+}
