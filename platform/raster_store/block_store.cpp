@@ -103,6 +103,14 @@ struct FreeMemory {
 
 bool BlockStore::isOne(const std::string& path) { return fileExists(descriptionOf(path)); }
 
+FileStamp BlockStore::stampOf(const std::string& path) {
+    const FileStamp own = vexa::stampOf(path), told = vexa::stampOf(descriptionOf(path));
+    return told == FileStamp{} ? own : FileStamp{own.device, own.number, told.size, told.seconds, told.nanoseconds};
+}
+void BlockStore::tellWritten() const {
+    if (::utimensat(AT_FDCWD, descriptionOf(path_).c_str(), nullptr, 0) != 0) failWithErrno(path_, "can't be written");
+}
+
 BlockStore BlockStore::create(const std::string& path, const BlockStoreLayout& layout) {
     checkLayout(layout);
     if (::mkdir(path.c_str(), 0777) != 0) failWithErrno(path, "can't be made");

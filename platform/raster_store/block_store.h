@@ -11,6 +11,7 @@
 // up to mean "no data".
 #pragma once
 
+#include "platform/core/file_stamp.h"
 #include "platform/raster_core/plane_view.h"
 
 #include <array>
@@ -37,6 +38,9 @@ struct BlockStoreLayout {
 class BlockStore {
 public:
     static bool isOne(const std::string& path);
+    // Blocks change deep inside, where the folder's own state doesn't tell: that of the description stands for them. Any other
+    // path has its own.
+    static FileStamp stampOf(const std::string& path);
     static BlockStore create(const std::string& path, const BlockStoreLayout& layout);  // the folder must not exist
     static BlockStore open(const std::string& path);
 
@@ -51,6 +55,7 @@ public:
     void write(int32_t band, int32_t column, int32_t row, const Plane& source);
     // Changes the validity alone, of pixels that were written.
     void writeMask(int32_t band, int32_t column, int32_t row, int32_t width, const BitMask& valid);
+    void tellWritten() const;  // to all who have the raster open, once the blocks are there
 
 private:
     BlockStore(std::string path, BlockStoreLayout layout) : path_(std::move(path)), layout_(std::move(layout)) {}

@@ -28,9 +28,8 @@ public:
 
     void FlushCache(bool closing) override {
         GDALPamDataset::FlushCache(closing);
-        if (!changed_) return;
-        reported([&] { store.changeLayout(layout); });
-        changed_ = false;
+        if (std::exchange(changed_, false)) reported([&] { store.changeLayout(layout); });
+        if (std::exchange(hasWritten, false)) reported([&] { store.tellWritten(); });
     }
     CPLErr GetGeoTransform(double* transform) override {
         if (!layout.transform) return GDALPamDataset::GetGeoTransform(transform);
@@ -71,6 +70,7 @@ public:
 
     BlockStore store;
     BlockStoreLayout layout;  // as it will be written
+    bool hasWritten = false;  // blocks, since the last flush
 
 private:
     OGRSpatialReference reference_;
@@ -113,6 +113,7 @@ public:
                                 width);
             const BitMask valid(bits.data(), count);
             bytesToMask(bytes.data(), valid.size(), valid);
+            owner_.hasWritten = true;
             owner_.store.writeMask(band_, x, y, width, valid);
             GDALRasterBand::FlushCache(false);
         });
@@ -195,6 +196,7 @@ private:
             for (int j = 0; j < height; ++j)
                 GDALCopyWords64(static_cast<const uint8_t*>(data) + j * lineSpace, type, static_cast<int>(pixelSpace),
                                 pixels.data() + static_cast<size_t>(j) * width * bytes, eDataType, bytes, width);
+            owner_.hasWritten = true;
             owner_.store.write(nBand, x, y, {pixels.data(), {bits.data(), count}, width, height, owner_.layout.type});
         });
     }

@@ -10,6 +10,7 @@
 #include "platform/core/scratch.h"
 #include "platform/geometry/spatial_reference.h"
 #include "platform/raster_store/aux_file.h"
+#include "platform/raster_store/block_store.h"
 #include "platform/raster_store/derived_data.h"
 #include "platform/raster_store/file_change.h"
 #include "platform/raster_store/files.h"
@@ -389,7 +390,7 @@ void removeRasterFiles(const std::string& name) {
 std::vector<FileStamp> companionsOf(const std::string& path, FolderNames* names) {
     std::vector<FileStamp> stamps;
     if (isWholeName(path) || !fileExists(path)) return stamps;
-    for (const std::string& file : filesNamedBy(path, {}, names)) stamps.push_back(stampOf(file));
+    for (const std::string& file : filesNamedBy(path, {}, names)) stamps.push_back(BlockStore::stampOf(file));
     stamps.push_back(stampOf(withExtension(path, "hdr")));
     if (hasExtension(path, ".ers")) stamps.push_back(stampOf(withoutExtension(path)));
     if (!names || names->mayHave(withExtension(path, "prj")))

@@ -1,5 +1,6 @@
 #include "platform/raster_store/raster_stamp.h"
 
+#include "platform/raster_store/block_store.h"
 #include "platform/raster_store/files.h"
 #include "platform/raster_store/gdal.h"
 #include "platform/raster_store/path_tests.h"
@@ -123,8 +124,8 @@ void noteAssets(const std::string& item, std::vector<std::string> files) {
 FileStamp stampOfRaster(const std::string& path, std::chrono::milliseconds age) {
     if (!addressOfStacItem(path).empty()) return stampOfItem(path, age);
     if (IsDatasetURL(path)) return stampAtServer(files::gdalName(path), age);
-    const FileStamp stamp = stampOf(path);
-    return stamp == FileStamp{} && IsSubDataset(path) ? stampOf(ExtractFileName(path)) : stamp;
+    const FileStamp stamp = BlockStore::stampOf(path);
+    return stamp == FileStamp{} && IsSubDataset(path) ? BlockStore::stampOf(ExtractFileName(path)) : stamp;
 }
 
 void forgetRemote(const std::string& path) {

@@ -107,18 +107,22 @@ TEST_F(SharedFileTest, keepsTheEditsOfAllNames) {
 }
 
 TEST_F(SharedFileTest, keepsTheEditsOfAllProcesses) {
-    const auto source = make("a.tif");
-    std::vector<std::thread> processes;
-    for (int32_t p = 0; p < 4; ++p)
-        processes.emplace_back([&, p] {
-            const std::string command = "VEXA_EDIT=" + std::to_string(p) + " VEXA_EDIT_FILE='" + path("a.tif") +
-                                        "' /proc/" + std::to_string(::getpid()) +
-                                        "/exe --gtest_also_run_disabled_tests --gtest_brief=1 "
-                                        "--gtest_filter=SharedFileTest.DISABLED_anotherProcess > /dev/null";
-            EXPECT_EQ(std::system(command.c_str()), 0);
-        });
-    for (std::thread& process : processes) process.join();
-    for (int32_t row = 0; row < 80; ++row) EXPECT_EQ(valueIn(*source, row), 2000 + row) << "an open source sees it";
+    for (const std::string file : {"a.tif", "c.crf"}) {
+        SCOPED_TRACE(file);
+        const auto source = file == "a.tif" ? make(file) : make(file, "CRF", {});
+        ASSERT_EQ(valueIn(*source, 0), 8);
+        std::vector<std::thread> processes;
+        for (int32_t p = 0; p < 4; ++p)
+            processes.emplace_back([&, p] {
+                const std::string command = "VEXA_EDIT=" + std::to_string(p) + " VEXA_EDIT_FILE='" + path(file) +
+                                            "' /proc/" + std::to_string(::getpid()) +
+                                            "/exe --gtest_also_run_disabled_tests --gtest_brief=1 "
+                                            "--gtest_filter=SharedFileTest.DISABLED_anotherProcess > /dev/null";
+                EXPECT_EQ(std::system(command.c_str()), 0);
+            });
+        for (std::thread& process : processes) process.join();
+        for (int32_t row = 0; row < 80; ++row) EXPECT_EQ(valueIn(*source, row), 2000 + row) << "an open source sees it";
+    }
 }
 // Every fourth row, each for itself.
 TEST_F(SharedFileTest, DISABLED_anotherProcess) {
