@@ -1,5 +1,7 @@
 #include "platform/raster_store/raster_stamp.h"
 
+#include "platform/core/file.h"
+#include "platform/core/path.h"
 #include "platform/raster_store/block_store.h"
 #include "platform/raster_store/files.h"
 #include "platform/raster_store/gdal.h"
@@ -112,6 +114,20 @@ FileStamp stampOfItem(const std::string& item, std::chrono::milliseconds age) {
     return stamp;
 }
 
+// Of a raster in an archive, or in a part of another file, the file that holds it. Archives on servers have none.
+std::string holderOf(const std::string& name) {
+    for (const std::string_view kind : {"/vsizip/", "/vsitar/", "/vsigzip/", "/vsisubfile/"}) {
+        if (!name.starts_with(kind)) continue;
+        std::string file = name.substr(kind.size());
+        if (kind == "/vsisubfile/") file.erase(0, file.find(',') + 1);
+        else if (file.starts_with('{')) file = file.substr(1, file.rfind('}') - 1);
+        if (isWholeName(file)) return holderOf(file);
+        while (!fileExists(file) && file.find_last_of('/') + 1 > 1) file.erase(file.rfind('/'));
+        return file;
+    }
+    return name;
+}
+
 }  // namespace
 
 void noteAssets(const std::string& item, std::vector<std::string> files) {
@@ -124,8 +140,8 @@ void noteAssets(const std::string& item, std::vector<std::string> files) {
 FileStamp stampOfRaster(const std::string& path, std::chrono::milliseconds age) {
     if (!addressOfStacItem(path).empty()) return stampOfItem(path, age);
     if (IsDatasetURL(path)) return stampAtServer(files::gdalName(path), age);
-    const FileStamp stamp = BlockStore::stampOf(path);
-    return stamp == FileStamp{} && IsSubDataset(path) ? BlockStore::stampOf(ExtractFileName(path)) : stamp;
+    const FileStamp stamp = BlockStore::stampOf(holderOf(path));
+    return stamp == FileStamp{} && IsSubDataset(path) ? BlockStore::stampOf(holderOf(ExtractFileName(path))) : stamp;
 }
 
 void forgetRemote(const std::string& path) {

@@ -73,5 +73,25 @@ TEST_F(RasterStampTest, seesTheImagesThatAnItemShowsNow) {
     for (const double row : {0, 599}) EXPECT_EQ(valueOf(*source, row), 2);
 }
 
+TEST_F(RasterStampTest, seesWhatAnArchiveHoldsNow) {
+    const std::string zip = path("z.zip"), packed = "/vsigzip/" + path("a.tif.gz"), whole = path("whole.bin");
+    const std::string size = std::to_string(raster(1).size());
+    const auto pack = [&](uint8_t value) {
+        const std::string content = raster(value);
+        std::filesystem::remove(zip);
+        files::write("/vsizip/" + zip + "/in/a.tif", content);
+        files::write(packed, content);
+        files::write(whole, "before" + content);
+    };
+    pack(1);
+    const std::string names[] = {"/vsizip/" + zip + "/in/a.tif", "/vsizip/{" + zip + "}/in/a.tif", packed,
+                                 "/vsisubfile/6_" + size + "," + whole};
+    std::vector<std::shared_ptr<RasterSource>> open;
+    for (const std::string& name : names) EXPECT_EQ(valueOf(*open.emplace_back(RasterSource::open(name)), 0), 1);
+    pack(2);
+    for (const std::string& name : names)
+        for (const double row : {0, 599}) EXPECT_EQ(valueOf(*RasterSource::open(name), row), 2) << name;
+}
+
 }  // namespace
 }  // namespace vexa
