@@ -235,7 +235,8 @@ TEST(Engine, KeepsSatelliteImagesInPlaceWithoutControlPoints) {
         double east, north;      // the middle, in half images
         double toEast, toNorth;  // by how many metres what it shows moves for each that the ground is higher
     };
-    const std::vector<Look> pair{{0, 0, 0.05, 0.35}, {0, 0, 0.02, -0.3}},
+    const std::vector<Look> pair{{0, 0, 0.05, 0.35}, {0, 0, 0.02, -0.3}}, usual{{0, 0, 0.05, 0.2}, {0, 0, 0.02, -0.2}},
+        narrow{{0, 0, 0.05, 0.15}, {0, 0, 0.02, -0.15}}, narrowest{{0, 0, 0.05, 0.1}, {0, 0, 0.02, -0.1}},
         strip{{0, 0, 0.2, 0.05}, {0, 1.6, 0.2, 0.05}, {0, 3.2, 0.2, 0.05}},
         strips{{0, 0, 0.25, 0.05},     {0, 1.6, 0.25, 0.05},   {0, 3.2, 0.25, 0.05},
                {1.6, 0.1, 0.12, 0.08}, {1.6, 1.7, 0.12, 0.08}, {1.6, 3.3, 0.12, 0.08}},
@@ -246,11 +247,19 @@ TEST(Engine, KeepsSatelliteImagesInPlaceWithoutControlPoints) {
         double off;         // of the models, at most, in pixels of 1 m
         bool heights;       // the images lie over a raster of them
         double up, beside;  // how far points may lie from the truth, in metres
-    } cases[]{{"pair", pair, 0, false, 2, 1.5},       {"pair", pair, 30, false, 80, 10},
-              {"strip", strip, 0, false, 155, 35},    {"strip", strip, 30, false, 155, 35},
-              {"strip", strip, 30, true, 6, 10},      {"strips", strips, 0, false, 120, 25},
-              {"strips", strips, 30, false, 155, 40}, {"strips", strips, 30, true, 6, 10},
-              {"sides", sides, 0, false, 3, 1.5},     {"sides", sides, 30, false, 65, 10}};
+    } cases[]{{"pair", pair, 0, false, 2, 1.5},
+              {"pair", pair, 30, false, 80, 10},
+              {"pair at 0.4", usual, 0, false, 2.5, 1.5},
+              {"pair at 0.3", narrow, 0, false, 3, 1.5},
+              {"pair at 0.2", narrowest, 0, false, 4.5, 1.5},
+              {"strip", strip, 0, false, 155, 35},
+              {"strip", strip, 30, false, 155, 35},
+              {"strip", strip, 30, true, 6, 10},
+              {"strips", strips, 0, false, 80, 20},
+              {"strips", strips, 30, false, 155, 40},
+              {"strips", strips, 30, true, 6, 10},
+              {"sides", sides, 0, false, 3, 1.5},
+              {"sides", sides, 30, false, 65, 10}};
     constexpr double degreesEast = 1 / 75960.0, degreesNorth = 1 / 111180.0, half = 5000, level = 177, scale = 500;
     for (const auto& one : cases) {
         SCOPED_TRACE(std::string(one.name) + ", " + std::to_string(one.off) + (one.heights ? ", heights" : ""));

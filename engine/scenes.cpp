@@ -14,7 +14,6 @@
 #include <Eigen/LU>
 
 #include <deque>
-#include <numbers>
 
 namespace vexa {
 namespace {
@@ -77,8 +76,8 @@ public:
         const std::vector<double> shown = levels();
         levelBy(terms.points);
         guessHeights(terms);
-        adjustAndJudge(block_, terms);
-        findLevels(shown);
+        const double deviation = adjustAndJudge(block_, terms).judgement.deviation;
+        findLevels(shown, deviation);
 
         for (size_t p = 0; p < block_.points.size(); ++p) seen_.points[p].place = map_.onMap(block_.points[p]);
         for (size_t s = 0; s < block_.sights.size(); ++s) {
@@ -117,46 +116,61 @@ private:
     bool isTied(size_t point) const { return !seen_.points[point].isControl() && ofPoint_->of(point).size() > 1; }
 
     // Images that look from one side say little of how high the ground is, and any height would do: places would follow it far off. It lies
-    // about where the images are shown. That is no measurement, and counts the less the more surely the models alone tell heights.
+    // about where the images are shown, give or take its relief. That counts as one measurement for all points of an image, beside models
+    // that are about as far off as they contradict each other. Only heights that sights leave open anyway are held one by one.
     void guessHeights(BundleTerms& terms) {
-        std::vector<double> parallaxes(block_.points.size());
         std::vector<std::vector<double>> ofImages(scenes_.size());
-        for (size_t p = 0; p < parallaxes.size(); ++p) {
+        double tied = 0;
+        for (size_t p = 0; p < block_.points.size(); ++p) {
             if (!isTied(p)) continue;
             const auto sights = ofPoint_->of(p);
             const Scene& scene = sceneOf(sights[0]);
-            if (!(std::fabs(block_.points[p][2] - scene.level) < scene.relief))
+            // No ground lies so far from there: then models are off, and contradict each other.
+            if (!(std::fabs(block_.points[p][2] - scene.level) < 3 * scene.relief))
                 block_.points[p] = scene.placeOf(block_.sights[static_cast<size_t>(sights[0])].pixel);
-            parallaxes[p] = parallaxOf(p);
-            for (const int32_t s : sights) ofImages[imageOf(s)].push_back(parallaxes[p]);
+            const double apart = contradictionOf(p);
+            for (const int32_t s : sights) ofImages[imageOf(s)].push_back(apart), ++tied;
         }
-        std::vector<double> parallaxOfImage;  // of the quarter that tells most
+        std::vector<double> off;  // how far each image's model may be, in pixels
         for (std::vector<double>& all : ofImages) {
+            constexpr double luck = 3;  // images that are off along the line between them don't contradict each other
             const auto most = all.begin() + static_cast<ptrdiff_t>(all.size() * 3 / 4);
             if (!all.empty()) std::ranges::nth_element(all, most);
-            parallaxOfImage.push_back(all.empty() ? 0 : *most);
+            off.push_back(std::clamp(all.empty() ? 0 : luck * *most, terms.sightDeviation, terms.corrections[0]));
         }
-        const double pointsOfImage = static_cast<double>(block_.sights.size()) / static_cast<double>(scenes_.size()),
-                     usuallyOff = std::numbers::sqrt2 * terms.corrections[0];  // two images beside each other
-        for (size_t p = 0; p < parallaxes.size(); ++p) {
+        for (size_t p = 0; p < block_.points.size(); ++p) {
             if (!isTied(p)) continue;
-            double level = 0, relief = INFINITY, parallax = 0;
+            double level = 0, relief = INFINITY, farthest = 0;
             const auto sights = ofPoint_->of(p);
             for (const int32_t s : sights) {
                 level += sceneOf(s).level / static_cast<double>(sights.size());
                 relief = std::min(relief, sceneOf(s).relief);
-                parallax = std::max(parallax, parallaxOfImage[imageOf(s)]);
+                farthest = std::max(farthest, off[imageOf(s)]);
             }
             constexpr double exact = 10;  // a raster of heights, beside trees and roofs
             double deviation = relief;
             if (std::isfinite(ground_[p])) level = ground_[p], deviation = exact;
-            else if (relief * parallaxes[p] > terms.sightDeviation)
-                deviation *= std::sqrt(1 + pointsOfImage * std::pow(relief * parallax / usuallyOff, 4));
+            else {
+                // The adjustment takes all models to be as far off as any may be: what stands against them has to count less, too.
+                const double together = tied / static_cast<double>(scenes_.size()) *
+                                        std::pow(terms.corrections[0] / farthest, 2),
+                             told = std::pow(relief * parallaxOf(p) / terms.sightDeviation, 2);
+                deviation *= std::sqrt(1 + together * told / (1 + told));
+            }
             terms.points.push_back({static_cast<int32_t>(p),
                                     {block_.points[p][0], block_.points[p][1], level},
                                     {INFINITY, INFINITY, deviation},
                                     true});
         }
+    }
+    // How many pixels the images are apart about a point.
+    double contradictionOf(size_t point) const {
+        const auto sights = ofPoint_->of(point);
+        double squares = 0;
+        for (const int32_t s : sights)
+            if (const auto missed = block_.missedBy(block_.sights[static_cast<size_t>(s)]))
+                squares += missed->x * missed->x + missed->y * missed->y;
+        return std::sqrt(squares / (2 * static_cast<double>(sights.size()) - 3));
     }
     // By how many pixels the images contradict each other about a point that lies 1 m higher than they see it.
     double parallaxOf(size_t point) const {
@@ -166,15 +180,16 @@ private:
             if (slopes.seen) sums += slopes.byPlace.transpose() * slopes.byPlace;
         }
         const Eigen::Vector2d across = sums.topRightCorner<2, 1>();
-        return std::sqrt(std::max(sums(2, 2) - across.dot(sums.topLeftCorner<2, 2>().inverse() * across), 0.0));
+        return std::sqrt(
+            std::max(0.0, sums(2, 2) - across.dot(sums.topLeftCorner<2, 2>().inverse() * across)));  // none if unseen
     }
 
     // Each image is shown at a level from now on, and not where its model counts heights from.
-    void findLevels(const std::vector<double>& shown) {
+    void findLevels(const std::vector<double>& shown, double deviation) {
         const std::vector<double> best = levelsOf(block_);
-        constexpr double hills = 50;
+        constexpr double hills = 50, usual = 0.5;  // so exact, in pixels, are sights taken to be where they meet
         for (size_t i = 0; i < best.size(); ++i) {
-            scenes_[i].relief = hills;
+            scenes_[i].relief = hills * std::max(usual / std::max(deviation, 0.01), 1.0);
             if (std::isfinite(best[i])) scenes_[i].level = best[i];
         }
         Block before = block_;
