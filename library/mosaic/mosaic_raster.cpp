@@ -467,13 +467,16 @@ private:
 
     HRESULT evaluate() override {
         return guarded([&] {
-            if ((members_.follow() || isKnownSince()) && isMade_) changed();
+            const bool isFollowing = (members_.follow() || isKnownSince()) && isMade_;
+            const RasterPlace told = place_;
+            if (isFollowing) changed();
             if (isMade_) return S_OK;
             members_.readCatalog();
             if (!members_.all.empty()) make();
             else place_ = placeOf({}, settings_);
             if (!isComplete()) return E_PENDING;
             isMade_ = true;
+            if (isFollowing) stayAt(told);
             return S_OK;
         });
     }

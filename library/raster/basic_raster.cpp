@@ -187,9 +187,13 @@ void BasicRaster::followBands() {
         (!bands_.empty() && typeHoldingAll(bands_) != bandsType_)) {
         const RasterPlace told = place_;
         placeAnew(bands_, settings_, true);
-        if (isArea(told.extent) && !(place_ == told)) nextPlace_ = std::exchange(place_, told);
+        stayAt(told);
     }
     movesSeen_ = moves;
+}
+
+void BasicRaster::stayAt(const RasterPlace& told) {
+    if (isArea(told.extent) && !(place_ == told)) nextPlace_ = std::exchange(place_, told);
 }
 
 void BasicRaster::takeNextPlace() {

@@ -222,6 +222,7 @@ protected:
     // Their files may lie elsewhere by now. Whoever counts in the columns and rows that he was told goes on to find each place
     // there, until he asks anew.
     void followBands();
+    void stayAt(const RasterPlace& told);
     void takeNextPlace();
     void invalidate() { view_ = nullptr, isXformerOld_ = true; }
 

@@ -1,5 +1,6 @@
 // Hosts that live on while catalogs change under them, and the library comes and goes.
 #include "platform/mosaic/test_folder.h"
+#include "platform/core/containers.h"
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_store/raster_input.h"
 
@@ -75,20 +76,28 @@ TEST_F(LivingHost, ReadsEachPlaceWhereItWasTold) {
     double told = 500000;
     for (const auto& change : changes) {
         Ref<IRaster> layer, saved, asked;
+        const auto joined = create<IRaster>(classes::MosaicRaster);
         for (Ref<IRaster>* one : {&layer, &saved, &asked}) {
             check(city.query<IRasterDataset2>()->CreateFullRaster(one->out()));
             ASSERT_EQ(left(*one), told);
         }
+        const Ref<IArray> members = newArray();
+        check(members->Add(asked.get()));
+        check(joined.query<IMosaicRasterImpl>()->InitFromArguments(members.get(), nullptr));
+        ASSERT_EQ(left(joined), told);
+        Ref<IRaster> held;  // one that nobody has seen since stays as it was given
+        check(joined.query<IRasterCollection>()->get_Raster(0, held.out()));
         const int32_t inEast = told == 500000 ? 5 : 15;
         change();
-        for (int turn = 0; turn < 3; ++turn) EXPECT_EQ(pixel(layer, inEast), 11) << turn;
+        for (int turn = 0; turn < 3; ++turn)
+            for (const auto& one : {layer, joined}) EXPECT_EQ(pixel(one, inEast), 11) << turn;
         Ref<IDataset> file;
         std::filesystem::remove(path("s.tif"));
         check(saved.query<ISaveAs>()->SaveAs(Bstr(path("s.tif")), nullptr, nullptr, file.out()));
         told = told == 500000 ? 499900 : 500000;
         EXPECT_EQ(left(file), told) << "all that it shows now";
         EXPECT_EQ(pixel(saved, inEast), 11);
-        for (const auto& one : {asked, layer, saved}) {
+        for (const auto& one : {asked, layer, saved, joined}) {
             EXPECT_EQ(left(one), told);
             EXPECT_EQ(pixel(one, 5), told == 500000 ? 11 : 111);
         }
