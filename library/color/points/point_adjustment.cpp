@@ -36,9 +36,8 @@ std::vector<PointColors> adjustColors(const std::vector<SharedPlace>& points, co
     using Block = Eigen::MatrixXd;
     constexpr double leastWeight = 0.001;  // of changing nothing, where no point says more
     // Beside one sight of an image: its surface as a whole lies where it has no places, too, and must not be drawn there by the few
-    // at its ends. What all images have in common, as when the sun stands on one side, is likelier than levels that climb from
-    // each to the next, but dark corners and exposures are seen alike.
-    constexpr double ownSlope = 1, commonSlope = 0.1, otherThanShown = 0.2;
+    // at its ends. Dark corners and exposures are seen alike.
+    constexpr double ownSlope = 1, commonSlope = 0.1, otherThanShown = 0.001;
     const auto count = static_cast<Eigen::Index>(isFixed.size());
     std::map<std::pair<int32_t, int32_t>, Block> blocks;                // the lower half
     Eigen::VectorXd sums = Eigen::VectorXd::Zero(terms * (count + 1));  // the last terms are those of all
@@ -100,12 +99,38 @@ std::vector<PointColors> adjustColors(const std::vector<SharedPlace>& points, co
     normals.setFromTriplets(entries.begin(), entries.end());
 
     // Some hundred steps at most, where the factors of a large block would be far longer than the block itself.
-    Eigen::ConjugateGradient<Eigen::SparseMatrix<double>, Eigen::Lower> solver(normals);
-    solver.setTolerance(1e-10), solver.setMaxIterations(200);
-    Eigen::VectorXd solved = Eigen::VectorXd::Zero(sums.size());
-    for (int rounds = 0; rounds == 0 || (solver.info() == Eigen::NoConvergence && rounds < 50); ++rounds)
-        ask(), solved = solver.solveWithGuess(sums, solved).eval();
-    if (solver.info() != Eigen::Success) fail(E_FAIL, "The colours of the images can't be adjusted.");
+    const auto solve = [&] {
+        Eigen::ConjugateGradient<Eigen::SparseMatrix<double>, Eigen::Lower> solver(normals);
+        solver.setTolerance(1e-10), solver.setMaxIterations(200);
+        Eigen::VectorXd solved = Eigen::VectorXd::Zero(sums.size());
+        for (int rounds = 0; rounds == 0 || (solver.info() == Eigen::NoConvergence && rounds < 50); ++rounds)
+            ask(), solved = solver.solveWithGuess(sums, solved).eval();
+        if (solver.info() != Eigen::Success) fail(E_FAIL, "The colours of the images can't be adjusted.");
+        return solved;
+    };
+    Eigen::VectorXd solved = solve();
+
+    // Levels that climb from each image to the next look like the sun on one side of all. It is the sun as far as it explains
+    // far more of the levels than chance would: exposures differ without any order.
+    const auto levelsOf = [&](const Eigen::VectorXd& found) {
+        Moments levels;
+        for (Eigen::Index image = 0; image < count; ++image)
+            if (sights[static_cast<size_t>(image)] > 0) levels.add(found[terms * image], 1);
+        return levels;
+    };
+    if (const Moments levels = levelsOf(solved); terms > 2 && levels.weight > 3) {
+        constexpr double evenLevels = 0.01, farMore = 8;
+        for (Eigen::Index image = 0; image < count; ++image) {
+            const double weight = sights[static_cast<size_t>(image)];
+            normals.coeffRef(terms * image, terms * image) += evenLevels * weight;
+            for (const Eigen::Index side : {1, 2})
+                normals.coeffRef(terms * count + side, terms * count + side) -= commonSlope * weight;
+        }
+        const Eigen::VectorXd lit = solve();
+        const double left = levelsOf(lit).squares, explained = levels.squares - left;
+        const double byChance = 2 * left / (levels.weight - 3);  // along both sides
+        if (explained > farMore * byChance) solved += (1 - farMore * byChance / explained) * (lit - solved);
+    }
     std::vector<PointColors> colors;
     for (Eigen::Index image = 0; image < count; ++image) colors.emplace_back(solved.segment(terms * image, terms));
     return colors;

@@ -22,27 +22,29 @@ TEST(PointAdjustment, TwoImagesMeetInTheMiddleUnlessOneIsTheReference) {
         }
 }
 
-// Neighbours share their ends alone, and what is seen there leads over the rest of each image.
-TEST(PointAdjustment, StripsKeepTheirOuterEnds) {
+// Neighbours share their ends alone, and what is seen there leads over the rest of each image, and from each to the next.
+TEST(PointAdjustment, StripsComeNearToWhatTheyShow) {
     constexpr double shown = 0.5;
-    const struct { double corners, exposures, most; } cases[]{{0.3, 0, 0.03}, {0, 0.1, 0.09}};
+    const struct {
+        int32_t images;
+        double corners, exposures, side, most;
+    } cases[]{{6, 0.3, 0, 0, 0.03}, {6, 0, 0.1, 0, 0.01}, {20, 0, 0.1, 0, 0.01}, {20, 0, 0, 0.2, 0.01}};
     for (const auto& one : cases) {
-        SCOPED_TRACE(one.corners);
-        constexpr int32_t images = 6;
+        SCOPED_TRACE(&one - cases);
         const auto seen = [&](int32_t image, double x, double y) {
-            return ColorSight{
-                image, x, y,
-                shown * (1 - one.corners * (x * x + y * y) / 2) + (image * 5 % 7 - 2.5) / 3 * one.exposures};
+            return ColorSight{image, x, y,
+                              shown * (1 - one.corners * (x * x + y * y) / 2 + one.side * x / 2) +
+                                  (image * 5 % 7 - 2.5) / 3 * one.exposures};
         };
         std::vector<SharedPlace> points;
-        for (int32_t image = 1; image < images; ++image)
+        for (int32_t image = 1; image < one.images; ++image)
             for (int i = 0; i < 100; ++i) {
                 const double x = 0.5 + i % 10 / 20.0, y = i / 10 / 5.0 - 0.9;
                 points.push_back({seen(image - 1, x, y), seen(image, x - 1.5, y)});
             }
-        const auto colors = adjustColors(points, std::vector<bool>(images), 3);
+        const auto colors = adjustColors(points, std::vector<bool>(static_cast<size_t>(one.images)), 3);
         double least = 1, greatest = 0;
-        for (int32_t image = 0; image < images; ++image)
+        for (int32_t image = 0; image < one.images; ++image)
             for (const double x : {-0.9, 0.0, 0.9}) {
                 const ColorSight sight = seen(image, x, 0);
                 const double dark = shown * one.corners * x * x / 2;
