@@ -399,12 +399,23 @@ bool ProjectCellSize(double& width, double& height, const SpatialReference& from
                    !isPlainAround(to, pole);
         };
         const bool goesRoundPole = from.isProjected() && (goesRound(90) || goesRound(-90));
-        // Where a cell in the middle is torn apart by the end of the longitudes, or goes round a pole, another one tells more.
+        const auto isOnEarth = [&](Coord place) {
+            TrueMove(projection, {place.x, place.y, place.x, place.y})({&place, 1});
+            return !std::isnan(place.x);
+        };
+        std::vector<Coord> places{middle};
+        for (const double share : {0.25, 0.75, 0.05})
+            places.push_back({std::lerp(extent.xMin, extent.xMax, share),
+                              from.isProjected() ? std::lerp(extent.yMin, extent.yMax, share) : middle.y});
+        if (from.isProjected() && !extent.isEmpty() && !isOnEarth(middle)) {  // perhaps only a corner lies on it
+            const Projection down(from.withVertical(0), from.geographic().inDegrees());
+            places.push_back(down.apply(projected(extent, down).centre(), TransformReverse));
+        }
+        // Where a cell in the middle lies beside the earth, is torn apart by the end of the longitudes, or goes round a pole,
+        // another one tells more.
         double newWidth = 0, newHeight = 0;
-        for (const double share : {0.5, 0.25, 0.75, 0.05}) {
-            Coord place = middle;
-            if (share != 0.5) place.x = std::lerp(extent.xMin, extent.xMax, share);
-            if (share != 0.5 && from.isProjected()) place.y = std::lerp(extent.yMin, extent.yMax, share);
+        for (size_t i = 0; i < places.size(); ++i) {
+            const Coord place = places[i];
             Coord edges[] = {{place.x - width / 2, place.y},
                              {place.x + width / 2, place.y},
                              {place.x, place.y - height / 2},
@@ -417,8 +428,17 @@ bool ProjectCellSize(double& width, double& height, const SpatialReference& from
             const auto isWhole = [&](int a, int b) {
                 return between(a, b) > 0 && between(a, b) <= 8 * std::min(between(a, 4), between(4, b));
             };
-            const bool isGood = isWhole(0, 1) && isWhole(2, 3) && !(share == 0.5 && goesRoundPole);
-            if (isGood || share == 0.5) newWidth = between(0, 1), newHeight = between(2, 3);
+            const bool isGood =
+                isWhole(0, 1) && isWhole(2, 3) && !(i == 0 && goesRoundPole) && (extent.isEmpty() || isOnEarth(place));
+            if (isGood || i == 0) newWidth = between(0, 1), newHeight = between(2, 3);
+            if (isGood && from.isProjected() && to.isGeographic()) {
+                // Close to the outline of some maps cells are long splinters in degrees, which lie side by side: their length
+                // says nothing of how finely they show the earth.
+                const double area = std::fabs((edges[1].x - edges[0].x) * (edges[3].y - edges[2].y) -
+                                              (edges[1].y - edges[0].y) * (edges[3].x - edges[2].x));
+                if (area > 0 && area < newWidth * newHeight / 8)
+                    newWidth = newHeight = area / std::min(newWidth, newHeight);
+            }
             if (isGood || extent.isEmpty()) break;
         }
         if (!(newWidth > 0) || !(newHeight > 0)) return false;

@@ -6,6 +6,7 @@
 
 #include <gtest/gtest.h>
 
+#include <numbers>
 #include <thread>
 
 namespace vexa {
@@ -272,6 +273,21 @@ TEST(Projection, MeasuresCellsWhereTheyAreWhole) {
     ASSERT_TRUE(ProjectCellSize(width, height, SpatialReference::fromCode(3413), degrees, {-3e6, -3e6, 3e6, 3e6}));
     EXPECT_LT(std::max(width, height), 1.5);
     EXPECT_GT(std::min(width, height), 0.2);
+}
+
+// Tiles of ten degrees, only a part of which lies on the earth: its outline shears their cells, or leaves them a corner.
+TEST(Projection, MeasuresCellsAtTheOutlineOfTheMap) {
+    const SpatialReference degrees = SpatialReference::fromCode(4326),
+                           sinusoidal = SpatialReference::fromText("+proj=sinu +R=6371007.181 +units=m +type=crs");
+    const double tile = 6371007.181 * std::numbers::pi / 18;
+    for (const int column : {-4, -3, -2, 1, 2, 3})
+        for (const int row : {-9, 8}) {
+            double width = tile / 240, height = width;
+            ASSERT_TRUE(ProjectCellSize(width, height, sinusoidal, degrees,
+                                        {column * tile, row * tile, (column + 1) * tile, (row + 1) * tile}));
+            EXPECT_NEAR(width, 10.0 / 240, 0.001) << column << ", " << row;
+            EXPECT_NEAR(height, 10.0 / 240, 0.001) << column << ", " << row;
+        }
 }
 
 // What a satellite sees of the earth ends at its rim, somewhere between the places that are looked at.
