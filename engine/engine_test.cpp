@@ -307,6 +307,8 @@ TEST(Engine, KeepsSatelliteImagesInPlaceWithoutControlPoints) {
         std::string points;
         const Json solution = solutionOf(all, points);
         ASSERT_EQ(solution["adjustments"].size(), one.looks.size());
+        EXPECT_EQ(solution["warnings"].size(), (&one.looks == &strip || &one.looks == &strips) && !one.heights)
+            << solution["warnings"];
         double up = 0, beside = 0;
         for (const Json& point : solution["gps"]) {
             if (!point.contains("z")) continue;  // one image alone sees it

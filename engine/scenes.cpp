@@ -74,8 +74,7 @@ public:
         for (KnownPlace& known : terms.points)
             known.place = block_.points[static_cast<size_t>(known.of)] = map_.metres(known.place);
         const std::vector<double> shown = levels();
-        levelBy(terms.points);
-        guessHeights(terms);
+        guessHeights(terms, levelBy(terms.points));
         const double deviation = adjustAndJudge(block_, terms).judgement.deviation;
         findLevels(shown, deviation);
 
@@ -103,22 +102,23 @@ private:
         for (const Scene& scene : scenes_) all.push_back(scene.level);
         return all;
     }
-    // Where somebody has measured heights, the others lie off by as much.
-    void levelBy(const std::vector<KnownPlace>& controls) {
+    // Where somebody has measured heights, the others lie off by as much. False: nobody has.
+    bool levelBy(const std::vector<KnownPlace>& controls) {
         std::vector<double> off;
         for (const KnownPlace& known : controls)
             for (const int32_t s : ofPoint_->of(static_cast<size_t>(known.of)))
                 if (std::isfinite(known.deviations[2])) off.push_back(known.place[2] - sceneOf(s).level);
-        if (off.empty()) return;
+        if (off.empty()) return false;
         const double up = middleOf(off);
         for (Scene& scene : scenes_) scene.level += up;
+        return true;
     }
     bool isTied(size_t point) const { return !seen_.points[point].isControl() && ofPoint_->of(point).size() > 1; }
 
     // Images that look from one side say little of how high the ground is, and any height would do: places would follow it far off. It lies
     // about where the images are shown, give or take its relief. That counts as one measurement for all points of an image, beside models
     // that are about as far off as they contradict each other. Only heights that sights leave open anyway are held one by one.
-    void guessHeights(BundleTerms& terms) {
+    void guessHeights(BundleTerms& terms, bool isLevelKnown) {
         std::vector<std::vector<double>> ofImages(scenes_.size());
         double tied = 0;
         for (size_t p = 0; p < block_.points.size(); ++p) {
@@ -138,6 +138,7 @@ private:
             if (!all.empty()) std::ranges::nth_element(all, most);
             off.push_back(std::clamp(all.empty() ? 0 : luck * *most, terms.sightDeviation, terms.corrections[0]));
         }
+        size_t open = 0, seen = 0;  // heights that the level settles, and that sights do
         for (size_t p = 0; p < block_.points.size(); ++p) {
             if (!isTied(p)) continue;
             double level = 0, relief = INFINITY, farthest = 0;
@@ -151,10 +152,12 @@ private:
             double deviation = relief;
             if (std::isfinite(ground_[p])) level = ground_[p], deviation = exact;
             else {
+                const double parallax = relief * parallaxOf(p);
+                ++(parallax < farthest ? open : seen);
                 // The adjustment takes all models to be as far off as any may be: what stands against them has to count less, too.
                 const double together = tied / static_cast<double>(scenes_.size()) *
                                         std::pow(terms.corrections[0] / farthest, 2),
-                             told = std::pow(relief * parallaxOf(p) / terms.sightDeviation, 2);
+                             told = std::pow(parallax / terms.sightDeviation, 2);
                 deviation *= std::sqrt(1 + together * told / (1 + told));
             }
             terms.points.push_back({static_cast<int32_t>(p),
@@ -162,6 +165,10 @@ private:
                                     {INFINITY, INFINITY, deviation},
                                     true});
         }
+        if (open > seen && !isLevelKnown)
+            seen_.warnings.push_back(
+                "Most of the ground is seen from about one side, which doesn't tell how high it is: heights may be "
+                "hundreds of metres off. Control points or a raster of heights settle them.");
     }
     // How many pixels the images are apart about a point.
     double contradictionOf(size_t point) const {
