@@ -31,8 +31,9 @@ TEST(Dbf, KeepsValuesAndIsReadByOthers) {
                   {}});
     table.insert({0, {int64_t{7}, 1e300, std::string("elf Zeichen\xC3\xBC"), Value(), Value(), Value()}, {}});
     writeDbf(path, table);
+    writeDbf(folder + "/same.dbf", table);
 
-    const Table back = openDbf(path);
+    const Table back = openDbf(folder + "/same.dbf");
     EXPECT_EQ(back.schema().fields[3].name, "A name t_1");
     Row one = *back.get(1), two = *back.get(2);
     EXPECT_EQ(one.values, (std::vector<Value>{int64_t{-5}, 0.1, std::string("M\xC3\xBCll"), std::string("x"),
