@@ -101,6 +101,24 @@ Ref<IGeodataXform> radarWay(const Ref<IRasterDataset>& dataset) {
     return nullptr;
 }
 
+// Models of sensors count from the ellipsoid, tens of metres off the sea's level. Many elevation models don't say what they
+// count from, and are taken as they are.
+bool countsFromSea(const Ref<IRaster>& heights) {
+    constexpr int32_t seaLevel = 5773;  // the EGM96 geoid
+    Ref<ISpatialReference> reference;
+    check(heights.query<IRasterProps>()->get_SpatialReference(reference.out()), "reading the heights");
+    int32_t code = 0;
+    if (reference) check(reference->get_VerticalCode(&code), "reading the heights");
+    if (code != seaLevel) return false;
+    const auto place = create<IPoint>(classes::Point);
+    check(place->PutCoords(0, 0), "reading the heights");
+    check(place->put_Z(0), "reading the heights");
+    check(place->putref_SpatialReference(referenceNamed("EPSG:4326+5773").get()), "reading the heights");
+    if (place->Project(referenceNamed("EPSG:4979").get()) == S_OK) return true;
+    std::fprintf(stderr, "PROJ has no grid of the sea's level here: heights above it are taken as they are.\n");
+    return false;
+}
+
 // An image may lie where a model of its sensor says: that depends on how high the ground is.
 void placeOnGround(const Ref<IRasterDataset>& dataset, const Ref<IRaster>& raster, const Options& options) {
     Ref<IGeodataXform> way;
@@ -117,6 +135,7 @@ void placeOnGround(const Ref<IRasterDataset>& dataset, const Ref<IRaster>& raste
     Ref<IRaster> ground;
     check(openRaster(options.at("dem"))->CreateDefaultRaster(ground.out()), "reading the heights");
     check(way.query<ISensorXform>()->putref_DEM(ground.get()), "taking the heights");
+    if (countsFromSea(ground)) check(way.query<ISensorXform>()->put_CorrectGeoid(VARIANT_TRUE), "taking the heights");
     if (!sensor.empty()) countFromAlignment(raster, way);
     check(raster.query<IRaster2>()->put_GeodataXform(way.get()), "placing the raster");
 }
