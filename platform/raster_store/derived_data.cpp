@@ -159,9 +159,12 @@ bool forgetPyramidsElsewhere(const std::string& path) {
 
 bool dropDerivedUnopened(const std::string& path) {
     if (!isWholeName(path)) takeOwnCopy(path, path + ".msk");  // holes go there
+    // Who reads the raster by its own name has other companions than those who come by a link.
+    std::error_code isNone;
+    const std::string real = std::filesystem::canonical(path, isNone).string();
     const bool elsewhere = forgetPyramidsElsewhere(path), beside = dropDerivedCompanions(path),
-               pyramids = dropTiffPyramids(path);
-    return dropImagineStatistics(path) || pyramids || beside || elsewhere;
+               behind = !isNone && real != path && dropDerivedCompanions(real), pyramids = dropTiffPyramids(path);
+    return dropImagineStatistics(path) || pyramids || beside || behind || elsewhere;
 }
 
 bool dropDerivedData(GDALDataset& dataset) {

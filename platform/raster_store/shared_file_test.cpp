@@ -251,6 +251,25 @@ TEST_F(SharedFileTest, changesTheFileBehindALink) {
     EXPECT_EQ(RasterSource::open(path("real.tif"))->info()->bands[0].noData, std::nullopt);
 }
 
+TEST_F(SharedFileTest, pixelsWrittenThroughALinkLeaveNothingThatTellsOfOldOnes) {
+    std::filesystem::create_directory(path("store"));
+    {
+        const auto raster = make("store/a.tif");
+        raster->buildPyramids(Resampling::nearest, 1);
+        raster->setStatistics(1, {.minimum = 1, .maximum = 97, .mean = 49, .standardDeviation = 28});
+    }
+    std::filesystem::create_symlink("store/a.tif", path("a.tif"));
+    {
+        const auto raster = RasterSource::open(path("a.tif"));
+        writeRow(*raster, 7, 1000);
+        raster->flush();
+    }
+    const auto raster = RasterSource::open(path("store/a.tif"));
+    EXPECT_EQ(valueIn(*raster, 7), 1000);
+    EXPECT_TRUE(raster->info()->bands[0].pyramids.empty());
+    EXPECT_FALSE(raster->info()->bands[0].statistics);
+}
+
 // The whole raster with its pixels, whatever happened to the one who changed its reference or NoData.
 TEST_F(SharedFileTest, aFullDiskLeavesTheRasterAsItWas) {
     for (const auto& [file, format] : {std::pair("a.tif", "TIFF"), {"a.img", "IMG"}, {"a.dat", "ENVI"}}) {
