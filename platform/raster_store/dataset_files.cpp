@@ -219,7 +219,10 @@ namespace {
 std::vector<std::string> filesOfOthers(const std::string& path) {
     std::vector<std::string> told = filesTold(path);
     const std::vector<std::string> own = datasetFiles(path, told);
-    std::erase_if(told, [&](const std::string& file) { return std::ranges::find(own, file) != own.end(); });
+    std::error_code none;
+    std::erase_if(told, [&](const std::string& file) {
+        return std::ranges::find(own, file) != own.end() || fs::equivalent(file, path, none);  // behind a link
+    });
     return told;
 }
 

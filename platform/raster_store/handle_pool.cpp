@@ -272,17 +272,18 @@ DatasetHandle openRasterFile(const std::string& path, FileUse use) {
         fail(E_FAIL, path + " is not a raster.");
     }
     const GdalErrors errors(path);
+    std::string name = path;
     std::optional<ChangesBeside> beside;
     if (use == FileUse::change && !isWholeName(path)) {
-        ownImagineFiles(path);
-        beside.emplace(ExtractFileName(path));
+        name = ownImagineFiles(path);
+        beside.emplace(ExtractFileName(name));
     }
     const unsigned flags =
         GDAL_OF_RASTER | GDAL_OF_VERBOSE_ERROR | (use == FileUse::change ? GDAL_OF_UPDATE : GDAL_OF_READONLY);
     DatasetHandle dataset = [&] {
         const PackingThreads none(false);
         const ThreadOption pastCache("GTIFF_DIRECT_IO", use == FileUse::readOnce ? "YES" : nullptr);
-        return openListingLittle(path, flags);
+        return openListingLittle(name, flags);
     }();
     // Threads pay only where there is much to unpack or to pack. With JPEG they pay little, and a damaged file would end the
     // process.
@@ -293,7 +294,7 @@ DatasetHandle openRasterFile(const std::string& path, FileUse use) {
     if (packing && !strstr(packing, "JPEG") && GDALGetDriverByName("GTiff") == dataset->GetDriver()) {
         dataset.reset();
         const PackingThreads all;
-        dataset = openListingLittle(path, flags);
+        dataset = openListingLittle(name, flags);
     }
     // Its mask is opened by the first who asks for it.
     if (beside && dataset && dataset->GetRasterCount() > 0 && fileExists(path + ".msk"))

@@ -253,21 +253,35 @@ TEST_F(SharedFileTest, changesTheFileBehindALink) {
 
 TEST_F(SharedFileTest, pixelsWrittenThroughALinkLeaveNothingThatTellsOfOldOnes) {
     std::filesystem::create_directory(path("store"));
-    {
-        const auto raster = make("store/a.tif");
-        raster->buildPyramids(Resampling::nearest, 1);
-        raster->setStatistics(1, {.minimum = 1, .maximum = 97, .mean = 49, .standardDeviation = 28});
+    struct Case {
+        const char *file, *link, *format;
+        bool hasOwnLevels;
+    };
+    for (const Case& one : {Case{"store/a.tif", "a.tif", "TIFF", false},
+                            {"store/a.img", "a.img", "IMG", true},
+                            {"store/b.img", "store/link.img", "IMG", true}}) {
+        SCOPED_TRACE(one.link);
+        {
+            const auto raster = make(one.file, one.format, {});
+            raster->setStatistics(1, {.minimum = 1, .maximum = 97, .mean = 49, .standardDeviation = 28});
+            if (!one.hasOwnLevels) raster->buildPyramids(Resampling::nearest, 1);
+        }
+        if (one.hasOwnLevels) {
+            const DatasetHandle file(GDALDataset::Open(path(one.file).c_str(), GDAL_OF_RASTER | GDAL_OF_UPDATE));
+            int factor = 2;
+            EXPECT_EQ(file->BuildOverviews("NEAREST", 1, &factor, 0, nullptr, nullptr, nullptr), CE_None);
+        }
+        std::filesystem::create_symlink(path(one.file), path(one.link));
+        {
+            const auto raster = RasterSource::open(path(one.link));
+            writeRow(*raster, 7, 1000);
+            raster->flush();
+        }
+        const auto raster = RasterSource::open(path(one.file));
+        EXPECT_EQ(valueIn(*raster, 7), 1000);
+        EXPECT_TRUE(raster->info()->bands[0].pyramids.empty());
+        EXPECT_FALSE(raster->info()->bands[0].statistics);
     }
-    std::filesystem::create_symlink("store/a.tif", path("a.tif"));
-    {
-        const auto raster = RasterSource::open(path("a.tif"));
-        writeRow(*raster, 7, 1000);
-        raster->flush();
-    }
-    const auto raster = RasterSource::open(path("store/a.tif"));
-    EXPECT_EQ(valueIn(*raster, 7), 1000);
-    EXPECT_TRUE(raster->info()->bands[0].pyramids.empty());
-    EXPECT_FALSE(raster->info()->bands[0].statistics);
 }
 
 // The whole raster with its pixels, whatever happened to the one who changed its reference or NoData.

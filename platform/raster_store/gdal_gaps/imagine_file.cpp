@@ -257,12 +257,17 @@ void ImagineNames::take(const std::string& path) const {
     out.finish();
 }
 
-void ownImagineFiles(const std::string& link) {
+std::string ownImagineFiles(const std::string& link) {
+    std::ifstream file(link, std::ios::binary);
+    if (linkToRoot(file) == 0) return link;
     std::error_code none;
     const std::string path = std::filesystem::canonical(link, none).string();
+    namespace fs = std::filesystem;
+    bool findsAll = fs::equivalent(splitPath(absolutePath(link)).folder, splitPath(path).folder, none);
     const auto takeCopy = [&](const std::string& name) {
         const std::string file = fileAndLayer(name).first, shared = joinPath(splitPath(path).folder, file),
                           own = withExtension(path, extensionOf(file));
+        findsAll = findsAll && file != splitPath(path).name;
         if (file.find('/') == std::string::npos && !extensionOf(file).empty() && !fileExists(own) &&
             fileExists(shared) && fileExists(withExtension(shared, extensionOf(path)))) {
             const Draft copy = Draft::fileFor(own);
@@ -272,11 +277,11 @@ void ownImagineFiles(const std::string& link) {
         }
         return name;
     };
-    std::ifstream file(path, std::ios::binary);
     forEachEntry(file, [&](const Entry& entry, uint32_t) {
         if (isPyramids(entry) || isPixelsBeside(entry)) withNames(dataOf(file, entry), 0, isPyramids(entry), takeCopy);
     });
     ImagineNames(path, path).take(path);
+    return fs::is_symlink(link, none) && !findsAll ? path : link;
 }
 
 bool dropImagineStatistics(const std::string& path) {

@@ -26,8 +26,9 @@ private:
     };
     std::vector<Words> words_;
 };
-// Before the file is opened for changes. What it shares with another raster beside it is copied.
-void ownImagineFiles(const std::string& path);
+// Before the file is opened for changes. What it shares with another raster beside it is copied. Gives the name to open it by: through
+// a link GDAL may take the raster itself for another one, or not find its pyramids.
+std::string ownImagineFiles(const std::string& path);
 
 // Where the last pixels end: in the file itself, and in the one beside it that large rasters have them in. 0 without any.
 struct ImagineEnds {
