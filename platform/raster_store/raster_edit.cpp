@@ -435,7 +435,13 @@ void RasterSource::buildPyramids(Resampling resampling, int32_t levels, const st
         fail(E_NOTIMPL, path() + " is one of several rasters in a file, which can't have pyramids.");
     } else if (showsOtherFiles(path())) {
         removeLevelsBeside(path());  // or they would be filled, whatever lies there
-        buildLevels(path(), how, std::move(factors));
+        try {
+            buildLevels(path(), how, std::move(factors));
+        } catch (...) {  // half of them would be read as whole
+            removeLevelsBeside(path());
+            refresh();
+            throw;
+        }
     } else {
         CompanionDraft pyramids(path(), ".ovr");
         buildLevels(pyramids.linked(), how, std::move(factors));
