@@ -178,6 +178,7 @@ void BasicRaster::placeAnew(std::vector<Ref<IRasterBand>> bands, RasterSettings 
 }
 
 void BasicRaster::followBands() {
+    const std::lock_guard turn(renewing_);
     const uint64_t moves = RasterSource::moves();
     if (moves == movesSeen_) return;
     const auto isThere = [&](const Ref<IRasterBand>& band, const BandPlace& place) {
@@ -317,7 +318,6 @@ HRESULT BasicRaster::GetRaster(int32_t band, IRaster** raster) {
     *raster = nullptr;
     return evaluated([&] {
         if (band < 0 || band >= static_cast<int32_t>(bands_.size())) fail(E_INVALIDARG, "There is no such band.");
-        const AsItLies now(*this);
         const auto one = create<IRaster>(classes::GenericRaster);
         check(one.query<IRasterBandCollection>()->AppendBand(bands_[static_cast<size_t>(band)].get()));
         const auto properties = one.query<IRasterImpl>();

@@ -23,6 +23,8 @@
 #include "raster/raster_place.h"
 #include "raster/raster_view.h"
 
+#include <mutex>
+
 namespace vexa {
 
 class RasterSource;
@@ -171,6 +173,7 @@ public:
 
     HRESULT GetPixelSource(SourceBands* bands) override {
         return evaluated([&] {
+            const std::lock_guard turn(renewing_);
             const AsItLies now(*this);
             *bands = {view(grid()), 1, static_cast<int32_t>(bands_.size())};
         });
@@ -258,6 +261,9 @@ protected:
     bool update_ = true;                    // false: the place stays, whatever happens to the bands
 
 private:
+    // Others may read a raster through a mosaic or a function while its host reads it, too: what it made of its bands is
+    // renewed by one of them.
+    std::recursive_mutex renewing_;
     std::pair<std::shared_ptr<RasterSource>, CellWindow> plainSource() const;
     std::shared_ptr<RasterSource> saveBlocks(const std::string& path, const RasterFormat& format,
                                              std::vector<std::string> options, RasterStatusHelper& status);

@@ -75,6 +75,7 @@ View BasicRaster::viewIn(const GridGeometry& grid) const {
 }
 
 OpenPixels BasicRaster::view(const GridGeometry& grid) {
+    const std::lock_guard turn(renewing_);
     std::vector<BandOfRaster> bands;
     for (size_t i = 0; i < bands_.size(); ++i) bands.push_back(bandOf(i));
     const View now = viewIn(grid);
@@ -103,8 +104,12 @@ void BasicRaster::readPixels(int32_t column, int32_t row, int32_t band, IPixelBl
     const size_t wanted = band < 0 ? bands_.size() : 1;
     for (int turns = 3; turns > 0; --turns) {
         const uint64_t moves = RasterSource::moves();
-        view(grid())->readFrom(std::max(band, 0) + 1, column, row,
-                               std::span(planes).first(std::min(wanted, planes.size())));
+        OpenPixels pixels;
+        {
+            const std::lock_guard turn(renewing_);  // nobody shows another grid meanwhile
+            pixels = view(grid());
+        }
+        pixels->readFrom(std::max(band, 0) + 1, column, row, std::span(planes).first(std::min(wanted, planes.size())));
         if (moves == RasterSource::moves()) return;
         followBands();  // a file may have taken the place of another one on the way, and lie elsewhere
     }

@@ -116,6 +116,37 @@ TEST_F(LivingHost, ReadsEachPlaceWhereItWasTold) {
     EXPECT_EQ(pixel(fixed, 7), 9);
 }
 
+// A host reads a raster, and a mosaic that has it, while its catalog grows.
+TEST_F(LivingHost, ReadsARasterAndItsMosaicAtOnce) {
+    MosaicStore::create(path("City.qmd"), utm33).add({image("a.tif", 500000, 11)});
+    Ref<IRaster> layer;
+    check(open().query<IRasterDataset2>()->CreateFullRaster(layer.out()));
+    const auto joined = create<IRaster>(classes::MosaicRaster);
+    const auto members = joined.query<IRasterCollection>();
+    Ref<IRaster> held;
+    check(members->Append(layer.get()));
+    check(members->get_Raster(0, held.out()));
+    std::atomic<bool> stop = false;
+    const auto keepReading = [&](const Ref<IRaster>& raster) {
+        return std::jthread([&stop, raster] {
+            while (!stop) {
+                Ref<IPixelBlock> block;
+                Variant value;
+                check(raster->CreatePixelBlock(newPnt(1, 1).get(), block.out()));
+                check(raster->Read(newPnt(5, 5).get(), block.get()));
+                check(block->GetVal(0, 0, 0, value.out()));
+                EXPECT_EQ(value.as<int>(), 11);
+            }
+        });
+    };
+    const std::jthread readers[] = {keepReading(held), keepReading(joined)};
+    for (int i = 1; i <= 8; ++i) {
+        MosaicStore::open(path("City.qmd")).add({image("w" + std::to_string(i) + ".tif", 500000 - 100 * i, 50 + i)});
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    }
+    stop = true;
+}
+
 TEST_F(LivingHost, OpensMosaicsEachTimeTheLibraryIsBack) {
     MosaicStore::create(path("City.qmd"), utm33).add({image("a.tif", 500000, 7)});
     MosaicStore::create(path("Land.qmd"), utm33).add({path("City.qmd")});
