@@ -111,15 +111,26 @@ std::vector<PointColors> adjustColors(const std::vector<SharedPlace>& points, co
     Eigen::VectorXd solved = solve();
 
     // Levels that climb from each image to the next look like the sun on one side of all. It is the sun as far as it explains
-    // far more of the levels than chance would: exposures differ without any order.
+    // far more of the levels than chance would: exposures differ without any order. A few images always lie near some slope,
+    // and so do two rows, whose levels climb in one step.
+    const auto climbs = [&] {
+        std::vector<double> levels;
+        for (Eigen::Index image = 0; image < count; ++image)
+            if (sights[static_cast<size_t>(image)] > 0) levels.push_back(solved[terms * image]);
+        std::ranges::sort(levels);
+        double longest = 0;
+        for (size_t i = 1; i < levels.size(); ++i) longest = std::max(longest, levels[i] - levels[i - 1]);
+        return longest < (levels.back() - levels.front()) / 2;
+    };
     const auto levelsOf = [&](const Eigen::VectorXd& found) {
         Moments levels;
         for (Eigen::Index image = 0; image < count; ++image)
             if (sights[static_cast<size_t>(image)] > 0) levels.add(found[terms * image], 1);
         return levels;
     };
-    if (const Moments levels = levelsOf(solved); terms > 2 && levels.weight > 3) {
-        constexpr double evenLevels = 0.01, farMore = 8;
+    constexpr double unknowns = 3, leastImages = unknowns + 3;  // a level, and slopes along both sides
+    if (const Moments levels = levelsOf(solved); terms > 2 && levels.weight >= leastImages && climbs()) {
+        constexpr double evenLevels = 0.01, rarely = 0.002;
         for (Eigen::Index image = 0; image < count; ++image) {
             const double weight = sights[static_cast<size_t>(image)];
             normals.coeffRef(terms * image, terms * image) += evenLevels * weight;
@@ -128,8 +139,9 @@ std::vector<PointColors> adjustColors(const std::vector<SharedPlace>& points, co
         }
         const Eigen::VectorXd lit = solve();
         const double left = levelsOf(lit).squares, explained = levels.squares - left;
-        const double byChance = 2 * left / (levels.weight - 3);  // along both sides
-        if (explained > farMore * byChance) solved += (1 - farMore * byChance / explained) * (lit - solved);
+        // What two slopes explain of levels without order, but for one block in 500: the F test, in closed form for two.
+        const double byChance = left * (std::pow(rarely, -2 / (levels.weight - unknowns)) - 1);
+        if (explained > byChance) solved += (1 - byChance / explained) * (lit - solved);
     }
     std::vector<PointColors> colors;
     for (Eigen::Index image = 0; image < count; ++image) colors.emplace_back(solved.segment(terms * image, terms));
@@ -175,9 +187,12 @@ std::vector<double> adjustContrast(const std::vector<SharedPlace>& points, const
 }
 
 double levelOfContrast(const std::vector<SharedPlace>& points, const std::vector<double>& gains) {
+    constexpr double leastDifference = 0.01;  // of gains: smaller ones are noise, and would put the level anywhere
+    double sights = 0;
     double together = 0, all = 0;  // of how far gains, and values that grow about 0, are from their means at each place
     for (const SharedPlace& point : points) {
         const double part = 1 / static_cast<double>(point.size());
+        sights += static_cast<double>(point.size());
         double usualGain = 0, usualValue = 0;
         const auto gainOf = [&](const ColorSight& sight) { return gains[static_cast<size_t>(sight.image)]; };
         for (const ColorSight& sight : point)
@@ -187,7 +202,7 @@ double levelOfContrast(const std::vector<SharedPlace>& points, const std::vector
             together += more * (gainOf(sight) * sight.value - usualValue), all += more * more;
         }
     }
-    return all > 0 ? together / all : 0;
+    return all > leastDifference * leastDifference * sights ? together / all : 0;
 }
 
 double correctedValue(const ColorSight& sight, const std::vector<PointColors>& colors) {

@@ -55,6 +55,29 @@ TEST(PointAdjustment, StripsComeNearToWhatTheyShow) {
     }
 }
 
+// Two images side by side, and rows of them: their exposures lie on a slope, or near one, though no light comes from a side.
+TEST(PointAdjustment, ExposuresOfFewImagesAreNoSun) {
+    const std::vector<double> cases[]{{0, 0.1, 0, 0.1}, {0, 0.1, 0.05, 0.16}, {0, 0.1, 0, 0.1, 0, 0.1, 0, 0.1}};
+    for (const std::vector<double>& exposures : cases) {
+        SCOPED_TRACE(&exposures - cases);
+        const auto images = static_cast<int32_t>(exposures.size());
+        std::vector<SharedPlace> points;
+        for (double y = -0.95; y < 1.5 * images / 2; y += 0.1)
+            for (double x = -0.95; x < 2.5; x += 0.1) {
+                SharedPlace point;
+                for (int32_t image = 0; image < images; ++image)
+                    if (const double across = x - image % 2 * 1.5, down = y - image / 2 * 1.5;
+                        std::max(std::fabs(across), std::fabs(down)) < 1)
+                        point.push_back({image, across, down, 0.5 + exposures[static_cast<size_t>(image)]});
+                if (point.size() > 1) points.push_back(point);
+            }
+        const auto colors = adjustColors(points, std::vector<bool>(exposures.size()), 3);
+        for (int32_t image = 0; image < images; ++image)
+            EXPECT_NEAR(correctedValue({image, 0, 0, 0.5 + exposures[static_cast<size_t>(image)]}, colors),
+                        correctedValue({0, 0, 0, 0.5}, colors), 0.01);
+    }
+}
+
 // Cameras see more or less of the same differences, about black or about any temperature.
 TEST(PointAdjustment, ContrastGrowsAboutTheLevelWhereImagesAgree) {
     const std::vector<double> gains{1.25, 0.8, 1};
@@ -67,7 +90,8 @@ TEST(PointAdjustment, ContrastGrowsAboutTheLevelWhereImagesAgree) {
                 point.push_back({image, 0, 0, level + (shown - level) / gains[static_cast<size_t>(image)]});
         }
         EXPECT_NEAR(levelOfContrast(points, gains), level, 1e-9);
-        EXPECT_EQ(levelOfContrast(points, {1, 1, 1}), 0);
+        for (const double noise : {0.0, 1e-12, 1e-3})
+            EXPECT_EQ(levelOfContrast(points, {1, 1 + noise, 1 - noise}), 0) << noise;
     }
 }
 
