@@ -205,6 +205,7 @@ void BasicRaster::takeNextPlace() {
             if (own) own->file();  // that of a catalog notices here what has changed
         }
     } catch (const Failure&) {}  // who reads hears why
+    const std::lock_guard turn(renewing_);
     followBands();
     if (nextPlace_) place_ = *std::exchange(nextPlace_, {});
 }
