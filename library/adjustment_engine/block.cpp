@@ -75,8 +75,8 @@ std::optional<Vector3> meetingOf(const Block& block, std::span<const Sight* cons
     Eigen::Vector3d at = sensor ? Eigen::Vector3d::Zero() : Eigen::Vector3d(sums.llt().solve(values));
 
     // Then the one that comes closest to the pixels.
-    constexpr double pixel =
-        0.5;  // as exact as sights are: beside them, the ground's height only counts where they say nothing of it
+    // Beside sights, the ground's height only counts where they say nothing of it.
+    constexpr double pixel = 0.5;  // as exact as they are
     const double held = sensor ? std::pow(pixel / sensor->relief, 2) : 0;
     double left = 0;
     for (int round = 0; round < 4; ++round) {

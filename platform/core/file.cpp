@@ -38,7 +38,7 @@ public:
             if (put > 0) content.remove_prefix(static_cast<size_t>(put));
         }
     }
-    void finish(bool waits = true) {
+    void finish(bool waits) {
         if (waits && ::fsync(handle_) != 0 && errno != EINVAL) failWithErrno(path_, "can't be written");
         if (::close(std::exchange(handle_, -1)) != 0) failWithErrno(path_, "can't be written");
     }
@@ -61,9 +61,9 @@ void syncFolderOf(const std::string& path) {
     failWithErrno(from, "can't be renamed");
 }
 
-void moveTo(const std::string& from, const std::string& to) {
+void moveTo(const std::string& from, const std::string& to, bool waits = true) {
     if (::rename(from.c_str(), to.c_str()) != 0) failToRename(from, to);
-    syncFolderOf(to);
+    if (waits) syncFolderOf(to);
 }
 
 bool isUnfinished(const std::string& path) { return isDraft(path) || isDraft(splitPath(path).folder); }
@@ -105,25 +105,24 @@ std::string readFile(const std::string& path) {
     return content;
 }
 
-void replaceFile(const std::string& path, std::string_view content, uint32_t mode) {
+namespace {
+
+void replace(const std::string& path, std::string_view content, uint32_t mode, bool waits) {
     const Draft draft = Draft::fileFor(path, mode);
     Handle file(draft, path);
     if (!file) failWithErrno(path, "can't be written");
     if (mode == 0666 || fileExists(path)) giveRights(draft.path(), path);  // before anybody could read it
     file.write(content);
-    file.finish();
-    moveTo(draft.path(), path);
+    file.finish(waits);
+    moveTo(draft.path(), path, waits);
 }
 
-void writeSmallFile(const std::string& path, std::string_view content) {
-    const Draft draft = Draft::fileFor(path);
-    Handle file(draft, path);
-    if (!file) failWithErrno(path, "can't be written");
-    giveRights(draft.path(), path);
-    file.write(content);
-    file.finish(false);
-    if (::rename(draft.path().c_str(), path.c_str()) != 0) failWithErrno(path, "can't be written");
+}  // namespace
+
+void replaceFile(const std::string& path, std::string_view content, uint32_t mode) {
+    replace(path, content, mode, true);
 }
+void writeSmallFile(const std::string& path, std::string_view content) { replace(path, content, 0666, false); }
 
 void renameFile(const std::string& from, const std::string& to) {
     if (isUnfinished(from)) giveRights(from, to);

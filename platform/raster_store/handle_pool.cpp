@@ -246,10 +246,6 @@ void tellHoles(GDALDataset& dataset) {
             band.SetNoDataValue(CPLAtof(value));
 }
 
-}  // namespace
-
-namespace {
-
 // GDAL looks for coefficients when it is first asked for them, and a text that this user may not read would be taken for a failure of
 // what he does then, such as saving the raster.
 void passClosedTexts(const std::string& path, GDALDataset& dataset) {

@@ -55,7 +55,7 @@ bool haveSameCells(const RasterInfo& a, const RasterInfo& b) {
 }  // namespace
 
 std::string fromAnyFolder(const std::string& path) {
-    if (!IsSubDataset(path)) return path.empty() ? path : absolutePath(path);
+    if (!IsSubDataset(path)) return absolutePath(path);
     const std::string file = ExtractFileName(path);
     std::string whole = path;
     return whole.replace(whole.find(file), file.size(), absolutePath(file));

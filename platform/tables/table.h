@@ -164,8 +164,8 @@ public:
     enum Mode { read, write, create };  // create: made when it isn't there
     static Database open(const std::string& path, Mode mode = write);
     static Database inMemory();
-    // The one that this thread has open already, if that is still there, or a new one. Writing by two doors would make one wait for the other
-    // for ever.
+    // The one that this thread has open already, if that is still there, or a new one. Writing by two doors would make one
+    // wait for the other for ever.
     static Database ofThread(const std::string& path, Mode mode = write);
     static bool isOne(const std::string& path);  // a GeoPackage
     // As it is now, also while somebody writes: what came last stands beside the file, and no copy of that would have it.
