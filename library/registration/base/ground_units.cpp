@@ -18,6 +18,10 @@ Coord groundUnits(const SpatialReference& map, Coord place) {
     return map.isProjected() && !isStretched ? Coord{1, 1} : unit;
 }
 
+double metresPerHeight(const SpatialReference& map) {
+    return map.verticalCode() ? map.verticalUnitFactor() : map.isProjected() ? map.unitFactor() : 1;
+}
+
 double turnsTo(double near, double x, const SpatialReference& map) {
     const double turn = map.isGeographic() ? 360 / map.degreesPerUnit() : 0;
     return turn > 0 ? turn * std::round((near - x) / turn) : 0;

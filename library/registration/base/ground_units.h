@@ -18,6 +18,9 @@ namespace vexa {
 // How long a unit along each axis is there: in the map's own unit of length, or in metres where it counts in degrees.
 Coord groundUnits(const SpatialReference& map, Coord place);
 
+// How many metres a unit of height is: heights without a system of their own count as the map does.
+double metresPerHeight(const SpatialReference& map);
+
 // Longitudes go round: how far east `x` must go to lie beside `near`. 0 in maps that don't count in degrees.
 double turnsTo(double near, double x, const SpatialReference& map);
 

@@ -44,6 +44,7 @@ std::vector<double> exportImageChips(const Job& job, IUnknown* catalog, IQueryFi
     const CatalogImages images(catalog, filter);
     const SpatialReference& map = images.reference();
     if (!map.isKnown()) fail(E_INVALIDARG, "The images lack a spatial reference.");
+    const double heightUnit = heightUnitOf(images);
     int32_t count = 0;
     check(points->get_Count(&count));
     makeFolders(folder);
@@ -54,7 +55,7 @@ std::vector<double> exportImageChips(const Job& job, IUnknown* catalog, IQueryFi
         Ref<IGCPSet> point;
         int32_t id = 0;
         check(points->get_Element(i, point.out()));
-        const WKSPointZ ground = point ? measuredGround(point.get(), map) : WKSPointZ{NAN, NAN, 0};
+        const WKSPointZ ground = point ? measuredGround(point.get(), map, heightUnit) : WKSPointZ{NAN, NAN, 0};
         if (std::isnan(ground.x)) continue;
         check(point->get_PointID(&id));
         for (const CatalogImage& image : images) {

@@ -244,7 +244,25 @@ Ref<IArray> locateAnchorPoint(const Job& job, const std::vector<Ref<IUnknown>>& 
     return records;
 }
 
-WKSPointZ measuredGround(IGCPSet* point, const SpatialReference& map) {
+double heightUnitOf(const CatalogImages& images) {
+    for (const CatalogImage& image : images) try {
+            if (const auto dataset = image.dataset()) return metresPerHeight(SensorView(dataset.get()).map());
+        } catch (const Failure&) {  // the next one tells it as well
+        }
+    return 1;
+}
+
+namespace {
+
+// What comes from a table of these images has heights as they count them: such sets have their photos in the same map.
+bool isFromTable(IGCPSet* point, const SpatialReference& map) {
+    Ref<ISpatialReference> photos;
+    return point->GetImagePointSpatialReference(nullptr, photos.out()) == S_OK && systemOf(photos.get()) == map;
+}
+
+}  // namespace
+
+WKSPointZ measuredGround(IGCPSet* point, const SpatialReference& map, double heightUnit) {
     Ref<IPoint> given;
     VARIANT_BOOL isEmpty = VARIANT_TRUE;
     int32_t id = 0;
@@ -255,7 +273,10 @@ WKSPointZ measuredGround(IGCPSet* point, const SpatialReference& map) {
     const Anchor place(given.get());
     std::array<Coord, 1> at{{{place.place.x, place.place.y}}};
     double z = isHeight(place.place.z) ? place.place.z : 0;
-    Projection(place.map.isKnown() ? place.map : SpatialReference::fromCode(4326), map).apply(at, &z);
+    const SpatialReference own = place.map.isKnown() ? place.map : SpatialReference::fromCode(4326);
+    Projection(own, map).apply(at, &z);
+    if ((own.verticalCode() == 0 || map.verticalCode() == 0) && !(own == map && isFromTable(point, map)))
+        z *= metresPerHeight(own) / heightUnit;
     if (!std::isfinite(at[0].x + at[0].y))
         fail(E_INVALIDARG,
              "Point " + numberText(id) + " lies nowhere on the map. Without a spatial reference places are degrees.");
@@ -293,7 +314,7 @@ Coord measuredIn(IGCPSet* set, ITiePoint3* photo, const CatalogImage& image, con
 // A copy of what was measured, with places on the map.
 class MeasuredPoint {
 public:
-    MeasuredPoint(IGCPSet* given, const CatalogImages& images, const SpatialReference& map)
+    MeasuredPoint(IGCPSet* given, const CatalogImages& images, const SpatialReference& map, double heightUnit)
         : set_(create<IGCPSet>(classes::GCPSet)) {
         int32_t type = 0;
         double xy = 0, z = 0;
@@ -305,7 +326,7 @@ public:
         check(given->get_Tag(tag.out()));
         check(given->get_ImagePoints(measured.out()));
         const Ref<ISpatialReference> reference = newReference(map);
-        ground = measuredGround(given, map);
+        ground = measuredGround(given, map, heightUnit);
         check(set_->put_PointID(id_));
         check(set_->put_GCPType(type));
         check(set_->put_Accuracy(xy, z));
@@ -378,6 +399,7 @@ void locateAllTiePoints(const Job& job, IUnknown* catalog, IQueryFilter* filter,
     if (!map.isKnown()) fail(E_INVALIDARG, "The images or the table of points lack a spatial reference.");
     const auto limit = static_cast<size_t>(std::max(job.args().number("IPSLimit", 0), 0));
     const Projection toCatalog(map, images.reference());
+    const double heightUnit = heightUnitOf(images);
 
     int32_t count = 0;
     check(points->get_Count(&count));
@@ -389,7 +411,7 @@ void locateAllTiePoints(const Job& job, IUnknown* catalog, IQueryFilter* filter,
         Ref<IGCPSet> given;
         check(points->get_Element(i, given.out()));
         if (!given) continue;
-        MeasuredPoint point(given.get(), images, map);
+        MeasuredPoint point(given.get(), images, map, heightUnit);
         check(sets->Add(point.set().get()));
         if (point.photos.empty() || std::isnan(point.ground.x)) continue;
 

@@ -7,6 +7,7 @@
 #include "registration/base/registration_tables.h"
 #include "registration/base/test_photos.h"
 #include "registration/pairs/located_points.h"
+#include "registration/pairs/measured_points.h"
 #include "registration/pairs/operations.h"
 #include "registration/tie_points/stored_features.h"
 
@@ -171,6 +172,27 @@ TEST_F(LocatedPoints, ControlPointsAreFoundInAllOtherImages) {
     }
     EXPECT_NEAR(likeness("BrutalForceMatching", "NativeFeaturePoints", native, 1, 2), 0.25, 1e-9);
     EXPECT_EQ(likeness("BrutalForceMatching", "NativeFeaturePoints", native, 1, 3), -1);
+}
+
+// Surveys may count heights in feet, and by another unit than places. What comes from a table of images has theirs already.
+TEST_F(LocatedPoints, HeightsCountInTheUnitOfTheSurvey) {
+    constexpr double foot = 0.3048;
+    const SpatialReference feet = SpatialReference::fromText("+proj=utm +zone=33 +datum=WGS84 +units=ft +type=crs");
+    const struct {
+        SpatialReference survey, map;
+        bool isFromTable;
+        double height;
+    } cases[]{{feet, testMap(), false, 100 * foot},
+              {feet, feet, false, 100 * foot},
+              {feet, feet, true, 100},
+              {testMap(), testMap(), false, 100},
+              {SpatialReference::fromCode(32633, 8228), testMap(), false, 100 * foot}};  // NAVD88 in feet
+    for (const auto& one : cases) {
+        const auto point = create<IGCPSet>(classes::GCPSet);
+        check(point->putref_GCP(newPoint({1e6, 1e7}, 100, newReference(one.survey).get()).get()));
+        if (one.isFromTable) check(point->putref_ImagePointSpatialReference(newReference(one.map).get()));
+        EXPECT_NEAR(measuredGround(point.get(), one.map, 1).z, one.height, 1e-6) << &one - cases;
+    }
 }
 
 }  // namespace
