@@ -24,6 +24,8 @@ struct Flight {
     bool angles = true;                           // are right
     double typo = 0;                              // in the x of the first of these points
     double above = 0;                             // how much higher the survey counts heights than the photos
+    double east = 0;                              // and how much farther east it has all places
+    bool alone = false;                           // there is one such point only
     bool guessed = false;                         // the survey's places have nothing to do with the ground
     bool movedBefore = false;                     // by an earlier adjustment, to where no image was
 };
@@ -92,14 +94,15 @@ Json descriptionOf(const Flight& flight) {
         }
         // Of these the height, or the place along the ground, is wrong, and doesn't count.
         const bool isFlat = point.id == 270, isHeight = point.id == 350;
-        if (flight.controls && (isFlat || isHeight || point.id % 500 == 20))
-            controls.push_back({{"pointId", point.id},
-                                {"type", isFlat || isHeight || point.id % 1000 == 20 ? 2 : 3},
-                                {"x", point.ground[0] + (controls.empty() ? flight.typo : 0) + (isHeight ? 30 : 0)},
-                                {"y", point.ground[1] + (flight.guessed ? point.id % 7 * 40 : 0)},
-                                {"z", point.ground[2] + flight.above + (isFlat ? 30 : 0)},
-                                {"ds", isHeight ? -1 : 0.02},
-                                {"dz", isFlat ? -2 : 0.02}});
+        if (flight.controls && (isFlat || isHeight || point.id % 500 == 20) && !(flight.alone && !controls.empty()))
+            controls.push_back(
+                {{"pointId", point.id},
+                 {"type", isFlat || isHeight || point.id % 1000 == 20 ? 2 : 3},
+                 {"x", point.ground[0] + (controls.empty() ? flight.typo : 0) + (isHeight ? 30 : 0) + flight.east},
+                 {"y", point.ground[1] + (flight.guessed ? point.id % 7 * 40 : 0)},
+                 {"z", point.ground[2] + flight.above + (isFlat ? 30 : 0)},
+                 {"ds", isHeight ? -1 : 0.02},
+                 {"dz", isFlat ? -2 : 0.02}});
     }
     all["cameras"] = {{{"cameraId", "1"},
                        {"focalLength", flight.focalLength * pixel},
@@ -137,6 +140,9 @@ TEST(Engine, AdjustsFrames) {
         {{.movedBefore = true}, 0.12, 7, ""},
         {{.typo = 20}, 0.12, 7, "Control point 20 contradicts the images and takes no part."},
         {{.typo = 20, .above = -45}, 0.12, 7, "Control point 20 contradicts the images and takes no part."},
+        {{.above = -45, .alone = true}, 1, 7, ""},
+        {{.east = 217}, 0.12, 7, "The control points lie far beside the images, which were all moved there"},
+        {{.east = 458000}, 2, 7, "Most control points contradict the images, and none is used."},
         {{.guessed = true}, 2, 7, "Most control points contradict the images, and none is used."},
         // Such photos fit any focal length, as the ground may lie as deep as one likes.
         {{.options = {{"CalibrateF", "1"}}, .focalLength = 714, .vertical = true, .controls = false},
@@ -156,9 +162,9 @@ TEST(Engine, AdjustsFrames) {
             const TestBlock::Camera camera = cameraOf(one.flight, i);
             const Json &found = image["XF"]["exterior elements"],
                        &by = image["XF"]["posteriori accuracy of exterior elements"];
+            const double shift[]{one.flight.east < 1000 ? one.flight.east : 0, 0, one.flight.above};
             for (size_t k = 0; k < 3 && one.flight.controls; ++k)
-                EXPECT_LT(std::fabs(found[k].get<double>() - camera.centre[k] - (k == 2 ? one.flight.above : 0)),
-                          3.5 * by[k].get<double>())
+                EXPECT_LT(std::fabs(found[k].get<double>() - camera.centre[k] - shift[k]), 3.5 * by[k].get<double>())
                     << i;
             EXPECT_NEAR(found[3].get<double>(), camera.omega, one.angle) << i;
             EXPECT_NEAR(found[4].get<double>(), camera.phi, one.angle) << i;

@@ -1,5 +1,6 @@
 // Photos of frame cameras. The film of each becomes a plane of pixels, whatever the units and however the camera was mounted;
 // the adjustment knows nothing else, and its results go the same way back.
+#include "engine/local_map.h"
 #include "engine/solution.h"
 
 #include "adjustment_engine/blunders.h"
@@ -8,6 +9,7 @@
 #include "adjustment_engine/first_places.h"
 #include "adjustment_engine/levels.h"
 #include "platform/com/error.h"
+#include "platform/com/numbers.h"
 #include "platform/core/middle.h"
 
 #include <algorithm>
@@ -154,9 +156,12 @@ private:
     }
 
     // Photos may count heights from the ellipsoid where a survey has them above the sea. Before its control points are judged the block
-    // comes to where most of them agree that it belongs; from then on the photos' own places count beside one another alone.
+    // comes to where most of them agree that it belongs; from then on the photos' own places count beside one another alone. Receivers
+    // aren't that wrong along the ground: where most points lie far off, they were told in another zone, or with another datum.
     void bringToControls() {
-        constexpr double alike = 4 * usualPlace, anywhere = 1000;
+        constexpr double alike = 4 * usualPlace, anywhere = 1000, worthTelling = 30;
+        constexpr size_t up = 2;
+        Coord along{};
         for (size_t axis = 0; axis < 3; ++axis) {
             std::vector<double> off;
             for (const KnownPlace& known : terms_.points)
@@ -169,12 +174,18 @@ private:
                 while (off[last] - off[from] > alike) ++from;
                 if (last - from >= agreeing.size()) agreeing = std::span(off).subspan(from, last - from + 1);
             }
-            if (agreeing.size() < 2 || 2 * agreeing.size() <= off.size()) continue;
+            if (2 * agreeing.size() <= off.size() || (axis != up && agreeing.size() < 2)) continue;
             const double shift = agreeing[agreeing.size() / 2];
+            if (axis != up && std::fabs(shift) > anywhere) continue;
+            if (axis != up) (axis == 0 ? along.x : along.y) = shift;
             for (BlockImage& image : block_.images) image.centre[axis] += shift;
             for (Vector3& point : block_.points) point[axis] += shift;
             terms_.together[axis] = anywhere;
         }
+        if (const double metres = std::hypot(along.x, along.y) * LocalMap(asked_.unit, {}).unit.x;
+            metres > worthTelling)
+            warn("The control points lie far beside the images, which were all moved there: by " +
+                 numberText(std::round(metres)) + " m. They may have been told with a wrong datum.");
         for (const KnownPlace& known : terms_.points) block_.points[static_cast<size_t>(known.of)] = known.place;
     }
 
