@@ -9,7 +9,8 @@
 #include "registration/orientation/operations.h"
 
 #include <algorithm>
-#include <set>
+#include <unordered_map>
+#include <unordered_set>
 
 namespace vexa {
 namespace {
@@ -37,6 +38,28 @@ struct Common {
         a("PointCoverage", share), a("Multirays", manyRays), a("Mask", mask), a("Shape", area);
     }
 };
+
+struct Seen {
+    int32_t image = 0, point = 0, rays = 0;
+    WKSPointZ place{NAN, NAN, NAN};
+    void fields(auto& a) { a("ImageID", image), a("PointID", point), a("Rays", rays), a("Shape", place); }
+};
+struct Sight {
+    int32_t point;
+    bool manyRays;
+    Coord place;  // on the points' own map
+};
+// By images: read once, as there are thousands of areas to ask about.
+std::unordered_map<int32_t, std::vector<Sight>> sightsIn(const PointTable& points, RasterStatusHelper& status) {
+    std::unordered_map<int32_t, std::vector<Sight>> all;
+    auto rows = Records<Seen>(points.table()).search({.where = "Status = 1 AND ImageID > 0"});
+    for (Seen seen; rows.next(seen);) {
+        status.FireSteps(0);
+        if (std::isfinite(seen.place.x))
+            all[seen.image].push_back({seen.point, seen.rays > 2, {seen.place.x, seen.place.y}});
+    }
+    return all;
+}
 
 Shape moved(Shape shape, const SpatialReference& from, const SpatialReference& to) {
     if (shape.isEmpty() || !from.isKnown() || !to.isKnown() || from == to) return shape;
@@ -90,6 +113,8 @@ void findPairCoverage(const Job& job, IUnknown* source, IQueryFilter* filter, IT
     Records<Common> table(coverage, {"ImageID", "ImageID2", "Count", "PointCount"});
     std::optional<PointTable> points;
     if (tiePoints) points.emplace(tiePoints, std::initializer_list<const char*>{"ImageID", "PointID"});
+    RasterStatusHelper status(job.cancel);
+    const auto sights = points ? sightsIn(*points, status) : std::unordered_map<int32_t, std::vector<Sight>>();
     const MaskAreas mask = MaskAreas::of(terms.mask, terms.maskFilter, images.reference());
     const SpatialReference& own = table.table().schema().reference;
 
@@ -108,23 +133,22 @@ void findPairCoverage(const Job& job, IUnknown* source, IQueryFilter* filter, IT
         Common row{.image = byID[region.images[0]]->id, .count = static_cast<int32_t>(region.images.size())};
         for (size_t i = 1; i < region.images.size(); ++i)
             row.others += (i > 1 ? "," : "") + std::to_string(byID[region.images[i]]->id);
-        const std::string ids = std::to_string(row.image) + "," + row.others;
-        row.id = ids;
+        row.id = std::to_string(row.image) + "," + row.others;
         std::ranges::replace(row.id, ',', '.');
         row.area = moved(region.area, images.reference(), own);
         if (points) {
             const Box2 box = extentOf(region.area);
             const SpatialReference& map = points->table().schema().reference;
-            std::set<int32_t> seen;
+            const Box2 around =
+                extentOf(moved(polygonOf(box.grown(0.1 * box.width(), 0.1 * box.height())), images.reference(), map));
+            std::unordered_set<int32_t> seen;
             std::vector<Coord> again;
             int32_t manyRays = 0;
-            for (const PointRow& point : points->all(
-                     {.where = "Status = 1 AND ImageID IN (" + ids + ")",
-         .area = moved(polygonOf(box.grown(0.1 * box.width(), 0.1 * box.height())), images.reference(), map)})) {
-                if (!std::isfinite(point.place.x) || seen.insert(point.point).second) continue;
-                again.push_back({point.place.x, point.place.y});
-                manyRays += point.rays > 2;
-            }
+            for (const size_t image : region.images)
+                if (const auto found = sights.find(byID[image]->id); found != sights.end())
+                    for (const Sight& sight : found->second)
+                        if (around.contains(sight.place) && !seen.insert(sight.point).second)
+                            again.push_back(sight.place), manyRays += sight.manyRays;
             row.points = static_cast<int32_t>(again.size()), row.manyRays = manyRays;
             const Shape hull = moved(hullOf(std::move(again)), map, own);
             row.share = std::min(1.0, areaOf(hull) / areaOf(row.area));
@@ -132,7 +156,6 @@ void findPairCoverage(const Job& job, IUnknown* source, IQueryFilter* filter, IT
         table.insert(row);
     };
 
-    RasterStatusHelper status(job.cancel);
     status.FireStart(static_cast<int64_t>(byID.size()));
     TableChange all(table);
     for (size_t i = 0; i < byID.size(); ++i) {
@@ -154,7 +177,10 @@ void findPairCoverage(const Job& job, IUnknown* source, IQueryFilter* filter, IT
                 if (r % 100 == 99 && status.IsCancelled()) fail(E_ABORT);
             }
         }
-        for (size_t r = regions.size(); --r > 0;) tell(regions[r]);
+        for (size_t r = regions.size(); --r > 0;) {
+            if (r % 100 == 0 && status.IsCancelled()) fail(E_ABORT);
+            tell(regions[r]);
+        }
     }
     all.commit();
 }
