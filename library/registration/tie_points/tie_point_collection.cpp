@@ -11,7 +11,9 @@
 #include "platform/core/trace.h"
 #include "platform/geometry/objects.h"
 #include "platform/geometry/projection.h"
+#include "platform/raster_store/raster_input.h"
 #include "platform/tables/objects.h"
+#include "registration/base/ground_units.h"
 #include "registration/base/point_table.h"
 #include "registration/base/registration_tables.h"
 #include "registration/tie_points/matched_image.h"
@@ -193,7 +195,7 @@ public:
     }
     HRESULT LoadFrom(IUnknown* table, IUnknown* filter, BSTR heightField, BSTR tagField, IUnknown* elevation) override {
         return guarded([&] {
-            if (table && !isBound(table)) bind(table);
+            if (table && !isBound(table)) open(table);
             if (!table_) return E_PENDING;
             load(queryAs<IQueryFilter>(filter), bstrToUtf8(heightField), bstrToUtf8(tagField), elevation);
             return S_OK;
@@ -235,11 +237,15 @@ private:
         const auto wanted = queryAs<ITable>(table);
         return table_ && wanted && sameObject(table_.get(), wanted.get());
     }
-    void bind(IUnknown* table) {
+    Table open(IUnknown* table) {  // any with places can be read
         table_ = tableFrom(table);
         if (!table_.query<IFeatureClass>()) table_ = nullptr, fail(E_INVALIDARG, "Tie points need a table of points.");
         const Table rows = tableBehind(table_.get());
         state.map = newReference(rows.schema().reference);
+        return rows;
+    }
+    void bind(IUnknown* table) {
+        const Table rows = open(table);
         for (const char* name : {"ImageID", "PointID"})
             if (rows.schema().find(name) < 0) fail(E_INVALIDARG, rows.name() + " has no field " + name + ".");
         firstID();
@@ -415,44 +421,62 @@ private:
         const Table table = tableBehind(table_.get());
         const TableSchema& schema = table.schema();
         const bool hasIDs = schema.find("ImageID") >= 0 && schema.find("PointID") >= 0;
+        const auto idPlace = static_cast<size_t>(std::max(schema.find("PointID"), 0));
+        const bool isNamed = hasIDs && schema.fields[idPlace].type == FieldType::text;
+        std::map<std::string, int32_t> names;  // of points that have no numbers
+        const auto pointIn = [&](const Row& row) {
+            const Value& id = row.values[idPlace];
+            int32_t number = static_cast<int32_t>(names.size()) + 1;
+            if (isNamed) return names.try_emplace(textOf(id), number).first->second;
+            record::read(id, number);
+            return number;
+        };
         Query query = queryOf(filter.get(), schema);
         query.fields.clear();
         const auto with = [&](const std::string& condition) {
             query.where = query.where.empty() ? condition : condition + " AND ( " + query.where + " )";
         };
+        if (hasIDs) with("POINTID IS NOT NULL");
+        std::optional<std::set<int32_t>> measured;  // none: all are wanted
         if (hasIDs && hasOption("GCP")) {
             with("IMAGEID = 0");
         } else if (hasIDs && hasOption("GCPSET")) {
-            std::set<int64_t> measured;
+            measured.emplace();
             Row row;
-            for (Cursor rows = table.search({.fields = "PointID", .where = "ImageID = 0"}); rows.next(row);)
-                if (const Value& id = row.values[static_cast<size_t>(schema.find("PointID"))]; !isNull(id))
-                    measured.insert(static_cast<int64_t>(numberOf(id)));
-            std::string ids;
-            for (const int64_t id : measured) ids += (ids.empty() ? "" : ",") + numberText(id);
-            with("POINTID IN ( " + (ids.empty() ? "0" : ids) + " )");
+            for (Cursor rows = table.search({.fields = "PointID", .where = "ImageID = 0 AND PointID IS NOT NULL"});
+                 rows.next(row);)
+                measured->insert(pointIn(row));
         }
         const int height = heightField.empty() ? -1 : schema.find(heightField),
                   tag = tagField.empty() ? -1 : schema.find(tagField);
+        // Surveys may count heights in feet; in our tables they stay as sensors count them, whatever the map.
+        const double unit = hasIDs ? 1 : metresPerHeight(schema.reference);
+        if (unit != 1) state.map = newReference(schema.reference.withVertical(0));
         std::shared_ptr<const Ground> ground;
-        const auto raster = queryAs<IRaster>(elevation);
-        if (raster)
-            ground = Ground::read(raster.get(), table.extent(), {0, 0}, newReference(schema.reference).get(),
-                                  {.aboveSea = correctGeoid_ != VARIANT_FALSE});
+        if (elevation)
+            ground = Ground::read(rasterBehind(Variant(Ref(elevation))).get(), table.extent(), {0, 0},
+                                  newReference(schema.reference).get(), {.aboveSea = correctGeoid_ != VARIANT_FALSE});
 
         const PointTable records(table);
         std::vector<Entry> fresh;
         int32_t number = 0;
         PointTable::Search rows = records.search(query);
         for (PointRow row{}; rows.next(row);) {
-            const std::optional<Row> whole = height >= 0 || tag >= 0 ? table.get(rows.id()) : std::nullopt;
+            const std::optional<Row> whole = height >= 0 || tag >= 0 || isNamed ? table.get(rows.id()) : std::nullopt;
             if (std::isnan(row.place.x)) continue;
-            if (!hasIDs) row.image = 0, row.point = ++number;
+            if (!hasIDs) {  // a survey, whose types may be anything else
+                row.image = 0, row.point = ++number;
+                if (row.type != checkPoint) row.type = controlPoint;
+            }
+            if (isNamed && whole) row.point = pointIn(*whole);
+            if (measured && !measured->contains(row.point)) continue;
             if (schema.find("Type") < 0) row.type = row.image != 0 ? tiePoint : controlPoint;
             double& z = row.place.z;
+            if (isHeight(z)) z *= unit;
             if (row.image == 0 && (!isHeight(z) || z == 0)) {
-                const double told = height >= 0 && whole ? numberOf(whole->values[static_cast<size_t>(height)]) : NAN;
-                if (std::isfinite(told)) z = told;
+                double told = NAN;
+                if (height >= 0 && whole) record::read(whole->values[static_cast<size_t>(height)], told);
+                if (std::isfinite(told)) z = told * unit;
                 else if (ground) z = ground->at({row.place.x, row.place.y});
             }
             if (!isHeight(z)) z = NAN;

@@ -119,5 +119,38 @@ TEST_F(TiePointCollectionTest, LoadsPointsWithTheirGround) {
     EXPECT_EQ(copied[0].tag, "mark");
 }
 
+// A survey is a layer of points with whatever fields, here in feet; some have texts where we have numbers.
+TEST_F(TiePointCollectionTest, LoadsAnySurvey) {
+    constexpr double foot = 0.3048;
+    const std::vector<Field> plain{{"Name"}, {"Type"}}, named{{"ImageID", FieldType::integer}, {"PointID"}};
+    for (const std::vector<Field>& fields : {plain, named}) {
+        const bool isPlain = fields == plain;
+        Table survey = Database::inMemory().createTable(
+            "Survey",
+            {.fields = fields,
+             .shape = ShapeKind::point,
+             .hasZ = true,
+             .reference = isPlain ? SpatialReference::fromText("+proj=utm +zone=33 +datum=WGS84 +units=ft +type=crs")
+                                  : testMap()});
+        const double unit = isPlain ? foot : 1;
+        for (const char* name : {"P1", "P2", "P3"}) {
+            Shape place = pointShape({410000 / unit, 5200000 / unit});
+            place.z = {300 / unit};
+            survey.insert({.values = isPlain ? std::vector<Value>{name, "nail"} : std::vector<Value>{int64_t{0}, name},
+                           .shape = place});
+        }
+        const auto target = newPoints();
+        computeControlPoints(Job({}, newPropertySet(), nullptr), target.get(), {newTable(survey).get()});
+        std::set<int32_t> ids;
+        for (const PointRow& row : PointTable(target.get()).all()) {
+            ids.insert(row.point);
+            EXPECT_EQ(row.type, controlPoint);
+            EXPECT_NEAR(row.place.x, 410000, 1e-3);
+            EXPECT_NEAR(row.place.z, 300, 1e-6);
+        }
+        EXPECT_EQ(ids.size(), 3u);
+    }
+}
+
 }  // namespace
 }  // namespace vexa
