@@ -60,11 +60,15 @@ public:
 
     void make(bool everything) {
         const auto part = [&](const char* name) { return data_.scratchFolder + "/" + name; };
-        for (const char* name : {"AdjustedPositions.shp", "OriginalPositions.shp", "TiePointMatches.shp",
-                                 "AdjustedGCPs.shp", "OriginalGCPs.shp"})
-            if (fileExists(part(name))) attempt(name, [&] { removeShapefile(part(name)); });
-        for (const char* name : {"Positions.png", "Matches.png", "GCPs.png", "Overlap.png"})
-            attempt(name, [&] { removeFile(part(name)); });
+        const auto remove = [&](std::initializer_list<const char*> shapefiles,
+                                std::initializer_list<const char*> pictures) {
+            for (const char* name : shapefiles)
+                if (fileExists(part(name))) attempt(name, [&] { removeShapefile(part(name)); });
+            for (const char* name : pictures) attempt(name, [&] { removeFile(part(name)); });
+        };
+        remove({"AdjustedPositions.shp", "OriginalPositions.shp", "TiePointMatches.shp"},
+               {"Positions.png", "Matches.png"});
+        if (everything) remove({"AdjustedGCPs.shp", "OriginalGCPs.shp"}, {"GCPs.png", "Overlap.png"});
 
         const auto make = [&](const char* name, auto&& work) { attempt(name, [&] { work(part(name)); }); };
         if (data_.isFrame) {

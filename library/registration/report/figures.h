@@ -6,8 +6,8 @@
 
 namespace vexa {
 
-// Those of an earlier report go first. Also tells the report what its captions need. With `everything` those that only pages
-// show are made, too.
+// They take the place of those of an earlier report. Also tells the report what its captions need. With `everything` those that
+// only pages show are made, too; else a page that lies in the same folder keeps its own.
 void makeFigures(AdjustmentReportData& data, bool everything);
 
 }  // namespace vexa

@@ -224,6 +224,8 @@ TEST_P(ReportInAnyMap, TellsWhatTheTablesSay) {
     for (const char* figure : {"Positions", "Matches", "GCPs", "Overlap"})
         EXPECT_TRUE(fileExists(path("scratch/" + std::string(figure) + ".png"))) << figure;
     EXPECT_EQ(readFile(path("index.html")), "mine");
+    written("b.json", "scratch");
+    EXPECT_TRUE(fileExists(path("scratch/GCPs.png"))) << "the page shows it";
 }
 
 // A figure that can't be made is missing, and the page stays whole; what can't be written is a failure, and the old file stays.
