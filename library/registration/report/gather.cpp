@@ -55,6 +55,15 @@ struct Surveyed {
         a("V1", accuracy), a("V2", heightAccuracy), a("Tag", tag);
     }
 };
+// As long as a pixel is in the image's own map, by whose units adjustments go, whatever they are on the ground.
+double metresPerPixel(const SensorView& view) {
+    std::array<WKSPointZ, 2> at{{{0, 0, noHeight}, {1, 0, noHeight}}};
+    view.toMap(at);
+    const Coord a{at[0].x, at[0].y}, b{at[1].x, at[1].y};
+    return view.map().isGeographic() ? metresBetween(view.map(), a, b)
+                                     : std::hypot(b.x - a.x, b.y - a.y) * view.map().unitFactor();
+}
+
 constexpr int32_t measurement = 4;  // of a control or check point, in tables that have no images
 
 class Gathering {
@@ -119,6 +128,11 @@ private:
         const auto dataset = image.dataset();
         if (!dataset) return;
         const SensorView now(dataset.get(), data_.map);
+        if (!now.model()) {  // what lies in a map misses by lengths there
+            const SpatialReference map = tableBehind(sources_.solutionPoints).schema().reference;
+            const double pixel = metresPerPixel(SensorView(dataset.get()));
+            if (pixel > 0) reported.pixel = map.isProjected() ? pixel / map.unitFactor() : pixel;
+        }
         const auto pose = now.pose();
         if (!pose) return;
         data_.isFrame = true;
@@ -168,7 +182,7 @@ private:
             const auto place = places_.find(solved.image);
             if (place == places_.end() || (data_.isFrame && !(std::fabs(solved.quality) > 0))) continue;
             ReportedImage& image = data_.images[place->second];
-            image.isAdjusted = true, image.rms = solved.rms;
+            image.isAdjusted = true, image.rms = solved.rms / image.pixel;
             data_.adjusted.push_back(place->second);
             oblique += solved.obliqueness > 30;
             for (size_t i = 0; i < solved.deviations.size(); ++i)
@@ -232,7 +246,7 @@ private:
         tableBehind(sources_.solutionPoints).eachNumbers(all, [&](std::span<const double> row) {
             if (++rows % 65536 == 0) status_.FireSteps(0);
             const auto id = static_cast<int32_t>(row[1]);
-            const double type = row[2], residual = row[4];
+            const double type = row[2];
             const bool isRay = row[0] > 0 && row[3] == 1 && (type == tiePoint || type == measurement),
                        isGround = type == 0 || type == measurement || !(row[0] > 0);
             if (id < 0 || !(isRay || isGround)) return;  // -1 is the centre of all
@@ -242,14 +256,15 @@ private:
                 point = &found->second;
             }
             if (isGround && point->kind == Known::tie) isPoint[point->place] = true;
-            if (!isRay || !(residual >= 0)) return;
+            if (!isRay || !(row[4] >= 0)) return;
             const auto image = places_.find(static_cast<int32_t>(row[0]));
             if (image == places_.end() || !data_.images[image->second].isAdjusted) return;
+            const double pixel = data_.images[image->second].pixel, residual = row[4] / pixel;
             if (point->kind == Known::tie) {
                 rays.push_back({static_cast<uint32_t>(point->place), static_cast<uint32_t>(image->second), residual});
                 return;
             }
-            pointOf(*point).observations.push_back({image->second, row[5], row[6]});
+            pointOf(*point).observations.push_back({image->second, row[5] / pixel, row[6] / pixel});
             if (point->kind == Known::control)
                 ++controlObservations, controlSquares += residual * residual, ++data_.histogram[cellOf(residual)];
         });

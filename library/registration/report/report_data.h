@@ -31,6 +31,7 @@ struct ReportedImage {
     std::string name;
     Shape footprint;
     bool isAdjusted = false;
+    double pixel = 1;                           // as the solution counts what its points miss by
     double rms = NAN;                           // of its tie points, in pixels
     int32_t observations = 0;                   // of tie points
     Vector3 before = nowhere, after = nowhere;  // where its camera was

@@ -260,7 +260,7 @@ TEST_F(ReportTest, BearsWhatIsMissing) {
         plane.plane().valid.fill(0, plane.plane().size(), true);
         const NewRaster shape{.columns = 50,
                               .rows = 50,
-                              .transform = std::array{410000.0 + 25 * i, 1.0, 0.0, 5200000.0, 0.0, -1.0},
+                              .transform = std::array{410000.0 + 25 * i, 0.5, 0.0, 5200000.0, 0.0, -0.5},
                               .reference = testMap(),
                               .hasHoles = false};
         RasterWriter writer(valuesOf(rasters.get())[static_cast<size_t>(i)], formatNamed("TIFF"), shape);
@@ -273,6 +273,7 @@ TEST_F(ReportTest, BearsWhatIsMissing) {
     const Json plain = parseJson(written("plain.json"));
     EXPECT_EQ(plain["sAdjustmentType"], "Satellite");
     EXPECT_EQ(plain["nAdjustedImages"], 2);
+    EXPECT_EQ(plain["dImageRMS"][0]["RMS"], errorOf(plain["AdjustedImageIDs"][0]["ImageID"]) / 0.5);  // metres there
     EXPECT_TRUE(plain["ID_AdjustedImagePositionsSR"]["sr"].is_null());
     rowsOf(written("plain.html"));
 
