@@ -253,7 +253,8 @@ struct IImageOperation : IUnknown {
                                        double maximumDiffOP, BSTR groupField, VARIANT_BOOL sameDirection,
                                        ITrackCancel* cancel) = 0;
 
-    // Surfaces from images, tile by tile: by outside programs, but for InterpolateDSM
+    // Surfaces from images, tile by tile: by outside programs, but for InterpolateDSM, whose filter is a ConvolutionKernel
+    // (pixel_filters.h), or 255 for none
     virtual HRESULT GenerateDSM(IUnknown* mosaic, IQueryFilter* filter, BSTR folder, BSTR name,
                                 ISpatialReference* reference, double cellSize, BSTR method, double coverage,
                                 double minimumArea, double minimumQuality, double maximumDiffGSD, double maximumDiffOP,
