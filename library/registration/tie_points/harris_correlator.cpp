@@ -37,14 +37,19 @@ FeatureSet extractCorners(const GrayImage& image, const Args& terms, const Corne
     return set;
 }
 
-std::vector<FeatureMatch> matchCorners(const FeatureSet& corners, const GrayImage& from, const GrayImage& to,
-                                       Coord shift, const Args& terms) {
+std::vector<FeatureMatch> matchCorners(const FeatureSet& corners, std::span<const PlacePair> known,
+                                       const GrayImage& from, const GrayImage& to, Coord shift, const Args& terms) {
     const int32_t radius = std::clamp(terms.number("SearchRadius", 64), 1, 1000);
     const double alike = ParseSimilarityLevel(terms.text("Similarity")) / 100.0;
+    std::vector<std::pair<Feature, Coord>> sought;  // and where the other image should show them
+    for (const Feature& corner : corners.features)
+        sought.push_back({corner, {corner.column - shift.x, corner.row - shift.y}});
+    for (const auto& [here, there] : known)
+        sought.push_back({{static_cast<int32_t>(sought.size()) + 1, here.x, here.y, 0, 1}, there});
     std::vector<FeatureMatch> matches;
     std::vector<PlacePair> places;
-    for (const Feature& corner : corners.features) {
-        const Coord here{corner.column, corner.row}, there{here.x - shift.x, here.y - shift.y};
+    for (const auto& [corner, there] : sought) {
+        const Coord here{corner.column, corner.row};
         const CellWindow area = around(there, radius + half);
         Spot found = findPattern(from.part(around(here, half)), to.part(area));
         if (!(found.correlation >= alike)) continue;

@@ -5,6 +5,7 @@
 #include "command/args.h"
 #include "matching/feature_set.h"
 #include "matching/gray_image.h"
+#include "matching/robust_fit.h"
 
 namespace vexa {
 
@@ -17,8 +18,9 @@ struct CornerSquares {
 FeatureSet extractCorners(const GrayImage& image, const Args& terms, const CornerSquares& squares = {});
 
 // `shift`: where pixel (0, 0) of the second image lies in the first. Corners are looked for within "SearchRadius" pixels (64) of
-// their places, and must be as alike as "Similarity" says. Distances are from 0 (the same) to 1.
-std::vector<FeatureMatch> matchCorners(const FeatureSet& corners, const GrayImage& from, const GrayImage& to,
-                                       Coord shift, const Args& terms);
+// their places, and must be as alike as "Similarity" says. Points that are known in both images are looked for around where the second
+// one has them. Distances are from 0 (the same) to 1.
+std::vector<FeatureMatch> matchCorners(const FeatureSet& corners, std::span<const PlacePair> known,
+                                       const GrayImage& from, const GrayImage& to, Coord shift, const Args& terms);
 
 }  // namespace vexa

@@ -10,6 +10,7 @@
 #include "platform/core/progress.h"
 #include "platform/core/trace.h"
 #include "platform/geometry/objects.h"
+#include "platform/geometry/projection.h"
 #include "platform/raster_core/block_planes.h"
 #include "registration/base/gray_band.h"
 #include "registration/base/registration_tables.h"
@@ -28,6 +29,20 @@ void readNative(Records<NativeFeatureRow>& table, MatchedImage& image) {
     if (row->count < 1 || row->columns < 1 || row->rows < 1) return;
     image.columns = row->columns, image.rows = row->rows;
     image.features = ReadFeaturePoints(row->data);
+}
+
+// What a table knows of tie points that an image shows in a part of the map.
+std::map<int32_t, Coord> tiesIn(const PointTable& table, int32_t image, const GridGeometry& window,
+                                const SpatialReference& map) {
+    const SpatialReference& own = table.table().schema().reference;
+    const Projection way(map.isKnown() && own.isKnown() ? map : own, own);
+    std::map<int32_t, Coord> ties;
+    for (const PointRow& row : table.all(
+             {.where = ofImage(image).where + " AND Status > 0", .area = projected(polygonOf(window.extent()), way)})) {
+        const Coord cell = window.cellsAt(way.apply({row.place.x, row.place.y}, TransformReverse));
+        ties.try_emplace(row.point, Coord{cell.x - 0.5, cell.y - 0.5});
+    }
+    return ties;
 }
 
 }  // namespace
@@ -109,6 +124,11 @@ FoundPoints computeMatchPoints(const Job& job, const std::vector<Ref<IUnknown>>&
     if (const auto table = tableFrom(args.value("NativeFeaturePoints").object().get()); table && isNative)
         known.emplace(table.get());
 
+    std::optional<PointTable> initial;
+    if (const auto table = tableFrom(args.value("TiePoints").object().get());
+        table && job.correlator == harrisCorrelator)
+        initial.emplace(table.get(), std::initializer_list<const char*>{"ImageID", "PointID", "Status"});
+
     FoundPoints found{newArray(), wantsFeatures ? newArray() : nullptr, nullptr};
     const auto windowOf = [&](size_t i) {
         if (i == 0 || job.sampleBlockCount > 1) return window;
@@ -129,6 +149,7 @@ FoundPoints computeMatchPoints(const Job& job, const std::vector<Ref<IUnknown>>&
                                   : MatchedImage(id, datasets[i].get(), map, windowOf(i));
             if (known) readNative(*known, image);
             else image.extract(args);
+            if (initial) image.tied = tiesIn(*initial, id, windowOf(i), map);
             if (image.features.features.empty()) return std::nullopt;
             if (found.features) check(found.features->Add(image.points().get()));
             return image;

@@ -208,11 +208,15 @@ std::vector<FeatureMatch> matchedFeatures(const FeatureSet& from, const FeatureS
 PairMatches matched(const MatchedImage& from, const MatchedImage& to, const Args& terms) {
     std::vector<Feature> here, there;
     std::vector<double> scores;
+    std::vector<PlacePair> known;
+    for (const auto& [id, place] : from.tied)
+        if (const auto other = to.tied.find(id); other != to.tied.end()) known.push_back({place, other->second});
     const bool hasPixels = !from.gray.pixels.empty() && !to.gray.pixels.empty();
-    for (const FeatureMatch& match : from.features.correlator == harrisCorrelator
-                                         ? matchCorners(from.features, from.gray, to.gray, from.shiftOf(to), terms)
-                                     : hasPixels ? refined(from, to, terms)
-                                                 : matchedFeatures(from.features, to.features, terms))
+    for (const FeatureMatch& match :
+         from.features.correlator == harrisCorrelator
+             ? matchCorners(from.features, known, from.gray, to.gray, from.shiftOf(to), terms)
+         : hasPixels ? refined(from, to, terms)
+                     : matchedFeatures(from.features, to.features, terms))
         here.push_back(match.from), there.push_back(match.to), scores.push_back(match.distance);
     const std::vector<PointRow> a = from.placed(here), b = to.placed(there);
     PairMatches found{from.id, to.id, {}};

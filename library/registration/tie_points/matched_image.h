@@ -14,6 +14,7 @@
 #include "registration/base/point_table.h"
 #include "registration/base/sensor_view.h"
 
+#include <map>
 #include <memory>
 #include <vector>
 
@@ -45,6 +46,7 @@ public:
     int32_t id = -1;
     int32_t columns = 0, rows = 0;  // in which features count
     FeatureSet features;
+    std::map<int32_t, Coord> tied;  // points that were known before, by their ids: corners are looked for there, too
     GrayImage gray;  // kept where corners are looked for in the pixels themselves: as features, or to "Refine" matches
 
     Coord shiftOf(const MatchedImage& other) const;  // where its first pixel lies in this image; both show the map

@@ -374,6 +374,51 @@ TEST_F(TiePointRun, FeaturesOfAdjustedMapsStayInTheImage) {
     }
 }
 
+TEST_F(TiePointRun, SurveysGetTheirHeightsFromAnyRaster) {
+    const auto ground = writeGround(path("map.tif"), 50);
+    Table survey = Database::inMemory().createTable("Survey", {.shape = ShapeKind::point, .reference = testMap()});
+    const Coord place{TestBlock::east - 76.1, TestBlock::north - 79.9};  // the middle of a cell
+    survey.insert({.shape = pointShape(place)});
+    const auto target = newTiePoints();
+    computeControlPoints(job(1), target.get(), {.table = newTable(survey).get(), .elevation = ground.get()});
+    const std::vector<PointRow> rows = PointTable(target.get()).all();
+    ASSERT_EQ(rows.size(), 1u);
+    EXPECT_NEAR(rows[0].place.z,
+                255 * TestBlock::colourAt({place.x, place.y, TestBlock::heightAt(place.x, place.y)}, 0), 1);
+}
+
+// Images that lie farther off than corners are looked for: points that are known in both lead to where they show the same.
+TEST_F(TiePointRun, KnownPointsLeadCornersToTheirPlaces) {
+    constexpr int side = 200;
+    constexpr double off = 4;
+    writeGround(path("map.tif"), side);
+    const auto city = catalogOfPhotos(path("City.qmd"), {path("map.tif")}, testMap());
+    const auto first = CatalogImages(city.get())[0].dataset(), second = CatalogImages(city.get())[0].dataset();
+    ASSERT_TRUE(applyAdjustment(second.get(), {.xform = affineXform({.c = off}, newReference(testMap()).get()),
+                                               .mode = AdjustmentTerms::atEnd}));
+    Ref<IEnvelope> extent;
+    check(first.query<IGeoDataset>()->get_Extent(extent.out()));
+    const Box2 box = boxOf(extent.get());
+    const auto known = newTiePoints();
+    PointTable points(known.get());
+    for (int32_t point = 0; point < 36; ++point) {
+        const double x = box.xMin + 6 + point % 6 * 4, y = box.yMin + 6 + point / 6 * 4;
+        points.insert({.image = 1, .point = point + 1, .place = {x, y, 0}});
+        points.insert({.image = 2, .point = point + 1, .place = {x + off, y, 0}});
+    }
+    for (const bool isTold : {false, true}) {
+        Job own({.sampleBlockSize = side, .correlator = "RyZMch"}, newPropertySet(), nullptr);
+        setProperty(own.parameters.get(), "SearchRadius", 5);
+        if (isTold) setProperty(own.parameters.get(), "TiePoints", Variant(known));
+        const auto found = objectsOf<IImageMatchPoints>(
+            computeMatchPoints(own, {first, second}, extent.get(), {1, 2}, false).matches.get());
+        ASSERT_EQ(found.size(), 1u);
+        const PairMatches pair = matchesOf(found[0].get());
+        EXPECT_EQ(pair.matches.size() > 20, isTold);
+        for (const auto& [from, to] : pair.matches) EXPECT_NEAR(to.place.x - from.place.x, off, 0.05);
+    }
+}
+
 TEST_F(TiePointRun, TiesImagesToAReference) {
     const auto city = writeTestCatalog(path(""), 3);
     const auto reference = writeGround(path("map.tif"), 900);
