@@ -32,7 +32,11 @@ struct Sums {
 // The sums over each column of a window that moves down; each row comes in once and leaves once.
 template<class View> class ColumnSums {
 public:
-    explicit ColumnSums(const View& view) : view_(view), columns_(static_cast<size_t>(view.width)) {}
+    ColumnSums(const View& view, const ValueRange& range)
+        : view_(view),
+          least_(static_cast<int64_t>(range.least)),
+          greatest_(static_cast<int64_t>(range.greatest)),
+          columns_(static_cast<size_t>(view.width)) {}
     void moveTo(int32_t begin, int32_t end) {
         for (; end_ < std::min(end, view_.height); ++end_) take(end_, 1);
         for (; begin_ < std::min(std::max(begin, 0), end_); ++begin_) take(begin_, -1);
@@ -53,23 +57,25 @@ private:
         view_.valid.forEachRun(true, first, first + columns_.size(), [&](size_t from, size_t end) {
             for (size_t x = from - first; x < end - first; ++x) {
                 const auto value = static_cast<int64_t>(pixels[x]);
+                if (value < least_ || value > greatest_) continue;
                 columns_[x].count += sign, columns_[x].values += sign * value,
                     columns_[x].squares += sign * value * value;
             }
         });
     }
     const View& view_;
+    const int64_t least_, greatest_;  // that count
     std::vector<Sums> columns_, before_;
     int32_t begin_ = 0, end_ = 0;
 };
 
 template<class View>
 void measureAround(const View& view, int32_t band, int32_t width, int32_t height, double otherwise,
-                   LocalSurface& local) {
+                   const ValueRange& range, LocalSurface& local) {
     const int32_t half = (windowsAround * std::max(width, height) + 1) / 2;
     const size_t first = static_cast<size_t>(band) * static_cast<size_t>(local.grid.cellCount());
     std::vector<bool> known;
-    ColumnSums<View> sums(view);
+    ColumnSums<View> sums(view, range);
     for (int32_t row = 0; row < local.grid.rows; ++row) {
         const int32_t y = height / 2 + row * height;
         sums.moveTo(y - half, y + half + 1);
@@ -85,7 +91,6 @@ void measureAround(const View& view, int32_t band, int32_t width, int32_t height
     fillHoles(local, band, std::move(known), otherwise);
 }
 
-// Black and white ends that nobody wants in the target don't count.
 template<class View>
 void addToMosaic(const View& view, const GridGeometry& cells, const GridGeometry& grid, const ValueRange& range,
                  const CellWindow& touched, Moments* parts) {
@@ -137,6 +142,13 @@ void leaveOut(const SourceBands& mask, const GridGeometry& cells, const SpatialR
                 for (size_t i = begin - first; i < end - first; ++i) plane.plane().valid.clear(to + i);
         });
     }
+}
+
+// Black tells no brightness: corners of photos that lie askew, water in infrared, shadows without light.
+ValueRange rangeThatCounts(const MosaicColors& mosaic) {
+    ValueRange range = mosaic.range;
+    if (mosaic.type == PT_U8 || mosaic.type == PT_U16) range.least = std::max(range.least, 1.0);
+    return range;
 }
 
 BandColors colorsOf(const Plane& plane) {
@@ -218,6 +230,7 @@ ImageMeasures measureImage(const SourceBands& pixels, const ImageColors& image, 
     measures.touched = grid.window(cells.extent()).common({0, 0, grid.columns, grid.rows});
     const auto touched = static_cast<size_t>(std::max<int64_t>(measures.touched.columns * measures.touched.rows, 0));
     measures.parts.resize(touched * planes.size());
+    const ValueRange range = rangeThatCounts(mosaic);
     for (int32_t band = 0; band < mosaic.bands(); ++band) {
         const auto place = static_cast<size_t>(band);
         if (mosaic.tellsOpacity[place]) continue;
@@ -227,9 +240,9 @@ ImageMeasures measureImage(const SourceBands& pixels, const ImageColors& image, 
             usual = (measures.stretched[place] = colorsOf(planes[place].plane())).mean;
         }
         visitPlane(planes[place].plane(), [&](auto view) {
-            measureAround(view, band, width, height, usual, local);
+            measureAround(view, band, width, height, usual, range, local);
             if (touched > 0)
-                addToMosaic(view, cells, grid, mosaic.range, measures.touched, measures.parts.data() + place * touched);
+                addToMosaic(view, cells, grid, range, measures.touched, measures.parts.data() + place * touched);
         });
     }
     return measures;

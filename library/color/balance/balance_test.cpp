@@ -141,6 +141,20 @@ TEST_F(BalanceTest, NewImagesJoinThoseThatAreCorrected) {
     EXPECT_TRUE(stored() == matched);
 }
 
+// Corners of photos that lie askew, and water in infrared.
+TEST_F(BalanceTest, BlackTellsNoBrightness) {
+    std::vector<Place> at;
+    for (int i = 0; i < images; ++i) at.push_back({i % across * step, i / across * step});
+    PhotographedCity::photograph(at, false, [](const Place&) {
+        return [](int x, int y) { return x / 25 % 3 == 0 && y / 40 % 2 == 0 ? 0 : 100 + (x * 7 + y * 13) % 5; };
+    });
+    ASSERT_EQ(balance(BalanceLocally), S_OK);
+    const auto all = corrected();
+    for (size_t image = 0; image < all.size(); ++image)
+        for (size_t pixel = 0; pixel < all[image].size(); pixel += 97)
+            ASSERT_NEAR(all[image][pixel], pixels[image][pixel], 2) << image;
+}
+
 // It shows half of the images, by a camera with more levels and less colours.
 TEST_F(BalanceTest, APictureMayTellTheColorsAndAMaskWhatCounts) {
     photograph();
