@@ -31,7 +31,7 @@ const host::Command commands[] = {
      "                                histogram: each level as often as in all images together\n"
      "                                deviation: each image over the whole range\n"
      "  --like IMAGE                  a picture whose colours the images take\n"
-     "  --mask RASTER                 pixels count for brightness where it is valid\n"
+     "  --mask RASTER                 pixels count for brightness where it is valid; with dodging\n"
      "  --group FIELD                 images with the same value in this field are balanced as one\n"
      "  --new                         only images that have no correction yet get one\n"
      "Images that are darker than others as a whole still show that, as soft blots: `vexa match` makes them alike.\n"},

@@ -141,7 +141,8 @@ struct IRasterColorCorrection : IUnknown {
     }
     virtual HRESULT put_SurfaceType(int32_t value) { return E_NOTIMPL; }  // a ColorSurfaceType
     virtual HRESULT get_SurfaceType(int32_t* value) { return E_NOTIMPL; }
-    // Only pixels count that are valid there, of the images in an ILongArray of ids; null: of all
+    // Only pixels count that are valid there, of the images in an ILongArray of ids; null: of all. Images that have none keep
+    // their colours. It is for local balancing alone.
     virtual HRESULT putref_SourceMask(IUnknown* ids, IRaster* mask) { return E_NOTIMPL; }
     virtual HRESULT put_LowClipFraction(double value) { return E_NOTIMPL; }  // 0 to below 1
     virtual HRESULT get_LowClipFraction(double* value) { return E_NOTIMPL; }

@@ -410,7 +410,9 @@ private:
         for (const int32_t id : valuesOf(maskIds_.query<ILongArray>().get())) terms.masked.push_back(id);
         std::ranges::sort(terms.masked);
         if (colors_) terms.model = pixelsOf(colors_.get());
-        message_ = balanceImages(images, *survey_, settings, terms);
+        const BalancedImages balanced = balanceImages(images, *survey_, settings, terms);
+        message_ = balanced.remark;
+        tellLeft("No pixel of these images counts for brightness, and they keep their colors: ", balanced.unseen);
         showCorrected();
     }
     int64_t firstToMatch() {

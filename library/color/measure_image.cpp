@@ -69,8 +69,9 @@ private:
     int32_t begin_ = 0, end_ = 0;
 };
 
+// False: no pixel counts anywhere.
 template<class View>
-void measureAround(const View& view, int32_t band, int32_t width, int32_t height, double otherwise,
+bool measureAround(const View& view, int32_t band, int32_t width, int32_t height, double otherwise,
                    const ValueRange& range, LocalSurface& local) {
     const int32_t half = (windowsAround * std::max(width, height) + 1) / 2;
     const size_t first = static_cast<size_t>(band) * static_cast<size_t>(local.grid.cellCount());
@@ -88,7 +89,9 @@ void measureAround(const View& view, int32_t band, int32_t width, int32_t height
             local.deviations[first + known.size() - 1] = std::sqrt(own.spread());
         }
     }
+    const bool isKnown = std::ranges::find(known, true) != known.end();
     fillHoles(local, band, std::move(known), otherwise);
+    return isKnown;
 }
 
 template<class View>
@@ -231,6 +234,7 @@ ImageMeasures measureImage(const SourceBands& pixels, const ImageColors& image, 
     const auto touched = static_cast<size_t>(std::max<int64_t>(measures.touched.columns * measures.touched.rows, 0));
     measures.parts.resize(touched * planes.size());
     const ValueRange range = rangeThatCounts(mosaic);
+    bool isKnown = false;
     for (int32_t band = 0; band < mosaic.bands(); ++band) {
         const auto place = static_cast<size_t>(band);
         if (mosaic.tellsOpacity[place]) continue;
@@ -240,11 +244,12 @@ ImageMeasures measureImage(const SourceBands& pixels, const ImageColors& image, 
             usual = (measures.stretched[place] = colorsOf(planes[place].plane())).mean;
         }
         visitPlane(planes[place].plane(), [&](auto view) {
-            measureAround(view, band, width, height, usual, range, local);
+            isKnown = measureAround(view, band, width, height, usual, range, local) || isKnown;
             if (touched > 0)
                 addToMosaic(view, cells, grid, range, measures.touched, measures.parts.data() + place * touched);
         });
     }
+    if (!isKnown) local = {};
     return measures;
 }
 

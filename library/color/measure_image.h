@@ -18,7 +18,7 @@ namespace vexa {
 struct ImageMeasures {
     std::optional<LevelMap> preStretch;
     std::vector<BandColors> stretched;  // what the image has then, band after band; none: as it had
-    LocalSurface local;                 // without holes
+    LocalSurface local;                 // without holes; no means: nothing that counts was seen
     CellWindow touched;                 // of the mosaic's grid
     std::vector<Moments> parts;  // of these cells, row after row, band after band; pixels that have been stretched
 };

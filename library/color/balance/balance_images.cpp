@@ -112,8 +112,8 @@ std::optional<LevelMap> balancedLevels(const Table& catalog, const ImageColors& 
     return levelsBy([&](int64_t id) { return recordOf(catalog, id); }, image, mosaic, settings, [] {});
 }
 
-std::string balanceImages(const Table& catalog, const SurveyedColors& survey, const ColorSettings& settings,
-                          const BalanceTerms& terms) {
+BalancedImages balanceImages(const Table& catalog, const SurveyedColors& survey, const ColorSettings& settings,
+                             const BalanceTerms& terms) {
     const auto& images = survey.images;
     const std::unordered_set<int64_t> corrected =
         settings.isIncremental ? correctedAlike(terms.home, settings) : std::unordered_set<int64_t>();
@@ -124,7 +124,7 @@ std::string balanceImages(const Table& catalog, const SurveyedColors& survey, co
     const MosaicColors& mosaic = survey.mosaic;
     const std::optional<ModelColors> model =
         terms.model.source ? std::optional<ModelColors>(std::in_place, terms.model, mosaic) : std::nullopt;
-    std::string remark;
+    BalancedImages balanced;
     RasterStatusHelper status;
     status.FireStart(static_cast<int64_t>(wanted.size()),
                      terms.showsProgress ? messageText(message::balancingColors) : "");
@@ -133,6 +133,7 @@ std::string balanceImages(const Table& catalog, const SurveyedColors& survey, co
     NewCorrections draft;
     draft.rows->exchange([&](const CorrectionTable::TakeRow& take) {
         if (settings.balance != BalanceLocally) {
+            if (terms.mask.source) balanced.remark = "The mask didn't count: this method compares whole images.";
             MosaicColors wished = mosaic;
             if (model) wished.histograms = model->histograms();
             std::ranges::stable_sort(wanted, {}, [&](size_t image) { return images[image].group; });
@@ -163,7 +164,7 @@ std::string balanceImages(const Table& catalog, const SurveyedColors& survey, co
         MosaicTarget target(mosaic, images, settings);
         if (model && corrected.empty()) {  // whose place may be wrong: that is told before all images are read
             target.add(model->measured(target.grid()));
-            if (!model->covers(target.grid())) remark = messageText(message::targetTooSmall);
+            if (!model->covers(target.grid())) balanced.remark = messageText(message::targetTooSmall);
         }
         inOrder(
             wanted.size(), threads,
@@ -177,8 +178,10 @@ std::string balanceImages(const Table& catalog, const SurveyedColors& survey, co
             },
             [&](size_t i, ImageMeasures measured) {
                 if (!model) target.add(measured);
-                CorrectionRow row = rowOf(images[wanted[i]], mosaic, settings, measured.preStretch);
+                const ImageColors& image = images[wanted[i]];
                 LocalSurface& local = measured.local;
+                if (local.means.empty()) return balanced.unseen.push_back(image.id), status.FireSteps();
+                CorrectionRow row = rowOf(image, mosaic, settings, measured.preStretch);
                 local.means.insert(local.means.end(), local.deviations.begin(), local.deviations.end());
                 local.deviations.clear(), local.bands *= 2;
                 row.planes = std::move(local);
@@ -186,6 +189,8 @@ std::string balanceImages(const Table& catalog, const SurveyedColors& survey, co
                 status.FireSteps();
             },
             goesOn);
+        if (corrected.empty() && balanced.unseen.size() == wanted.size())
+            throw NotCorrected("No pixel of the images counts for brightness.");
         if (corrected.empty()) take(target.row());
     });
 
@@ -194,7 +199,7 @@ std::string balanceImages(const Table& catalog, const SurveyedColors& survey, co
     if (!store.colorCorrection()) store.createColorCorrection();
     CorrectionTable(store.colorCorrection().value()).takeOver(*draft.rows, !corrected.empty());
     all.commit();
-    return remark;
+    return balanced;
 }
 
 }  // namespace vexa

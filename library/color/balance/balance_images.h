@@ -23,10 +23,15 @@ struct BalanceTerms {
     SourceBands model;  // a picture whose colours the images take; without one they take those of all together
 };
 
+struct BalancedImages {
+    std::string remark;           // what a person should know of the result
+    std::vector<int64_t> unseen;  // images without a pixel that counts, which keep their colours
+};
+
 // An incremental run leaves the corrections that are there, and brings other images to what these aim at. `catalog` has the
-// images that were surveyed. Answers what a person should know of the result.
-std::string balanceImages(const Table& catalog, const SurveyedColors& survey, const ColorSettings& settings,
-                          const BalanceTerms& terms);
+// images that were surveyed.
+BalancedImages balanceImages(const Table& catalog, const SurveyedColors& survey, const ColorSettings& settings,
+                             const BalanceTerms& terms);
 
 // Images that have corrections of the kind that is wanted; nothing when there are none to add to. Raises NotCorrected for
 // those of another kind, unless new images are matched to what these show.

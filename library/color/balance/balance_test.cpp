@@ -176,17 +176,11 @@ TEST_F(BalanceTest, APictureMayTellTheColorsAndAMaskWhatCounts) {
     check(correction->put_BalanceMethod(BalanceLocally));
     check(correction->putref_SourceMask(nullptr, mask.get()));
     EXPECT_EQ(balanceLike(elsewhere), std::pair(S_FALSE, std::string(messageText(683))));
-    EXPECT_EQ(balanceLike(model), std::pair(S_OK, std::string(messageText(659))));
-    const CorrectionTable rows(MosaicStore::open(path("City.qmd")).colorCorrection().value());
-    const auto isFlat = [&](int64_t id) {
-        const std::vector<double> means = rows.ofImage(id)->planes->means;
-        return std::ranges::all_of(means.begin(), means.begin() + means.size() / 2,
-                                   [&](double mean) { return mean == means[0]; });
-    };
-    EXPECT_EQ(rows.ofImage(1)->name, "localStats_OID1");
-    EXPECT_TRUE(isFlat(1));
-    EXPECT_FALSE(isFlat(20));
+    const auto [done, message] = balanceLike(model);
+    EXPECT_EQ(done, S_OK);
+    EXPECT_TRUE(message.starts_with(messageText(659)) && message.ends_with(" keep their colors: 1")) << message;
     const auto all = corrected();
+    EXPECT_EQ(all[0], pixels[0]) << "the mask leaves nothing of it";
     for (const size_t image : {1, 19})
         EXPECT_NEAR(std::accumulate(all[image].begin(), all[image].end(), 0.0) / (side * side), 180, 3) << image;
 }
