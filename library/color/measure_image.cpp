@@ -13,8 +13,10 @@ namespace {
 constexpr double windowShare = 0.025;  // of an image's side
 constexpr int32_t leastWindow = 9, leastPixels = 25;
 constexpr int32_t windowsAround = 5;  // that a place's surroundings are wide
+constexpr double cellsAround = 1.64;  // over which a mean is as soft as what is read evenly between cells of the target
 
-int32_t windowOf(double side) { return std::max(static_cast<int32_t>(std::lround(side * windowShare)), leastWindow); }
+int32_t wholeWindow(double window) { return std::max(static_cast<int32_t>(std::lround(window)), leastWindow); }
+int32_t windowOf(double side) { return wholeWindow(side * windowShare); }
 
 // Sums of whole numbers, which are exact: images have at most 16 bits a pixel.
 struct Sums {
@@ -219,7 +221,13 @@ ImageMeasures measureImage(const SourceBands& pixels, const ImageColors& image, 
     ImageMeasures measures{
         .preStretch = preStretchOf(image, mosaic, settings), .stretched = {}, .local = {}, .touched = {}, .parts = {}};
     if (measures.preStretch) measures.stretched.resize(planes.size());
-    const int32_t width = windowOf(cells.columns), height = windowOf(cells.rows);
+    // As wide as what the target tells, so that neither of them sees more of the scene than the other.
+    const bool isByTarget = settings.surface == GridSurface && grid.columns > 0;
+    const auto across = [&](double target, double own) {
+        return wholeWindow(cellsAround * target / own / windowsAround);
+    };
+    const int32_t width = isByTarget ? across(grid.cellWidth, cells.cellWidth) : windowOf(cells.columns),
+                  height = isByTarget ? across(grid.cellHeight, cells.cellHeight) : windowOf(cells.rows);
     LocalSurface& local = measures.local;
     local.grid = {cells.left,
                   cells.top,

@@ -2,6 +2,7 @@
 
 #include "color/image_index.h"
 #include "color/measure_image.h"
+#include "platform/raster_core/memory_source.h"
 
 #include <gtest/gtest.h>
 
@@ -63,6 +64,22 @@ TEST(SurveyOfColors, AddsValuesOfAllImages) {
     echoes.add(1, image(PT_S16, 500000, -3000, 1000, 250));
     const ValueRange range = echoes.finish().mosaic.range;
     EXPECT_EQ(std::pair(range.least, range.greatest), std::pair(-3000.0, -2001.0));
+}
+
+// Else light and dark of a large image differ more than before, where small ones lie beside it.
+TEST(MeasureImage, SeesAsMuchOfTheSceneAsTheTarget) {
+    const GridGeometry grid{500000, 5000000, 1, 1, 1000, 1000};
+    const auto fields = std::make_shared<MemorySource>(SourceShape{grid, utm33, {{PT_U8}}});
+    for (int y = 0; y < 1000; ++y)
+        for (int x = 0; x < 1000; ++x) fields->plane(1).as<uint8_t>().at(x, y) = x / 60 % 2 ? 60 : 150;
+    MosaicColors mosaic;
+    mosaic.reference = utm33, mosaic.extent = grid.extent(), mosaic.cellSize = 1;
+    mosaic.tellsOpacity = {false}, mosaic.averages.resize(1);
+    const ImageMeasures seen = measureImage({fields, 1, 1}, {1, grid.extent(), {{60, 150, 105, 45}}}, mosaic,
+                                            GridGeometry::divided(grid.extent(), 40, 40), {});
+    const auto [least, most] = std::ranges::minmax(seen.local.means);
+    EXPECT_NEAR(least, 60, 5);
+    EXPECT_NEAR(most, 150, 5);
 }
 
 // What others were brought to is no different when one more comes.

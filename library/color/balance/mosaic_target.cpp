@@ -21,6 +21,7 @@ GridGeometry gridOver(const MosaicColors& mosaic, std::span<const ImageColors> i
         cell = 0;
         for (const ImageColors& image : images) cell += surroundingsOf(image.extent, mosaic.cellSize) / 2 / all;
     }
+    cell = std::max(cell, std::max(extent.width(), extent.height()) / 256);  // on both sides: they are about square
     const auto count = [&](double length) {
         return static_cast<int32_t>(std::clamp(std::round(length / cell), isGrid ? 1.0 : 4.0, 256.0));
     };
