@@ -96,7 +96,7 @@ void Correction::followSurface(int32_t first, const GridGeometry& cells, const S
     wide.window.columns = static_cast<int64_t>(width);
     SurfaceRows own(local->grid, local->reference, wide, reference);
     TargetRows wished(target->surface, local->reference, wide, reference);
-    const ValueRange range = target->range;
+    const ValueRange range = ownRange.value_or(target->range);
     const bool hasDeviations = !local->deviations.empty(), isLinear = target->isLinear && hasDeviations,
                addsContrast = target->addsContrast && hasDeviations;
     const auto contrast = static_cast<float>(target->contrast > 0 ? target->contrast : isLinear ? 1 : 0.5);
@@ -124,7 +124,8 @@ void Correction::followSurface(int32_t first, const GridGeometry& cells, const S
                         addContrast(pixels, width, around.localDeviation.data(), around.targetDeviation.data(),
                                     contrast, made.data());
                 }
-                if (!target->sigmoid.empty()) bendLevels(target->sigmoid, static_cast<float>(range.least), made);
+                if (!target->sigmoid.empty())
+                    bendLevels(target->sigmoid, static_cast<float>(target->range.least), made);
                 convertRow(made, CorrectedValue<T>(range, noDataOf(band)), pixels);
                 row.give(view, y);
             });

@@ -29,6 +29,7 @@ public:
     int32_t opacity = 0;  // the band that tells how opaque pixels are, which is no colour; 0: none does
     std::optional<LevelMap> preStretch, balance;
     std::optional<LocalSurface> local;
+    std::optional<ValueRange> ownRange;  // of an image that joined others and is brighter or darker than these
     std::optional<ColorModel> model;
     std::shared_ptr<const TargetColors> target;  // for the two above
     std::optional<LevelMap> match;

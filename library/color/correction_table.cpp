@@ -189,7 +189,9 @@ void CorrectionTable::takeOver(const CorrectionTable& made, bool adds) {
     if (!adds) rows_.remove(Query());
     Cursor rows = made.rows_.search();
     for (Row row; rows.next(row);) {
-        if (adds && numberOf(row.values.at(static_cast<size_t>(made.image_))) == 0) continue;
+        const auto image = static_cast<int64_t>(numberOf(row.values.at(static_cast<size_t>(made.image_))));
+        if (const auto old = adds && image == 0 ? rowOfAll(0) : std::nullopt)
+            rows_.remove({.ids = std::vector{old->id}});
         Row stored = rows_.newRow();
         for (const auto& [from, to] :
              {std::pair(made.raster_, raster_), {made.image_, image_}, {made.name_, name_}, {made.blob_, blob_}})
@@ -254,6 +256,7 @@ std::shared_ptr<Correction> correctionOf(const CorrectionRow& image, std::shared
         correction->local = {image.planes->grid, image.planes->reference, bands, part(*image.planes, 0, bands),
                              part(*image.planes, bands, bands)};
     }
+    if (image.record && image.record->kind == CorrectionRecord::grid) correction->ownRange = image.record->range();
     if (image.record && image.record->kind == CorrectionRecord::levelMap)
         (image.planes ? correction->preStretch : correction->balance) = image.record->levels();
     correction->target = std::move(target);

@@ -47,7 +47,8 @@ public:
     // The rows that `fill` gives take the place of all others, or come beside them; when it fails the table is as before.
     void exchange(const std::function<void(const TakeRow& take)>& fill);
     void add(const std::function<void(const TakeRow& take)>& fill);
-    // The rows of another table as they are; of a run that adds images only theirs, beside those that are there.
+    // The rows of another table as they are. Of a run that adds images they come beside those that are there; only the one
+    // for all takes the place of its like.
     void takeOver(const CorrectionTable& made, bool adds);
 
 private:

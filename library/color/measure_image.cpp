@@ -149,9 +149,10 @@ void leaveOut(const SourceBands& mask, const GridGeometry& cells, const SpatialR
     }
 }
 
-// Black tells no brightness: corners of photos that lie askew, water in infrared, shadows without light.
-ValueRange rangeThatCounts(const MosaicColors& mosaic) {
-    ValueRange range = mosaic.range;
+// Black tells no brightness: corners of photos that lie askew, water in infrared, shadows without light. An image that joins
+// others may be brighter than all of them.
+ValueRange rangeThatCounts(const ImageColors& image, const MosaicColors& mosaic, bool isStretched) {
+    ValueRange range = isStretched ? mosaic.range : ownRange(image, mosaic);
     if (mosaic.type == PT_U8 || mosaic.type == PT_U16) range.least = std::max(range.least, 1.0);
     return range;
 }
@@ -187,6 +188,16 @@ void clipInto(LevelMap& map, int32_t band, const BandColors& own, const MosaicCo
 }
 
 }  // namespace
+
+ValueRange ownRange(const ImageColors& image, const MosaicColors& mosaic) {
+    ValueRange range = mosaic.range;
+    if (mosaic.type == PT_U8) return range;
+    for (size_t band = 0; band < image.bands.size(); ++band)
+        if (!mosaic.tellsOpacity[band])
+            range = {std::min(range.least, image.bands[band].minimum),
+                     std::max(range.greatest, image.bands[band].maximum)};
+    return range;
+}
 
 std::optional<LevelMap> preStretchOf(const ImageColors& image, const MosaicColors& mosaic,
                                      const ColorSettings& settings) {
@@ -241,7 +252,7 @@ ImageMeasures measureImage(const SourceBands& pixels, const ImageColors& image, 
     measures.touched = grid.window(cells.extent()).common({0, 0, grid.columns, grid.rows});
     const auto touched = static_cast<size_t>(std::max<int64_t>(measures.touched.columns * measures.touched.rows, 0));
     measures.parts.resize(touched * planes.size());
-    const ValueRange range = rangeThatCounts(mosaic);
+    const ValueRange range = rangeThatCounts(image, mosaic, measures.preStretch.has_value());
     bool isKnown = false;
     for (int32_t band = 0; band < mosaic.bands(); ++band) {
         const auto place = static_cast<size_t>(band);

@@ -23,6 +23,8 @@ struct ImageMeasures {
     std::vector<Moments> parts;  // of these cells, row after row, band after band; pixels that have been stretched
 };
 
+// Of an image's own values and the mosaic's: what joined later may be brighter than all before.
+ValueRange ownRange(const ImageColors& image, const MosaicColors& mosaic);
 // Nothing when the settings ask for none.
 std::optional<LevelMap> preStretchOf(const ImageColors& image, const MosaicColors& mosaic,
                                      const ColorSettings& settings);

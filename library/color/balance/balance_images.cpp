@@ -121,7 +121,10 @@ BalancedImages balanceImages(const Table& catalog, const SurveyedColors& survey,
     for (size_t i = 0; i < images.size(); ++i)
         if (!corrected.contains(images[i].id)) wanted.push_back(i);
     if (wanted.empty()) return {};
-    const MosaicColors& mosaic = survey.mosaic;
+    std::optional<CorrectionRow> stored;  // what the others aim at
+    if (!corrected.empty()) stored = CorrectionTable(MosaicStore::open(terms.home).colorCorrection().value()).ofAll(0);
+    MosaicColors mosaic = survey.mosaic;
+    if (stored) mosaic.range = stored->record->range();
     const std::optional<ModelColors> model =
         terms.model.source ? std::optional<ModelColors>(std::in_place, terms.model, mosaic) : std::nullopt;
     BalancedImages balanced;
@@ -158,11 +161,17 @@ BalancedImages balanceImages(const Table& catalog, const SurveyedColors& survey,
                         take(rowOf(images[wanted[image]], mosaic, settings, levels));
                 },
                 goesOn);
-            return take(settingsRow(CorrectionRecord::parameters, mosaic, settings));
+            if (!stored) take(settingsRow(CorrectionRecord::parameters, mosaic, settings));
+            return;
         }
         const auto pixels = pixelsIn(catalog);
         MosaicTarget target(mosaic, images, settings);
-        if (model && corrected.empty()) {  // whose place may be wrong: that is told before all images are read
+        if (stored) {
+            Box2 extent;
+            for (const size_t i : wanted) extent.add(images[i].extent);
+            target.goOnFrom(*stored, extent);
+        }
+        if (model && !stored) {  // whose place may be wrong: that is told before all images are read
             target.add(model->measured(target.grid()));
             if (!model->covers(target.grid())) balanced.remark = messageText(message::targetTooSmall);
         }
@@ -177,11 +186,14 @@ BalancedImages balanceImages(const Table& catalog, const SurveyedColors& survey,
                                     isMasked ? terms.mask : SourceBands(), goesOn);
             },
             [&](size_t i, ImageMeasures measured) {
-                if (!model) target.add(measured);
+                if (!model || stored) target.add(measured);
                 const ImageColors& image = images[wanted[i]];
                 LocalSurface& local = measured.local;
                 if (local.means.empty()) return balanced.unseen.push_back(image.id), status.FireSteps();
                 CorrectionRow row = rowOf(image, mosaic, settings, measured.preStretch);
+                if (const ValueRange own = ownRange(image, mosaic);
+                    !row.record && (own.least < mosaic.range.least || own.greatest > mosaic.range.greatest))
+                    row.record = CorrectionRecord::of(CorrectionRecord::grid, {}, mosaic.type, own, bandRanges(mosaic));
                 local.means.insert(local.means.end(), local.deviations.begin(), local.deviations.end());
                 local.deviations.clear(), local.bands *= 2;
                 row.planes = std::move(local);
@@ -189,9 +201,9 @@ BalancedImages balanceImages(const Table& catalog, const SurveyedColors& survey,
                 status.FireSteps();
             },
             goesOn);
-        if (corrected.empty() && balanced.unseen.size() == wanted.size())
+        if (!stored && balanced.unseen.size() == wanted.size())
             throw NotCorrected("No pixel of the images counts for brightness.");
-        if (corrected.empty()) take(target.row());
+        if (!stored || target.tellsMore()) take(target.row());
     });
 
     MosaicStore store = MosaicStore::open(terms.home);

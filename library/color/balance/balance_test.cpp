@@ -8,6 +8,7 @@
 #include "platform/core/enumerator.h"
 #include "platform/core/messages.h"
 #include "platform/raster_core/block_planes.h"
+#include "platform/tables/objects.h"
 
 #include <numeric>
 
@@ -139,6 +140,25 @@ TEST_F(BalanceTest, NewImagesJoinThoseThatAreCorrected) {
     check(correction->put_ColorMatchingMethod(NoMatching));
     EXPECT_EQ(correction->Reprepare(), S_FALSE);
     EXPECT_TRUE(stored() == matched);
+}
+
+// Other images lie where nobody has seen anything before, and show snow beside fields.
+TEST_F(BalanceTest, NewImagesKeepTheirOwnScene) {
+    for (const bool isWide : {false, true}) {
+        std::vector<Place> at;
+        for (int i = 0; i < images; ++i) at.push_back({i / 4 * step, i % 4 * step});
+        PhotographedCity::photograph(at, isWide, [](const Place&) {
+            return [](int x, int y) { return (x < 135 ? 60 : 230) + (x * 7 + y * 13) % 5; };
+        });
+        const auto correction = create<IRasterColorCorrection>(classes::RasterColorCorrection);
+        ASSERT_EQ(correction->PrepareMosaicDataset(nullptr, newQueryFilter("OBJECTID <= 8").get(), city.get()), S_OK);
+        check(correction->put_Incremental(VARIANT_TRUE));
+        ASSERT_EQ(correction->PrepareMosaicDataset(nullptr, nullptr, city.get()), S_OK);
+        ASSERT_EQ(stored().size(), images + 1U);
+        const auto all = corrected();
+        for (size_t pixel = 0; pixel < all[18].size(); pixel += 97)
+            ASSERT_NEAR(all[18][pixel], pixels[18][pixel], isWide ? 48 : 3) << isWide;
+    }
 }
 
 // Corners of photos that lie askew, and water in infrared.

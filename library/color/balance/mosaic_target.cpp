@@ -3,6 +3,7 @@
 #include "color/balance/grid_holes.h"
 #include "color/survey.h"
 #include "platform/core/least_squares.h"
+#include "raster/band_place.h"
 
 #include <algorithm>
 #include <cmath>
@@ -12,6 +13,7 @@ namespace vexa {
 namespace {
 
 constexpr double leastPixels = 25;
+constexpr int64_t mostCells = 1 << 20;
 
 GridGeometry gridOver(const MosaicColors& mosaic, std::span<const ImageColors> images, bool isGrid) {
     const Box2& extent = mosaic.extent;
@@ -53,14 +55,50 @@ MosaicTarget::MosaicTarget(const MosaicColors& mosaic, std::span<const ImageColo
     sums_.resize(static_cast<size_t>(cells_.grid.cellCount() * cells_.bands));
 }
 
+void MosaicTarget::goOnFrom(const CorrectionRow& stored, const Box2& extent) {
+    const TargetSurface before = targetOf(stored, {})->surface;
+    if (!before.isGrid() || before.bands() != cells_.bands || moves(before.values.reference, cells_.reference)) return;
+    const GridGeometry& old = before.values.grid;
+    Box2 all = old.extent();
+    all.add(extent);
+    const CellWindow wanted = old.window(all);
+    if (wanted.columns * wanted.rows > mostCells)
+        throw NotCorrected("The new images lie too far from the others to be balanced like them: balance all anew.");
+    cells_.grid.left = old.left + static_cast<double>(wanted.column) * old.cellWidth;
+    cells_.grid.top = old.top - static_cast<double>(wanted.row) * old.cellHeight;
+    cells_.grid.cellWidth = old.cellWidth, cells_.grid.cellHeight = old.cellHeight;
+    cells_.grid.columns = static_cast<int32_t>(wanted.columns), cells_.grid.rows = static_cast<int32_t>(wanted.rows);
+    stored_ = stored.record;
+
+    const auto count = static_cast<size_t>(grid().cellCount()), oldCount = static_cast<size_t>(old.cellCount());
+    sums_.assign(count * static_cast<size_t>(cells_.bands), {}), settled_.assign(count, false);
+    const std::span<const double> trusted = stored.planes->of(stored.planes->means, stored.planes->bands - 1);
+    for (size_t i = 0; i < oldCount; ++i) {
+        if (!(trusted[i] > 0)) continue;
+        const auto column = static_cast<int64_t>(i) % old.columns - wanted.column,
+                   row = static_cast<int64_t>(i) / old.columns - wanted.row;
+        const auto cell = static_cast<size_t>(row * grid().columns + column);
+        settled_[cell] = true;
+        for (size_t band = 0; band < static_cast<size_t>(cells_.bands); ++band) {
+            const double mean = before.values.means[band * oldCount + i],
+                         deviation = before.values.deviations[band * oldCount + i];
+            sums_[band * count + cell] = {mean, mean, leastPixels, mean, deviation * deviation * leastPixels};
+        }
+    }
+}
+
 void MosaicTarget::add(const ImageMeasures& image) {
     const CellWindow& touched = image.touched;
     const auto count = static_cast<size_t>(grid().cellCount());
     const Moments* part = image.parts.data();
     for (size_t band = 0; !image.parts.empty() && band < static_cast<size_t>(cells_.bands); ++band)
         for (int64_t row = touched.row; row < touched.row + touched.rows; ++row)
-            for (int64_t column = touched.column; column < touched.column + touched.columns; ++column)
-                sums_[band * count + static_cast<size_t>(row * grid().columns + column)].merge(*part++);
+            for (int64_t column = touched.column; column < touched.column + touched.columns; ++column, ++part) {
+                const auto cell = static_cast<size_t>(row * grid().columns + column);
+                if (stored_ && settled_[cell]) continue;
+                sums_[band * count + cell].merge(*part);
+                tellsMore_ = tellsMore_ || (stored_ && part->weight > 0);
+            }
 }
 
 CorrectionRow MosaicTarget::row() const {
@@ -74,16 +112,20 @@ CorrectionRow MosaicTarget::row() const {
         cells.means.push_back(sum.mean);
         cells.deviations.push_back(sum.weight > 0 ? std::sqrt(sum.squares / sum.weight) : 0);
     }
+    std::vector<double> trusted(count);  // others are filled, and may be told better by images that come later
     for (int32_t band = 0; band < cells.bands; ++band) {
         std::vector<bool> known;
-        for (size_t i = 0; i < count; ++i)
+        for (size_t i = 0; i < count; ++i) {
             known.push_back(sums_[static_cast<size_t>(band) * count + i].weight >= leastPixels);
+            if (known.back()) trusted[i] = 1;
+        }
         fillHoles(cells, band, std::move(known), mosaic_.averages[static_cast<size_t>(band)].mean);
     }
-    if (settings_.surface == GridSurface) {
+    if (settings_.surface == GridSurface || stored_) {
         CorrectionRow row = settingsRow(CorrectionRecord::grid, mosaic_, settings_);
         cells.means.insert(cells.means.end(), cells.deviations.begin(), cells.deviations.end());
-        cells.means.resize(cells.means.size() + count, 1);  // all of them can be trusted
+        if (stored_) row.record = stored_;
+        cells.means.insert(cells.means.end(), trusted.begin(), trusted.end());
         cells.deviations.clear(), cells.bands = 2 * cells.bands + 1;
         row.planes = std::move(cells);
         return row;

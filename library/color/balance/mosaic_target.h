@@ -20,6 +20,9 @@ class MosaicTarget {
 public:
     MosaicTarget(const MosaicColors& mosaic, std::span<const ImageColors> images, const ColorSettings& settings);
     const GridGeometry& grid() const { return cells_.grid; }
+    // Other images aim at a stored one already. It stays where it knows anything, and grows by whole cells to hold `extent`.
+    void goOnFrom(const CorrectionRow& stored, const Box2& extent);
+    bool tellsMore() const { return tellsMore_; }  // than the stored one
     void add(const ImageMeasures& image);
     CorrectionRow row() const;  // raises NotCorrected when too little is known for the surface
 
@@ -28,6 +31,9 @@ private:
     const ColorSettings& settings_;
     LocalSurface cells_;
     std::vector<Moments> sums_;  // band after band
+    std::optional<CorrectionRecord> stored_;
+    std::vector<bool> settled_;  // cells of the stored one
+    bool tellsMore_ = false;
 };
 
 }  // namespace vexa
