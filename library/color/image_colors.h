@@ -25,9 +25,10 @@ struct MosaicColors {
     SpatialReference reference;
     Box2 extent;  // of all images
     rstPixelType type = PT_U8;
-    double cellSize = 0;               // at which images are looked at: none has many more than 1,000 cells a side then
-    std::vector<bool> tellsOpacity;    // of each band: such a one is no colour
-    std::vector<BandColors> averages;  // over all images
+    double cellSize =
+        0;  // at which images are looked at: the largest has some 1,000 cells a side, and none above 4,000
+    std::vector<bool> tellsOpacity;          // of each band: such a one is no colour
+    std::vector<BandColors> averages;        // over all images
     std::vector<BandStatistics> histograms;  // of all pixels, with a bin for each level; weights that aren't finished
     double lowClip = 0.05, highClip = 0.05;  // parts of all pixels that are darker and brighter than the clipped ones
     std::vector<BandColors> clipped;

@@ -13,6 +13,8 @@
 namespace vexa {
 namespace {
 
+constexpr double mostCellsASide = 4000;
+
 std::string reasonOf(int32_t message, std::optional<int64_t> image, bool hasHint) {
     std::string text = messageText(message);
     if (image && text.ends_with(". ")) text += messageText(message::relevantObject);
@@ -114,6 +116,7 @@ bool SurveyOfColors::add(int64_t id, ItemRecord record, double finestCell, bool 
         ++counted_, mosaic.extent.add(image.extent);
         if (cells > mostCells_) mostCells_ = cells, finestOfLargest_ = finestCell;
     }
+    widest_ = std::max({widest_, image.extent.width(), image.extent.height()});
     found_.images.push_back(std::move(image));
     return true;
 }
@@ -176,6 +179,8 @@ SurveyedColors SurveyOfColors::finish() {
     }
     const double side = std::round(std::sqrt(mostCells_));
     mosaic.cellSize = finestOfLargest_ * (side > 8000 ? 16 : side > 3000 ? 8 : side > 1500 ? 4 : side > 750 ? 2 : 1);
+    mosaic.cellSize =
+        std::max(mosaic.cellSize, widest_ / mostCellsASide);  // a fine image may lie among wide coarse ones
     shareColors();
     return std::move(found_);
 }

@@ -66,6 +66,12 @@ TEST(SurveyOfColors, AddsValuesOfAllImages) {
     EXPECT_EQ(std::pair(range.least, range.greatest), std::pair(-3000.0, -2001.0));
 }
 
+TEST(SurveyOfColors, WideImagesBesideAFineOneAreLookedAtInFewCells) {
+    SurveyOfColors survey(utm33);
+    survey.add(1, image(PT_U8, 500000, 0, 256, 256)), survey.add(2, image(PT_U8, 500050, 0, 256, 256), 0.001);
+    EXPECT_LE(200 / survey.finish().mosaic.cellSize, 5000);
+}
+
 // Else light and dark of a large image differ more than before, where small ones lie beside it.
 TEST(MeasureImage, SeesAsMuchOfTheSceneAsTheTarget) {
     const GridGeometry grid{500000, 5000000, 1, 1, 1000, 1000};
