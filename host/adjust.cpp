@@ -172,6 +172,12 @@ void adjustMosaic(const Arguments& arguments) {
     };
     if (std::ranges::any_of(leftOut, hasNoPoints))
         std::fprintf(stderr, "images without any tie point may be new: `vexa tiepoints` looks at them, too\n");
+    Ref<ITable> corrections;
+    check(tables.mosaic()->get_ColorCorrectionTable(corrections.out()), "looking for corrected colours");
+    if (corrections && countOf(corrections.get(), "ASSOCOBJECTID > 0 AND Raster IS NOT NULL") > 0)
+        std::fprintf(stderr,
+                     "their colours were made alike where they lay before: `vexa balance` or `vexa match` does it "
+                     "anew\n");
     if (hidden > 0.005)
         std::fprintf(stderr, "%.0f %% of what the images show is hidden, as %s has no heights there\n", 100 * hidden,
                      heights.c_str());
