@@ -17,13 +17,14 @@ namespace {
 constexpr int32_t around = 16;   // points that are asked
 constexpr ptrdiff_t enough = 3;  // of them that lie alike
 constexpr ptrdiff_t walls = 4;   // of them that lie far off: between houses no plane tells anything
-constexpr double alike = 4;      // times what is usual among points that are checked
+constexpr double alike = 4;      // times what is usual among points that are checked, or in hills among those around
 constexpr double exact = 1e-3;   // metres
 
 // How far a point, and those around it, lie above the ground there: a plane that a few wrong heights don't move.
 struct Heights {
     double own = 0;
     std::array<double, around> others{};
+    double usual = 0;  // of the others
 };
 Heights heightsOver(const WKSPointZ& place, const std::array<WKSPointZ, around>& others) {
     Eigen::Matrix<double, around, 3> terms;
@@ -49,6 +50,9 @@ Heights heightsOver(const WKSPointZ& place, const std::array<WKSPointZ, around>&
     }
     Heights found{-plane[0]};
     std::copy(off.begin(), off.end(), found.others.begin());
+    std::vector<double> misses(around);
+    std::ranges::transform(off, misses.begin(), [](double miss) { return std::fabs(miss); });
+    found.usual = middleOf(misses);
     return found;
 }
 
@@ -81,7 +85,8 @@ std::vector<SeenPoint> agreeingPoints(std::vector<SeenPoint> points) {
     std::vector<SeenPoint> kept;
     for (size_t i = 0; i < points.size(); ++i) {
         const Heights& here = heights[i];
-        const auto liesAlike = [&](double other) { return std::fabs(other - here.own) < most; };
+        const double near = std::max(most, alike * here.usual);
+        const auto liesAlike = [&](double other) { return std::fabs(other - here.own) < near; };
         const auto liesFarOff = [&](double other) { return std::fabs(other) > 10 * most; };
         if (points[i].sights != 2 || std::ranges::count_if(here.others, liesAlike) >= enough ||
             std::ranges::count_if(here.others, liesFarOff) >= walls)

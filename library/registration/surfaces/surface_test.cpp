@@ -9,6 +9,7 @@
 #include "platform/raster_store/test_folder.h"
 #include "registration/base/point_table.h"
 #include "registration/base/registration_tables.h"
+#include "registration/surfaces/agreeing_points.h"
 #include "registration/surfaces/las_file.h"
 #include "registration/surfaces/operations.h"
 
@@ -197,6 +198,24 @@ TEST_F(SurfaceTest, PointsOfTwoPhotosLieLikeSomeAroundThem) {
             if (edge > 5 && edge < 18) continue;
             ASSERT_NEAR(surface.at(x, y), planeAt(place.x, place.y) + (edge < 9 ? 8 : 0), 0.15) << x << " " << y;
         }
+}
+
+// Hills that stand beside a plain are as rough as they are, and no furrows.
+TEST(AgreeingPoints, StayInHillsBesideAPlain) {
+    std::vector<SeenPoint> points;
+    int32_t count = 0;
+    for (int32_t row = 0; row < 60; ++row)
+        for (int32_t column = 0; column < 120; ++column) {
+            const double x = column * 10 + row * 7 % 5, y = row * 10 + column * 3 % 7;
+            const double hill = column < 60 ? 0 : 60 * std::sin(x / 70) * std::cos(y / 50);
+            const bool isWrong = column < 60 && ++count % 13 == 0;
+            points.push_back(
+                {{x, y, 100 + hill + (isWrong ? 8 : 0) + count % 5 * 0.02}, column < 40 && !isWrong ? 3 : 2});
+        }
+    int32_t plain = 0, hills = 0;
+    for (const SeenPoint& point : agreeingPoints(points)) ++(point.place.x < 600 ? plain : hills);
+    EXPECT_LT(plain, 60 * 60 - 250);  // 276 are wrong
+    EXPECT_GT(hills, 60 * 60 - 40);
 }
 
 TEST_F(SurfaceTest, InverseDistancesAreThoseOfGdal) {
