@@ -34,6 +34,8 @@
 //   ExtractNativeFeatures, CacheNativeFeatures    then: in its own pixels, and its features are found once for all pairs
 //   CorrelatorName     "SIFT", or "RyZMch": corners, for blocks of images that lie nearly where they should
 //   ReduceLimit        how many features of an image stay; else all
+//   PeakThreshold      how much brighter or darker than what lies around it a feature is at least (0.005); 1 is all of the image
+//   ScaleThreshold     how many times larger the pixels of one image may be (1.2); 0: any
 //   BidirectionalMatching, DistanceRatioThreshold    how sure a match must be
 //   EstimatorModel, EstimatorThreshold    what all matches of a pair must obey, within so many pixels: "RANSAC_Homography" (flat
 //                      ground), "RANSAC_Fundamental" (any) or "None"
@@ -71,14 +73,14 @@ struct ITable;
 struct IWorkspace;
 
 // How tie points of photos are found best: features of whole images, each found once, and of these the strongest in all parts;
-// matches that any ground allows, and cameras that don't know well how high above it they were. Without these the search takes
-// several times as long, misses some, and has all matches obey flat ground.
+// matches that any ground allows, whatever the size of their pixels; and land that is dark beside clouds. Without these the search
+// takes several times as long, misses some, and has all matches obey flat ground. Scenes and maps are tied as well by them.
 inline constexpr std::pair<const char*, const char*> usualForPhotos[] = {
     {"SampleBlockCount", "1"},      {"ExtractNativeFeatures", "1"},
     {"CacheNativeFeatures", "1"},   {"ReduceLimit", "8192"},
     {"BidirectionalMatching", "1"}, {"EstimatorModel", "RANSAC_Fundamental"},
     {"EstimatorThreshold", "1"},    {"IPSLimit", "36"},
-    {"ScaleThreshold", "2"}};
+    {"ScaleThreshold", "0"},        {"PeakThreshold", "0.0003"}};
 
 // The RMS that solutions tell of images for which an adjustment found no place.
 inline constexpr double noPlaceRMS = 999;

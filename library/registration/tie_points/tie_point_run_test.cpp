@@ -1,3 +1,5 @@
+#include <vexa/image_registration.h>
+
 #include "matching/feature_stream.h"
 #include "platform/com/attach.h"
 #include "platform/com/object.h"
@@ -213,6 +215,35 @@ TEST_F(TiePointRun, ComparesCornersToo) {
         EXPECT_GT(close, seen * 95 / 100);
     }
     EXPECT_EQ(texts[0], texts[1]);
+}
+
+// Land is nearly black beside clouds, and another sensor's cells are several times as large.
+TEST_F(TiePointRun, ScenesAreTiedAsPhotosUsuallyAre) {
+    for (const bool isCloudy : {false, true}) {
+        std::vector<std::string> paths;
+        for (const double cell : {0.2, isCloudy ? 0.2 : 0.5}) {
+            const auto side = static_cast<int32_t>(120 / cell);
+            const double left = TestBlock::east + 10 * static_cast<double>(paths.size());
+            const GridGeometry grid{left, TestBlock::north, cell, cell, side, side};
+            const OwnedPlane scene(side, side, PT_U16);
+            scene.plane().valid.fill(0, scene.plane().size(), true);
+            for (int row = 0; row < side; ++row)
+                for (int column = 0; column < side; ++column) {
+                    const Coord at = grid.centreOf(column, row);
+                    const double value = TestBlock::colourAt({at.x, at.y, 0}, 0);
+                    scene.plane().as<uint16_t>().at(column, row) =
+                        static_cast<uint16_t>(isCloudy && row < side / 10 ? 8000 + 1000 * value : 500 + 200 * value);
+                }
+            paths.push_back(path((isCloudy ? "cloudy" : "clear") + std::to_string(paths.size()) + ".tif"));
+            writeTestMap(paths.back(), grid, scene.plane());
+        }
+        Job own = job(2);
+        for (const auto& [name, text] : usualForPhotos) setProperty(own.parameters.get(), name, text);
+        const auto table = newTiePoints();
+        computeAllTiePoints(own, catalogOfPhotos(path(isCloudy ? "Cloudy.qmd" : "Clear.qmd"), paths, testMap()).get(),
+                            nullptr, nullptr, nullptr, nullptr, table.get());
+        EXPECT_GT(PointTable(table.get()).all().size(), 400u) << isCloudy;
+    }
 }
 
 // Maps in degrees cut them there in two.
