@@ -66,6 +66,12 @@ Ref<IFeatureClass> catalogBehind(IUnknown* source) {
     return behind.query<IFeatureClass>();
 }
 
+Ref<IQueryFilter> shownAmong(IUnknown* source, IQueryFilter* filter) {
+    const Ref<IFeatureClass> catalog = catalogBehind(source);
+    if (!catalog || tableBehind(catalog.get()).schema().find("Category") < 0) return Ref(filter);
+    return CombineQueryFilters(filter, newQueryFilter(imagesInUse).get());
+}
+
 CatalogImages::CatalogImages(IUnknown* source, IQueryFilter* filter, Order order) {
     const Ref<IFeatureClass> catalog = catalogBehind(source);
     if (!catalog.query<IRasterCatalog>()) fail(E_INVALIDARG, "This is no catalog of images.");

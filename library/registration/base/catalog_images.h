@@ -36,6 +36,9 @@ private:
 // The table of images behind a mosaic dataset, itself, or the name of either; null for anything else.
 Ref<IFeatureClass> catalogBehind(IUnknown* source);
 
+// Images that were set aside take no part: whoever looks for what images have in common asks by this, whatever filter a caller gives.
+Ref<IQueryFilter> shownAmong(IUnknown* source, IQueryFilter* filter);
+
 class CatalogImages {
 public:
     enum Order { byID, byName };  // "img2" before "img10"

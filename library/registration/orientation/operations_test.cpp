@@ -208,6 +208,7 @@ TEST_F(Orientation, ImagesAreJudgedByWhatTiesThem) {
     // Neighbours share four fifths. Of two the smaller goes, and comes back when nothing speaks against it.
     EXPECT_EQ(excludeOverlapping(job, city.get(), nullptr, 0.95).size(), 0u);
     EXPECT_GE(excludeOverlapping(job, city.get(), nullptr, 0.6).size(), 1u);
+    EXPECT_EQ(excludeOverlapping(job, city.get(), nullptr, 0.6).size(), 0u) << "what isn't shown takes no part";
     updateCellSizes(job, city.get(), nullptr, nullptr);
     EXPECT_EQ(CatalogImages(city.get(), newQueryFilter("Category = 1").get()).size(), 4u);
     EXPECT_EQ(excludePoorlyCovered(job, city.get(), nullptr, 0.99, coverage.get(), nullptr).size(), 4u);

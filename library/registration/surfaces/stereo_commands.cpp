@@ -41,7 +41,7 @@ public:
                IPropertySet* parameters)
         : name_(bstrToUtf8(name)),
           path_(path ? bstrToUtf8(path) : ""),
-          images_(catalog, filter),
+          images_(catalog, shownAmong(catalog, filter).get()),
           pairs_(stereoPairs, {"ImageID1", "ImageID2"}),
           parameters_(copyOf(Ref(parameters))),
           inner_(property(parameters, "Parameters").object<IPropertySet>()) {
@@ -300,7 +300,7 @@ class TileRun final : public SurfaceRun {
 public:
     TileRun(BSTR name, IUnknown* catalog, IQueryFilter* filter, ITable* stereoPairs, BSTR path,
             ISpatialReference* reference, const SurfaceTiles::Terms& terms, IPropertySet* parameters)
-        : SurfaceRun(name, catalog, filter, stereoPairs, path, parameters), isFiltered_(filter != nullptr) {
+        : SurfaceRun(name, catalog, filter, stereoPairs, path, parameters) {
         if (!reference) fail(E_INVALIDARG, "The tiles need a map.");
         setArea(systemOf(reference));
         grid_ = SurfaceTiles(extentOf(area_), {terms.cell, terms.width, terms.height, inner("tox"), inner("toy")});
@@ -336,7 +336,7 @@ private:
     std::vector<std::string> cloudsOfPairs(const Box2& area) const {
         std::vector<std::string> found;
         for (const RatedPair& pair : pairs_.all({.area = inMap(area, map_, pairs_.table().schema().reference)})) {
-            if (isFiltered_ && !(images_.find(pair.first) && images_.find(pair.second))) continue;
+            if (!images_.find(pair.first) || !images_.find(pair.second)) continue;
             const std::string las = nameFor(path_ + "_pair", pair.first, pair.second, ".las");
             if (hasPoints(las)) found.push_back(las);
         }
@@ -391,7 +391,6 @@ private:
         isFinished_ = true;
     }
 
-    const bool isFiltered_;
     std::optional<Overlaps> footprints_;
     std::vector<std::pair<std::string, std::string>> usedUp_;  // tiles, and what was to be made of them
     const int64_t started_ = std::chrono::system_clock::to_time_t(std::chrono::system_clock::now());

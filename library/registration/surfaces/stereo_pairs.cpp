@@ -118,7 +118,7 @@ void computeStereoPairs(const Job& job, IUnknown* mosaic, IQueryFilter* filter, 
         addField(table.get(), {"ObliquenessAngle", FieldType::real});
     Records<StereoPair> pairs(table.get(), {"ImageID1", "ImageID2", "StereoID1", "StereoID2", "Overlap", "Angle"});
 
-    const CatalogImages images(mosaic, filter);
+    const CatalogImages images(mosaic, shownAmong(mosaic, filter).get());
     std::vector<const CatalogImage*> order;  // by id, whatever the filter says
     for (const CatalogImage& image : images) order.push_back(&image);
     std::ranges::sort(order, {}, &CatalogImage::id);

@@ -6,6 +6,7 @@
 #include "platform/com/object.h"
 #include "platform/core/file.h"
 #include "platform/raster_store/test_folder.h"
+#include "registration/base/catalog_images.h"
 #include "registration/base/test_photos.h"
 #include "registration/surfaces/operations.h"
 #include "registration/surfaces/stereo_pairs.h"
@@ -152,6 +153,28 @@ TEST_F(StereoTest, PairsAreFoundAndHandedOut) {
     for (const auto& tile : textured) replaceFile(text(tile, "i3s"), "");
     texturing = nullptr;
     for (const auto& tile : fused) EXPECT_FALSE(fileExists(text(tile, "Las")));
+}
+
+TEST_F(StereoTest, ImagesThatWereSetAsideTakeNoPart) {
+    const Job job({}, newPropertySet(), nullptr);
+    const auto find = [&] { computeStereoPairs(job, city.get(), nullptr, {.minimumAngle = 5, .maximumAngle = 20}); };
+    find();
+    const int64_t all = tableBehind(pairs.get()).count();
+    const Query ofSecond{.where = "ImageID1 = 2 OR ImageID2 = 2"};
+    const int64_t before = tableBehind(pairs.get()).count(ofSecond);
+    ASSERT_GT(before, 1);
+    CatalogImages(city.get()).setAside({2});
+    find();
+    EXPECT_EQ(tableBehind(pairs.get()).count(ofSecond), before);
+    EXPECT_EQ(tableBehind(pairs.get()).count(), 2 * all - before);
+
+    // Nor do their earlier pairs.
+    const auto commands = create<IStereoPairCommands>(classes::StereoPairCommands);
+    check(commands->Init(Bstr("GenerateDSM"), catalog.get(), nullptr, pairs.get(), Bstr("P"), 50, 0, 0, 0, 0,
+                         parameters("ETM").get()));
+    const auto given = argumentsOf(commands.get());
+    EXPECT_EQ(given.size(), static_cast<size_t>(2 * (all - before)));
+    for (const auto& one : given) EXPECT_TRUE(text(one, "ImageID") != "2" && text(one, "ImageID2") != "2");
 }
 
 class Line final : public Object<Line, IADSXform> {

@@ -58,12 +58,6 @@ Ref<IFeatureClass> neededCatalog(IUnknown* catalog) {
     return found;
 }
 
-// Images that were set aside take no part.
-Ref<IQueryFilter> shownAmong(IFeatureClass* catalog, IQueryFilter* filter) {
-    if (tableBehind(catalog).schema().find("Category") < 0) return Ref(filter);
-    return CombineQueryFilters(filter, newQueryFilter(imagesInUse).get());
-}
-
 Ref<IUnknown> nameOf(ITable* table) {
     Ref<IName> name;
     check(queryAs<IDataset>(table)->get_FullName(name.out()));
