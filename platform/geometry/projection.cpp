@@ -299,7 +299,16 @@ Shape projected(const Shape& shape, const Projection& projection, double leftLon
             within = intersectionOf(turned, horizon.degrees);
     }
     const Shape result = moved(within, TrueMove(projection, extentOf(shape)), toLongitudes);
-    return toLongitudes ? folded(result, leftLongitude) : result;
+    if (toLongitudes) return folded(result, leftLongitude);
+    // What lies across the end of a map that goes round comes to both of its ends, and not all along between them.
+    if (const auto turn = projection.from().isProjected() ? turnOf(projection.to()) : std::nullopt;
+        turn && extentOf(result).width() > (turn->second - turn->first) / 2 &&
+        !acrossCut(extentOf(shape), projection).isEmpty()) {
+        const SpatialReference degrees = projection.from().geographic().inDegrees();
+        return projected(projected(shape, Projection(projection.from().withVertical(0), degrees)),
+                         Projection(degrees, projection.to().withVertical(0)));
+    }
+    return result;
 }
 
 Box2 projected(const Box2& box, const Projection& projection, double leftLongitude) {

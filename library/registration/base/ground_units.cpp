@@ -1,5 +1,6 @@
 #include "registration/base/ground_units.h"
 
+#include "platform/geometry/horizon.h"
 #include "platform/geometry/projection.h"
 #include "platform/geometry/utm.h"
 
@@ -23,8 +24,9 @@ double metresPerHeight(const SpatialReference& map) {
 }
 
 double turnsTo(double near, double x, const SpatialReference& map) {
-    const double turn = map.isGeographic() ? 360 / map.degreesPerUnit() : 0;
-    return turn > 0 ? turn * std::round((near - x) / turn) : 0;
+    const auto turn = turnOf(map);
+    const double length = turn ? turn->second - turn->first : 0;
+    return length > 0 ? length * std::round((near - x) / length) : 0;
 }
 
 SpatialReference measuringMap(std::initializer_list<SpatialReference> maps, Coord place) {

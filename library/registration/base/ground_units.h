@@ -21,7 +21,7 @@ Coord groundUnits(const SpatialReference& map, Coord place);
 // How many metres a unit of height is: heights without a system of their own count as the map does.
 double metresPerHeight(const SpatialReference& map);
 
-// Longitudes go round: how far east `x` must go to lie beside `near`. 0 in maps that don't count in degrees.
+// Longitudes go round, and so do some maps, as those of the web: how far east `x` must go to lie beside `near`. 0 in all others.
 double turnsTo(double near, double x, const SpatialReference& map);
 
 // The first of these that measures as the ground does around a place, or else the UTM zone there, with the heights of the

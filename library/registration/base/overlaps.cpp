@@ -1,12 +1,50 @@
 #include "registration/base/overlaps.h"
 
+#include "platform/geometry/horizon.h"
+#include "platform/geometry/longitudes.h"
 #include "platform/geometry/shape_algebra.h"
+#include "registration/base/ground_units.h"
 
 #include <algorithm>
 #include <bit>
 #include <functional>
 
 namespace vexa {
+
+std::vector<Shape> besideEachOther(const std::vector<Shape>& areas, const SpatialReference& map) {
+    const auto turn = turnOf(map);
+    const auto first = std::ranges::find_if(areas, [](const Shape& area) { return !area.isEmpty(); });
+    if (!turn || first == areas.end()) return areas;
+    const double near = first->points[0].x;
+    std::vector<Shape> joined = areas;
+    Box2 all;
+    bool isMoved = false;
+    for (Shape& shape : joined) {
+        for (size_t i = 0; i < shape.partCount(); ++i) {
+            const auto from = static_cast<size_t>(shape.parts[i]);
+            const double by = turnsTo(near, shape.points[from].x, map);
+            isMoved = isMoved || by != 0;
+            for (size_t k = from; k < from + shape.part(i).size(); ++k) shape.points[k].x += by;
+        }
+        all.add(extentOf(shape));
+    }
+    if (!isMoved || all.width() > (turn->second - turn->first) / 2) return areas;
+    for (Shape& shape : joined)
+        if (!shape.isEmpty()) shape = madeSimple(shape);
+    return joined;
+}
+
+Shape inOneTurn(const Shape& area, const SpatialReference& map) {
+    const auto turn = turnOf(map);
+    const Box2 extent = extentOf(area);
+    if (!turn || (extent.xMin >= turn->first && extent.xMax <= turn->second)) return area;
+    const double unit = 360 / (turn->second - turn->first);
+    const auto scaled = [](Shape shape, double by) {
+        for (Coord& p : shape.points) p.x *= by, p.y *= by;
+        return shape;
+    };
+    return scaled(folded(scaled(area, unit), turn->first * unit), 1 / unit);
+}
 
 Overlaps::Overlaps(std::vector<Shape> areas) : areas_(std::move(areas)) {
     std::vector<Box2> extents;

@@ -7,11 +7,17 @@
 #pragma once
 
 #include "platform/geometry/shape.h"
+#include "platform/geometry/spatial_reference.h"
 
 #include <cstddef>
 #include <vector>
 
 namespace vexa {
+
+// Maps that go round cut areas where a turn ends, at 180 degrees, or have neighbours a turn of the earth apart. Areas that all lie
+// around there come beside each other, and reach beyond the turn; others stay as they are.
+std::vector<Shape> besideEachOther(const std::vector<Shape>& areas, const SpatialReference& map);
+Shape inOneTurn(const Shape& area, const SpatialReference& map);  // the way back
 
 class Overlaps {
 public:

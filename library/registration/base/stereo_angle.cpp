@@ -3,6 +3,7 @@
 #include "platform/com/text.h"
 #include "platform/core/progress.h"
 #include "platform/geometry/projection.h"
+#include "registration/base/ground_units.h"
 #include "registration/base/overlaps.h"
 #include "xform/through.h"
 
@@ -29,8 +30,10 @@ Coord placeAbove(const SensorView& view, Coord place) {
 std::optional<double> stereoAngle(const SensorView& first, const SensorView& second, Coord place) {
     if (!first.model() || !second.model()) return std::nullopt;
     const SpatialReference& map = first.map();
-    const double apart =
-        metresBetween(map, placeAbove(first, place), placeAbove(second, place)) / (rise * map.verticalUnitFactor());
+    const Coord here = placeAbove(first, place);
+    Coord there = placeAbove(second, place);
+    there.x += turnsTo(here.x, there.x, map);
+    const double apart = metresBetween(map, here, there) / (rise * map.verticalUnitFactor());
     if (!std::isfinite(apart)) return std::nullopt;
     return std::atan(apart) * 180 / std::numbers::pi;
 }

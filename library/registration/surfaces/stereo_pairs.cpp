@@ -55,7 +55,8 @@ struct Seen {
             {{column, row, noHeight}, {column + step, row, noHeight}, {column, row + step, noHeight}}};
         view.toMap(places);
         const auto length = [&](const WKSPointZ& to) {
-            return distanceIn(view.map(), {places[0].x, places[0].y}, {to.x, to.y}) / step;
+            const double x = to.x + turnsTo(places[0].x, to.x, view.map());
+            return distanceIn(view.map(), {places[0].x, places[0].y}, {x, to.y}) / step;
         };
         cell = {length(places[1]), length(places[2])};
     }
@@ -69,7 +70,8 @@ double ratio(double a, double b) {
 // Names the western or southern one first, whichever way the two lie apart.
 bool isTurnedRound(const SensorView::Pose& a, const SensorView::Pose& b, const SpatialReference& map) {
     const Coord unit = groundUnits(map, {a.centre[0], a.centre[1]});
-    const double x = (a.centre[0] - b.centre[0]) * unit.x, y = (a.centre[1] - b.centre[1]) * unit.y;
+    const double x = (a.centre[0] - b.centre[0] - turnsTo(a.centre[0], b.centre[0], map)) * unit.x,
+                 y = (a.centre[1] - b.centre[1]) * unit.y;
     return std::fabs(x) > std::fabs(y) ? x > 0 : y > 0;
 }
 
@@ -124,7 +126,7 @@ void computeStereoPairs(const Job& job, IUnknown* mosaic, IQueryFilter* filter, 
     std::ranges::sort(order, {}, &CatalogImage::id);
     std::vector<Shape> footprints;
     for (const CatalogImage* image : order) footprints.push_back(image->footprint);
-    const Overlaps overlaps(std::move(footprints));
+    const Overlaps overlaps(besideEachOther(footprints, images.reference()));
     std::vector<std::unique_ptr<Seen>> views(order.size());
     const auto seen = [&](size_t i) -> const Seen& {
         if (!views[i]) views[i] = std::make_unique<Seen>(*order[i]);
@@ -157,7 +159,7 @@ void computeStereoPairs(const Job& job, IUnknown* mosaic, IQueryFilter* filter, 
             pair->first = first->id, pair->second = second->id;
             pair->firstName = shortName(*first), pair->secondName = shortName(*second);
             pair->overlap = overlap;
-            pair->common = common.shape;
+            pair->common = inOneTurn(common.shape, images.reference());
             pairs.insert(*pair);
         }
         views[i].reset();  // nobody asks for it again

@@ -13,6 +13,7 @@
 #include "platform/geometry/shape_algebra.h"
 #include "registration/base/apply_adjustment.h"
 #include "registration/base/ground_units.h"
+#include "registration/base/overlaps.h"
 #include "registration/tie_points/known_photos.h"
 #include "xform/through.h"
 
@@ -21,10 +22,10 @@
 namespace vexa {
 namespace {
 
-SpatialReference mapOf(const CatalogImages& catalog) {
+SpatialReference mapFor(const std::vector<Shape>& footprints, const SpatialReference& catalog) {
     Box2 extent;
-    for (const CatalogImage& image : catalog) extent.add(extentOf(image.footprint));
-    return measuringMap({catalog.reference()}, extent.centre());
+    for (const Shape& footprint : footprints) extent.add(extentOf(footprint));
+    return measuringMap({catalog}, extent.centre());
 }
 
 void surveyFrame(const SensorView& view, double unit, PlannedImage& image) {
@@ -50,41 +51,24 @@ void surveyFrame(const SensorView& view, double unit, PlannedImage& image) {
     image.centre = Vector3{pose->centre[0] * unit, pose->centre[1] * unit, pose->centre[2]};
 }
 
-// Catalogs in degrees cut footprints at 180, or have them a turn of the earth apart. Those that all lie around there are planned as
-// neighbours.
-void joinOverDateLine(std::vector<PlannedImage>& images, const SpatialReference& map) {
-    if (images.empty() || !map.isGeographic()) return;
-    const double near = images[0].footprint.points[0].x;
-    std::vector<Shape> joined;
-    Box2 all;
-    bool isMoved = false;
-    for (const PlannedImage& image : images) {
-        Shape& shape = joined.emplace_back(image.footprint);
-        for (size_t i = 0; i < shape.partCount(); ++i) {
-            const auto from = static_cast<size_t>(shape.parts[i]);
-            const double by = turnsTo(near, shape.points[from].x, map);
-            isMoved = isMoved || by != 0;
-            for (size_t k = from; k < from + shape.part(i).size(); ++k) shape.points[k].x += by;
-        }
-        all.add(extentOf(shape));
-    }
-    if (!isMoved || all.width() * map.degreesPerUnit() > 180) return;
-    for (size_t i = 0; i < images.size(); ++i) images[i].footprint = madeSimple(joined[i]);
-}
-
 }  // namespace
 
 CatalogSurvey CatalogSurvey::of(const CatalogImages& catalog, ITrackCancel* cancel) {
-    const SpatialReference map = mapOf(catalog);
+    std::vector<Shape> footprints;
+    for (const CatalogImage& row : catalog)
+        footprints.push_back(row.footprint.kind == ShapeKind::polygon ? row.footprint : Shape());
+    footprints = besideEachOther(footprints, catalog.reference());
+    const SpatialReference map = mapFor(footprints, catalog.reference());
     CatalogSurvey survey;
     KnownPhotos photos;
     std::map<int64_t, std::string> called;
     RasterStatusHelper status(cancel);
-    for (const CatalogImage& row : catalog) {
+    for (size_t i = 0; i < catalog.size(); ++i) {
+        const CatalogImage& row = catalog[i];
         status.FireSteps();
         called[row.id] = row.name;
-        if (row.footprint.isEmpty() || row.footprint.kind != ShapeKind::polygon) continue;
-        PlannedImage image{.id = row.id, .name = lowerCase(row.name), .footprint = madeSimple(row.footprint)};
+        if (footprints[i].isEmpty()) continue;
+        PlannedImage image{.id = row.id, .name = lowerCase(row.name), .footprint = madeSimple(footprints[i])};
         try {
             const auto dataset = row.dataset();
             if (!dataset) continue;
@@ -104,7 +88,6 @@ CatalogSurvey CatalogSurvey::of(const CatalogImages& catalog, ITrackCancel* canc
         if (double date = 0; readDate(textOf(row.value("AcquisitionDate")), date)) image.date = date;
         survey.images.push_back(std::move(image));
     }
-    joinOverDateLine(survey.images, catalog.reference());
     return survey;
 }
 

@@ -246,7 +246,7 @@ TEST_F(TiePointRun, ScenesAreTiedAsPhotosUsuallyAre) {
     }
 }
 
-// Maps in degrees cut them there in two.
+// Maps in degrees, and those of the web, cut them there in two.
 TEST_F(TiePointRun, ImagesOverTheDateLineAreNeighbours) {
     const OwnedPlane picture(50, 50, PT_U8);
     std::vector<std::string> paths;
@@ -256,15 +256,17 @@ TEST_F(TiePointRun, ImagesOverTheDateLineAreNeighbours) {
                      {.left = left, .top = 5200000, .cellWidth = 40, .cellHeight = 40, .columns = 50, .rows = 50},
                      picture.plane(), SpatialReference::fromCode(32660));
     }
-    const auto city = catalogOfPhotos(path("City.qmd"), paths, SpatialReference::fromCode(4326));
-    const CatalogSurvey survey = CatalogSurvey::of(CatalogImages(city.get()), nullptr);
-    ASSERT_EQ(survey.images.size(), 3u);
-    Box2 all;
-    for (const PlannedImage& image : survey.images) {
-        EXPECT_LT(extentOf(image.footprint).width(), 0.03);
-        all.add(extentOf(image.footprint));
+    for (const auto& [code, degree] : {std::pair(4326, 1.0), {3857, 111319.5}}) {
+        const auto city = catalogOfPhotos(path(std::to_string(code) + ".qmd"), paths, SpatialReference::fromCode(code));
+        const CatalogSurvey survey = CatalogSurvey::of(CatalogImages(city.get()), nullptr);
+        ASSERT_EQ(survey.images.size(), 3u);
+        Box2 all;
+        for (const PlannedImage& image : survey.images) {
+            EXPECT_LT(extentOf(image.footprint).width(), 0.03 * degree);
+            all.add(extentOf(image.footprint));
+        }
+        EXPECT_LT(all.width(), 0.06 * degree);
     }
-    EXPECT_LT(all.width(), 0.06);
 }
 
 // In parts of the map that several images show, at most so many points in each.
