@@ -115,6 +115,7 @@ TEST_F(MosaicStoreTest, PutsPhotosWhereTheyWereTaken) {
     writer.finish();
     for (const auto& [name, value] : {std::pair("EXIF_GPSLatitude", "(45) (9) (0)"),
                                       {"EXIF_GPSLongitude", "(15) (0) (0)"},
+                                      {"EXIF_DateTimeOriginal", "2016:06:23 16:32:06"},
                                       {"EXIF_FocalLengthIn35mmFilm", "36"}})
         RasterSource::open(path("photo.tif"))->setMetadata(name, value);
     MosaicStore city = newCity();
@@ -127,6 +128,7 @@ TEST_F(MosaicStoreTest, PutsPhotosWhereTheyWereTaken) {
     ASSERT_EQ(added.ids.size(), 1u);
     const Table catalog = city.catalog();
     const Row row = catalog.get(added.ids[0]).value();
+    EXPECT_TRUE(textOf(valueIn(catalog, row, "AcquisitionDate")).starts_with("2016-06-23T16:32:06"));
     const Box2 area = extentOf(row.shape);
     EXPECT_NEAR(area.centre().x, 500000, 1e-3);
     EXPECT_NEAR(area.centre().y, 4999613.719, 1e-3);

@@ -22,7 +22,14 @@ std::optional<double> acquisitionDate(const RasterSource& image) {
          {told(own, "DATATAKE_1_DATATAKE_SENSING_START"), told(own, "ACQUISITION_START_TIME"),  // Sentinel, RADARSAT
           told(beside, "ACQUISITIONDATETIME"), time.empty() ? day : day + "T" + time, day, seconds})
         if (readDate(text, date)) return date;
-    return {};
+    return photoDate(told(own, photoDateProperty));
+}
+
+std::optional<double> photoDate(std::string told) {
+    if (told.size() < 19 || told[4] != ':' || told[7] != ':') return {};
+    told[4] = told[7] = '-', told[10] = 'T';
+    double date = 0;
+    return readDate(told.substr(0, 19), date) ? std::optional(date) : std::nullopt;
 }
 
 }  // namespace vexa

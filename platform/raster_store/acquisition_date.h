@@ -3,8 +3,14 @@
 
 #include "platform/raster_store/raster_source.h"
 
+#include <string>
+
 namespace vexa {
 
 std::optional<double> acquisitionDate(const RasterSource& image);  // days since 1899-12-30
+
+// Photos tell it in whole seconds of their camera's clock.
+inline constexpr auto photoDateProperty = "EXIF_DateTimeOriginal";
+std::optional<double> photoDate(std::string told);  // "2016:06:23 16:32:06"
 
 }  // namespace vexa

@@ -11,6 +11,7 @@
 #include "platform/core/progress.h"
 #include "platform/geometry/projection.h"
 #include "platform/geometry/shape_algebra.h"
+#include "platform/raster_store/acquisition_date.h"
 #include "registration/base/apply_adjustment.h"
 #include "registration/base/ground_units.h"
 #include "registration/base/overlaps.h"
@@ -51,6 +52,12 @@ void surveyFrame(const SensorView& view, double unit, PlannedImage& image) {
     image.centre = Vector3{pose->centre[0] * unit, pose->centre[1] * unit, pose->centre[2]};
 }
 
+// A photo's own clock counts whole seconds, in which a flight goes on: it tells neither an order nor which cameras looked at once.
+bool isClockOf(const Variant& photo, double date) {
+    const auto own = photo.type() == VT_BSTR ? photoDate(photo.text()) : std::nullopt;
+    return own && std::fabs(*own - date) < 0.5 / 86400;
+}
+
 }  // namespace
 
 CatalogSurvey CatalogSurvey::of(const CatalogImages& catalog, ITrackCancel* cancel) {
@@ -69,12 +76,15 @@ CatalogSurvey CatalogSurvey::of(const CatalogImages& catalog, ITrackCancel* canc
         called[row.id] = row.name;
         if (footprints[i].isEmpty()) continue;
         PlannedImage image{.id = row.id, .name = lowerCase(row.name), .footprint = madeSimple(footprints[i])};
+        Variant photo;  // when it says that it was taken
         try {
             const auto dataset = row.dataset();
             if (!dataset) continue;
             Ref<IName> name;
             check(dataset.query<IDataset>()->get_FullName(name.out()));
             surveyFrame(SensorView(dataset.get(), map), map.unitFactor(), image);
+            if (const auto properties = dataset.query<IRasterKeyProperties>())
+                properties->GetProperty(Bstr(photoDateProperty), photo.out());  // stays empty where there is none
             if (image.isFrame)
                 if (const auto same = photos.find(row.id, imagePathOf(dataset.get())))
                     fail(E_FAIL, "It is the same photo as " + called[*same] + ".");
@@ -85,7 +95,8 @@ CatalogSurvey CatalogSurvey::of(const CatalogImages& catalog, ITrackCancel* canc
             continue;
         }
         if (const Value size = row.value("LowPS"); !isNull(size)) image.cellSize = numberOf(size);
-        if (double date = 0; readDate(textOf(row.value("AcquisitionDate")), date)) image.date = date;
+        if (double date = 0; readDate(textOf(row.value("AcquisitionDate")), date) && !isClockOf(photo, date))
+            image.date = date;
         survey.images.push_back(std::move(image));
     }
     return survey;
