@@ -114,6 +114,26 @@ void findNearest(const Descriptors& from, const Descriptors& to, size_t numbers,
         });
 }
 
+// What stands still, and what belongs to it: a letter may be taken for another one of its line.
+void leaveOutStill(std::vector<FeatureMatch>& matches, double photoWidth) {
+    const double leastMove = std::max(2.0, photoWidth / 1000), beside = photoWidth / 8;
+    const auto apart = [](const Feature& a, const Feature& b) {
+        return std::hypot(a.column - b.column, a.row - b.row);
+    };
+    std::vector<Feature> still;
+    std::erase_if(matches, [&](const FeatureMatch& match) {
+        if (apart(match.from, match.to) >= leastMove) return false;
+        still.push_back(match.from);
+        return true;
+    });
+    std::erase_if(matches, [&](const FeatureMatch& match) {
+        const auto isNear = [&](const Feature& end) {
+            return std::ranges::any_of(still, [&](const Feature& one) { return apart(one, end) < beside; });
+        };
+        return isNear(match.from) && isNear(match.to);
+    });
+}
+
 }  // namespace
 
 std::vector<FeatureMatch> matchFeatures(const FeatureSet& from, const FeatureSet& to, const MatchTerms& terms) {
@@ -124,16 +144,17 @@ std::vector<FeatureMatch> matchFeatures(const FeatureSet& from, const FeatureSet
     findNearest(Descriptors(from, turn), Descriptors(to, turn), static_cast<size_t>(turn.rows()), ofFrom, ofTo);
 
     std::vector<FeatureMatch> matches;
-    std::vector<PlacePair> places;
     for (size_t i = 0; i < ofFrom.size(); ++i) {
         const Nearest& nearest = ofFrom[i];
         if (nearest.index == SIZE_MAX || nearest.distance > terms.distanceRatio * nearest.next) continue;
         if (terms.bothWays && ofTo[nearest.index].index != i) continue;
         const Feature &a = from.features[i], &b = to.features[nearest.index];
         matches.push_back({a, b, std::sqrt(nearest.distance)});
-        places.push_back({{a.column, a.row}, {b.column, b.row}});
     }
+    if (terms.photoWidth > 0) leaveOutStill(matches, terms.photoWidth);
     if (!terms.tolerance) return matches;
+    std::vector<PlacePair> places;
+    for (const auto& [a, b, distance] : matches) places.push_back({{a.column, a.row}, {b.column, b.row}});
     if (const auto fit = robustFit<PerspectiveModel>(places, *terms.tolerance)) {
         size_t i = 0;
         std::erase_if(matches, [&](const FeatureMatch&) { return !fit->fits[i++]; });

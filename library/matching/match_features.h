@@ -11,6 +11,7 @@ namespace vexa {
 struct MatchTerms {
     double distanceRatio = 0.5;  // the nearest's squared distance, as a share of the next one's, is at most this
     bool bothWays = false;       // each must be the other's nearest
+    double photoWidth = 0;       // of two photos: what stands still in them is no match, nor what lies beside it
     std::optional<double> tolerance = 20;  // in pixels, from the one perspective that most matches obey; none: all stay
 };
 

@@ -55,13 +55,14 @@ bool keepEpipolar(std::vector<FeatureMatch>& matches, double tolerance) {
 }
 
 // "RANSAC_Homography" finds the perspective of flat ground, "RANSAC_Fundamental" that of any ground, "None" neither.
-std::vector<FeatureMatch> matchesBy(const FeatureSet& from, const FeatureSet& to, const Args& args) {
+std::vector<FeatureMatch> matchesBy(const FeatureSet& from, const FeatureSet& to, const Args& args,
+                                    double photoWidth = 0) {
     const std::string model = args.text("EstimatorModel", "RANSAC_Homography");
     const bool isAnyGround = model == "RANSAC_Fundamental";
     double tolerance = isAnyGround ? 1.5 : 20;
     const bool isLimited =
         model != "None" && (!args.has("EstimatorThreshold") || readNumber(args.text("EstimatorThreshold"), tolerance));
-    MatchTerms terms{.tolerance = std::nullopt};
+    MatchTerms terms{.photoWidth = photoWidth, .tolerance = std::nullopt};
     terms.distanceRatio = args.number("DistanceRatioThreshold", terms.distanceRatio);
     terms.bothWays = args.flag("BidirectionalMatching");
     if (isLimited && !isAnyGround) terms.tolerance = tolerance;
@@ -201,11 +202,14 @@ std::vector<FeatureMatch> refined(const MatchedImage& from, const MatchedImage& 
 
 }  // namespace
 
-std::vector<FeatureMatch> matchedFeatures(const FeatureSet& from, const FeatureSet& to, const Args& terms) {
-    return sensible(matchesBy(from, to, terms), terms);
+std::vector<FeatureMatch> matchedFeatures(const FeatureSet& from, const FeatureSet& to, const Args& terms,
+                                          double photoWidth) {
+    return sensible(matchesBy(from, to, terms, photoWidth), terms);
 }
 
 PairMatches matched(const MatchedImage& from, const MatchedImage& to, const Args& terms) {
+    // What stands still in photos lies on no ground: a printed date, a part of the aircraft. It would tie those that share none.
+    const double photoWidth = from.isWholePhoto() && to.isWholePhoto() ? from.columns : 0;
     std::vector<Feature> here, there;
     std::vector<double> scores;
     std::vector<PlacePair> known;
@@ -216,7 +220,7 @@ PairMatches matched(const MatchedImage& from, const MatchedImage& to, const Args
          from.features.correlator == harrisCorrelator
              ? matchCorners(from.features, known, from.gray, to.gray, from.shiftOf(to), terms)
          : hasPixels ? refined(from, to, terms)
-                     : matchedFeatures(from.features, to.features, terms))
+                     : matchedFeatures(from.features, to.features, terms, photoWidth))
         here.push_back(match.from), there.push_back(match.to), scores.push_back(match.distance);
     const std::vector<PointRow> a = from.placed(here), b = to.placed(there);
     PairMatches found{from.id, to.id, {}};

@@ -49,6 +49,7 @@ public:
     std::map<int32_t, Coord> tied;  // points that were known before, by their ids: corners are looked for there, too
     GrayImage gray;  // kept where corners are looked for in the pixels themselves: as features, or to "Refine" matches
 
+    bool isWholePhoto() const { return !window_ && view_.frame(); }
     Coord shiftOf(const MatchedImage& other) const;  // where its first pixel lies in this image; both show the map
 
 private:
@@ -71,8 +72,9 @@ struct PairMatches {
 // The features of a set that an extraction left, or that was stored; places count in pixels of its image, and ids are indices.
 FeatureSet featuresOf(IImageFeaturePoints* points);
 
-// None where what matched makes no sense as a whole.
-std::vector<FeatureMatch> matchedFeatures(const FeatureSet& from, const FeatureSet& to, const Args& terms);
+// None where what matched makes no sense as a whole. With the width of photos, what stands still in both is no match.
+std::vector<FeatureMatch> matchedFeatures(const FeatureSet& from, const FeatureSet& to, const Args& terms,
+                                          double photoWidth = 0);
 PairMatches matched(const MatchedImage& from, const MatchedImage& to, const Args& terms);
 
 Ref<IImageMatchPoints> newMatchPoints(const PairMatches& found, const SpatialReference& map);

@@ -217,6 +217,19 @@ TEST_F(TiePointRun, ComparesCornersToo) {
     EXPECT_EQ(texts[0], texts[1]);
 }
 
+// A printed date, a logo, a part of the aircraft.
+TEST_F(TiePointRun, WhatStandsStillInPhotosTiesNone) {
+    const CatalogImages images(writeTestCatalog(path(""), 2).get());
+    const Args terms{Variant(job(1).parameters)};
+    MatchedImage first(1, images[0].dataset().get(), testMap()), second(2, images[1].dataset().get(), testMap());
+    first.extract(terms);
+    for (const int moved : {0, 5}) {
+        second.features = first.features;
+        for (Feature& feature : second.features.features) feature.column += moved;
+        EXPECT_EQ(matched(first, second, terms).matches.size() > 500, moved != 0) << moved;
+    }
+}
+
 // Land is nearly black beside clouds, and another sensor's cells are several times as large.
 TEST_F(TiePointRun, ScenesAreTiedAsPhotosUsuallyAre) {
     for (const bool isCloudy : {false, true}) {
