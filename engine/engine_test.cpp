@@ -205,8 +205,10 @@ TEST(Engine, AdjustsSatelliteImages) {
         all["images"].push_back(
             {{"imageId", i + 1}, {"XF", {{"type", "RPC"}, {"parameters", model}}}, {"tiepoints", Json::array()}});
     }
+    std::vector<double> heights{NAN};
     for (int point = 1; point <= 120; ++point) {
         const double x = some(0.9), y = some(0.9), z = some(0.5);
+        heights.push_back(500 + 500 * z);
         for (int i = 0; i < 3; ++i) {
             const double line = 5000 + 5000 * (-y + 0.1 * lean[i] * z), sample = 5000 + 5000 * x;
             all["images"][static_cast<size_t>(i)]["tiepoints"].push_back({{"pointId", point},
@@ -218,7 +220,7 @@ TEST(Engine, AdjustsSatelliteImages) {
                                    {"type", 2},
                                    {"x", 12 + 0.07 * x},
                                    {"y", 47 + 0.05 * y},
-                                   {"z", 500 + 500 * z},
+                                   {"z", heights.back()},
                                    {"ds", 0.1},
                                    {"dz", 0.1}});
     }
@@ -232,6 +234,18 @@ TEST(Engine, AdjustsSatelliteImages) {
         EXPECT_NEAR(p[3].get<double>() + 5000 * (p[4].get<double>() + p[5].get<double>()), offset[1], 0.5);
         EXPECT_LT(image["RMS"].get<double>(), 0.4);
     }
+
+    // Two looks agree on a wrong match that lies between them, high above the ground or deep below it: only a raster of heights tells.
+    all["images"].erase(2), all["GCPs"].clear();
+    for (Json& image : all["images"])
+        for (Json& point : image["tiepoints"]) {
+            const auto id = point["pointId"].get<size_t>();
+            point["groundZ"] = heights[id];
+            if (id % 10 == 0 && image["imageId"] == 1) point["y"] = point["y"].get<double>() + 300;
+        }
+    const Json overGround = solutionOf(all, points);
+    ASSERT_EQ(overGround["adjustments"].size(), 2u);
+    for (const Json& image : overGround["adjustments"]) EXPECT_LT(image["RMS"].get<double>(), 0.4);
 }
 
 // One landscape, whose ground lies 123 m above where the models count heights from, seen without any control point. From several sides

@@ -79,9 +79,14 @@ public:
         findLevels(shown, deviation);
 
         for (size_t p = 0; p < block_.points.size(); ++p) seen_.points[p].place = map_.onMap(block_.points[p]);
+        // Two looks agree on many a wrong match, high above the ground or deep below it: only who knows the ground sees that.
+        const double most = 20 * std::max(deviation, 0.1);
         for (size_t s = 0; s < block_.sights.size(); ++s) {
             seen_.sights[s].used = block_.sights[s].used;
-            if (const auto missed = block_.missedBy(block_.sights[s])) seen_.sights[s].missed = {missed->x, -missed->y};
+            const auto missed = block_.missedBy(block_.sights[s]);
+            if (!missed) continue;
+            seen_.sights[s].missed = {missed->x, -missed->y};
+            if (std::hypot(missed->x, missed->y) > most) seen_.sights[s].used = false;
         }
         seen_.judgeControls();
         solution_.tellImages([&](size_t i) { return modelOf(i); });
