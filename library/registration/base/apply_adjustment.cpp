@@ -135,6 +135,15 @@ private:
     bool done_ = false;
 };
 
+// Whether heights count from the sea's level, where their raster doesn't say it: as somebody told for the image's own ground. What an
+// earlier adjustment found out of its raster says nothing of another one.
+bool countsFromSea(const Arguments& arguments, const Ref<IUnknown>& elevation) {
+    const Arguments saved = valueOf(arguments, backup).object<IRasterFunctionArguments>();
+    const auto own = valueOf(saved ? saved : arguments, saved ? "_DEM" : "DEM").object();
+    return flag(saved ? saved : arguments, saved ? "_geoid" : "CorrectGeoid") &&
+           (!own || imagePathOf(own.get()) == imagePathOf(elevation.get()));
+}
+
 // What is said of the ground after an adjustment.
 struct NewHeights {
     double z = noHeight, lowest = noHeight, highest = noHeight;
@@ -154,11 +163,11 @@ struct NewHeights {
                 check(below->get_SpatialReference(heights.out()));
             const int level = systemOf(heights.get()).verticalCode();
             constexpr int aboveGeoid = 5773;
-            if (camera || level == SpatialReference::ellipsoidalHeights) correctGeoid = false;
-            else if (level == aboveGeoid) correctGeoid = true;
-            const GroundScale scale{
-                .offset = isHeight(nextOffset) ? nextOffset : 0,
-                .aboveSea = correctGeoid.empty() ? flag(arguments, "CorrectGeoid") : correctGeoid.as<bool>()};
+            const bool isAboveEllipsoid = camera || level == SpatialReference::ellipsoidalHeights,
+                       aboveSea =
+                           !isAboveEllipsoid && (level == aboveGeoid || countsFromSea(arguments, terms.elevation));
+            if (isAboveEllipsoid || aboveSea != flag(arguments, "CorrectGeoid")) correctGeoid = aboveSea;
+            const GroundScale scale{.offset = isHeight(nextOffset) ? nextOffset : 0, .aboveSea = aboveSea};
             if (const auto found =
                     GroundHeights::of(terms.elevation.get(), boxOf(extent.get()), systemOf(map.get()), scale))
                 z = found->mean, lowest = found->lowest, highest = found->highest, areBelow = true;

@@ -79,14 +79,14 @@ TEST_F(ApplyAdjustmentTest, MovesImagesOfCatalogsAndBack) {
 
 TEST_F(ApplyAdjustmentTest, GivesImagesTheirGround) {
     const auto city = writeTestCatalog(path(""), 1);
-    const auto writeGround = [&](const char* name, double away) {
+    const auto writeGround = [&](const char* name, double away, const SpatialReference& map = testMap()) {
         RasterWriter writer(
             path(name), formatNamed("TIFF"),
             {.columns = 40,
              .rows = 40,
              .type = PT_F32,
              .transform = transformOf({TestBlock::east - 400 + away, TestBlock::north + 400, 20, 20, 40, 40}),
-             .reference = testMap()});
+             .reference = map});
         const OwnedPlane pixels(40, 40, PT_F32);
         const Plane plane = pixels.plane();
         for (int i = 0; i < 1600; ++i) static_cast<float*>(plane.pixels)[i] = i % 40 < 20 ? 310 : 320;
@@ -108,6 +108,12 @@ TEST_F(ApplyAdjustmentTest, GivesImagesTheirGround) {
         check(view.model().query<ISensorXform2>()->get_MinimumZ(&lowest));
         return std::pair(std::round(100 * middle[0].z) / 100, std::round(100 * lowest) / 100);
     };
+    EXPECT_EQ(heightAfter({.elevation = ground}), std::pair(310.0, 310.0));
+    // What heights above the sea were corrected by is not for others, as those of a surface between the block's own points.
+    const auto aboveSea = create<IRasterDataset>(classes::RasterDataset);
+    writeGround("sea.tif", 0, testMap().withVertical(5773));
+    check(aboveSea->OpenFromFile(Bstr(path("sea.tif"))));
+    EXPECT_NEAR(heightAfter({.elevation = aboveSea}).first, 310 + 47, 3);
     EXPECT_EQ(heightAfter({.elevation = ground}), std::pair(310.0, 310.0));
     EXPECT_EQ(heightAfter({.elevation = ground, .zOffset = -5}), std::pair(305.0, 305.0));
     const auto elsewhere = create<IRasterDataset>(classes::RasterDataset);
