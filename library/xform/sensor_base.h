@@ -34,6 +34,16 @@ template<class Self, class Lead>
 struct SensorXform : BasicXform<Self, Lead>, IGeodataXform2, IRasterXform3, ISensorXform2 {
     OBJECT_PART(BasicXform<Self, Lead>, IGeodataXform2, IRasterXform3, ISensorXform2);
 
+    // One slope amid the image says nothing of its cells.
+    HRESULT TransformCellsize(vexaTransformDirection direction, double* width, double* height,
+                              IEnvelope* area) override {
+        if (!usesDem() || !width || !height)
+            return BasicXform<Self, Lead>::TransformCellsize(direction, width, height, area);
+        return guarded([&] {
+            const CellSize size = cellSizeThrough(*this, direction, {*width, *height}, boxOf(area), true);
+            *width = size.width, *height = size.height;
+        });
+    }
     HRESULT Transform3D(vexaTransformDirection direction, int32_t count, WKSPointZ* points) override {
         if (!points) return E_POINTER;
         if (this->isIdentity()) return S_OK;

@@ -161,6 +161,9 @@ TEST(SensorXform, TakesHeightsFromTheGround) {
         EXPECT_NEAR(map.x, x, 0.1);
         EXPECT_NEAR(map.z, groundAt(x), 0.2);
     }
+    double width = 1, height = 1;
+    ASSERT_EQ(xform->TransformCellsize(TransformForward, &width, &height, newEnvelope({100, 0, 300, 100}).get()), S_OK);
+    EXPECT_NEAR(width, 1, 1e-6) << "the slope amid the image isn't that of all";
     // Behind the step: the ray meets its face.
     const double face = moved(TransformForward, {500 + 0.5 * 250, 50, noHeight}).x;
     EXPECT_NEAR(face, 500, 1.5);

@@ -60,7 +60,8 @@ Box2 boxThrough(IGeodataXform& xform, vexaTransformDirection direction, const Bo
     return result;
 }
 
-CellSize cellSizeThrough(IGeodataXform& xform, vexaTransformDirection direction, CellSize cell, const Box2& area) {
+CellSize cellSizeThrough(IGeodataXform& xform, vexaTransformDirection direction, CellSize cell, const Box2& area,
+                         bool onLevelGround) {
     std::vector<Coord> places{{0, 0}};
     if (!area.isEmpty()) {
         places = {area.centre()};
@@ -74,7 +75,16 @@ CellSize cellSizeThrough(IGeodataXform& xform, vexaTransformDirection direction,
         points.push_back({p.x + cell.width, p.y});
         points.push_back({p.x, p.y + cell.height});
     }
-    moveThrough(xform, direction, points);
+    if (onLevelGround) {
+        std::vector<WKSPointZ> grounds, level;
+        for (const Coord p : places) grounds.push_back({p.x, p.y, noHeight});
+        moveThrough(xform, direction, grounds);
+        for (size_t i = 0; i < points.size(); ++i) level.push_back({points[i].x, points[i].y, grounds[i / 3].z});
+        moveThrough(xform, direction, level);
+        for (size_t i = 0; i < points.size(); ++i) points[i] = {level[i].x, level[i].y};
+    } else {
+        moveThrough(xform, direction, points);
+    }
     for (size_t i = 0; i < points.size(); i += 3) {
         const Coord p = points[i], right = points[i + 1], up = points[i + 2];
         const CellSize size{std::hypot(right.x - p.x, up.x - p.x), std::hypot(right.y - p.y, up.y - p.y)};

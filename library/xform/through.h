@@ -30,11 +30,13 @@ void moveThrough(IGeodataXform& xform, vexaTransformDirection direction, std::sp
 // moved doesn't count; E_FAIL when nothing can.
 Box2 boxThrough(IGeodataXform& xform, vexaTransformDirection direction, const Box2& box, bool keepsLines = false);
 
-// What a cell amid `area` measures along x and y on the other side; without an area, one at the image's first pixel.
+// What a cell amid `area` measures along x and y on the other side; without an area, one at the image's first pixel. `onLevelGround`:
+// as high as the ground is there, whatever slope it has.
 struct CellSize {
     double width, height;
 };
-CellSize cellSizeThrough(IGeodataXform& xform, vexaTransformDirection direction, CellSize cell, const Box2& area);
+CellSize cellSizeThrough(IGeodataXform& xform, vexaTransformDirection direction, CellSize cell, const Box2& area,
+                         bool onLevelGround = false);
 
 // All points of a shape, in place. A line stays a line with the same points, so it should have enough of them.
 void shapeThrough(IGeodataXform& xform, vexaTransformDirection direction, IPointCollection* points);
