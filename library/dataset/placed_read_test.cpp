@@ -296,10 +296,12 @@ TEST_F(PlacedReadTest, SatellitesImagesLieOnTheGroundBelow) {
     check(props->get_Extent(extent.out()));
     const Box2 box = boxOf(extent.get()), around = box.grown(box.width() / 4, box.height() / 4);
 
-    // Hills of 200 m, in degrees; and the same in feet above a level that only a grid could tell, as nations have them.
+    // Hills of 200 m, in degrees; the same in feet above a level that only a grid could tell, as nations have them; and towers, each of
+    // which covers some ten pixels.
     constexpr int side = 400;
-    for (const auto& [name, reference, unit] :
-         {std::tuple("hills.tif", "EPSG:4326", 1.0), {"national.tif", "EPSG:4326+6360", 1200.0 / 3937}}) {
+    for (const auto& [name, reference, unit] : {std::tuple("hills.tif", "EPSG:4326", 1.0),
+                                                {"national.tif", "EPSG:4326+6360", 1200.0 / 3937},
+                                                {"towers.tif", "EPSG:4326", 0.0}}) {
         GDALDataset* const hills = GetGDALDriverManager()->GetDriverByName("GTiff")->Create(
             path(name).c_str(), side, side, 1, GDT_Float32, nullptr);
         double t[]{around.xMin, around.width() / side, 0, around.yMax, 0, -around.height() / side};
@@ -311,7 +313,8 @@ TEST_F(PlacedReadTest, SatellitesImagesLieOnTheGroundBelow) {
         for (int row = 0; row < side; ++row)
             for (int column = 0; column < side; ++column)
                 heights.push_back(
-                    static_cast<float>((300 + 200 * std::sin(column / 40.0) * std::cos(row / 50.0)) / unit));
+                    static_cast<float>(unit > 0 ? (300 + 200 * std::sin(column / 40.0) * std::cos(row / 50.0)) / unit
+                                                : 300 + 200 * (column % 45 < 9 && row % 45 < 9)));
         EXPECT_EQ(hills->GetRasterBand(1)->RasterIO(GF_Write, 0, 0, side, side, heights.data(), side, side, GDT_Float32,
                                                     0, 0),
                   CE_None);
@@ -320,38 +323,43 @@ TEST_F(PlacedReadTest, SatellitesImagesLieOnTheGroundBelow) {
 
     Ref<IGeodataXform> xform;
     check(raster.query<IRaster2>()->get_GeodataXform(xform.out()));
-    check(innerXform<ISensorXform>(xform.get())->putref_DEM(full(open("hills.tif")).get()));
-    check(raster.query<IRaster2>()->put_GeodataXform(xform.get()));
-    check(props->put_Extent(extent.get()));
     check(raster->put_ResampleMethod(ResampleBilinear));
     int32_t columns = 0, rows = 0;
     check(props->get_Width(&columns));
     check(props->get_Height(&rows));
-    const auto flat = warped(file, box, columns, rows, "-t_srs EPSG:4326 -rpc -to RPC_HEIGHT=300 -r bilinear"),
-               theirs = warped(file, box, columns, rows,
-                               "-t_srs EPSG:4326 -rpc -to RPC_DEM=" + path("hills.tif") + " -r bilinear");
-    const Ref<IPixelBlock> block = read(raster, 0, 0, columns, rows);
-    const auto ours = planeOf(block.get(), 0).as<uint8_t>();
-    double off = 0, moved = 0, seen = 0;
-    for (int32_t y = 0; y < rows; ++y)
-        for (int32_t x = 0; x < columns; ++x) {
-            const size_t at = static_cast<size_t>(y) * static_cast<size_t>(columns) + static_cast<size_t>(x);
-            if (!ours.isValid(x, y) || !theirs[at + theirs.size() / 2] || !flat[at + flat.size() / 2]) continue;
-            off += std::abs(ours.at(x, y) - theirs[at]), moved += std::abs(flat[at] - theirs[at]), ++seen;
-        }
-    EXPECT_GT(seen, width * height / 2);
-    EXPECT_LT(off / seen, 0.3);
-    EXPECT_GT(moved / seen, 5);
+    const auto over = [&](const char* heights) {
+        check(innerXform<ISensorXform>(xform.get())->putref_DEM(full(open(heights)).get()));
+        check(raster.query<IRaster2>()->put_GeodataXform(xform.get()));
+        check(props->put_Extent(extent.get()));
+        check(props->put_Width(columns));
+        check(props->put_Height(rows));
+        return read(raster, 0, 0, columns, rows);
+    };
+    const auto flat = warped(file, box, columns, rows, "-t_srs EPSG:4326 -rpc -to RPC_HEIGHT=300 -r bilinear");
+    for (const auto& [heights, least] : {std::pair("hills.tif", 5.0), {"towers.tif", 0.5}}) {
+        SCOPED_TRACE(heights);
+        const auto theirs =
+            warped(file, box, columns, rows, "-t_srs EPSG:4326 -rpc -to RPC_DEM=" + path(heights) + " -r bilinear");
+        const Ref<IPixelBlock> block = over(heights);
+        const auto ours = planeOf(block.get(), 0).as<uint8_t>();
+        double off = 0, moved = 0, seen = 0;
+        for (int32_t y = 0; y < rows; ++y)
+            for (int32_t x = 0; x < columns; ++x) {
+                const size_t at = static_cast<size_t>(y) * static_cast<size_t>(columns) + static_cast<size_t>(x);
+                if (!ours.isValid(x, y) || !theirs[at + theirs.size() / 2] || !flat[at + flat.size() / 2]) continue;
+                off += std::abs(ours.at(x, y) - theirs[at]), moved += std::abs(flat[at] - theirs[at]), ++seen;
+            }
+        EXPECT_GT(seen, width * height / 2);
+        EXPECT_LT(off / seen, 0.3);
+        EXPECT_GT(moved / seen, least);
+    }
 
-    check(innerXform<ISensorXform>(xform.get())->putref_DEM(full(open("national.tif")).get()));
-    check(raster.query<IRaster2>()->put_GeodataXform(xform.get()));
-    check(props->put_Extent(extent.get()));
-    const Ref<IPixelBlock> again = read(raster, 0, 0, columns, rows);
-    const auto same = planeOf(again.get(), 0).as<uint8_t>();
-    double apart = 0;
+    const Ref<IPixelBlock> first = over("hills.tif"), again = over("national.tif");
+    const auto ours = planeOf(first.get(), 0).as<uint8_t>(), same = planeOf(again.get(), 0).as<uint8_t>();
+    double apart = 0, seen = 0;
     for (int32_t y = 0; y < rows; ++y)
         for (int32_t x = 0; x < columns; ++x)
-            if (ours.isValid(x, y) && same.isValid(x, y)) apart += std::abs(ours.at(x, y) - same.at(x, y));
+            if (ours.isValid(x, y) && same.isValid(x, y)) apart += std::abs(ours.at(x, y) - same.at(x, y)), ++seen;
     EXPECT_LT(apart / seen, 0.01);
 }
 

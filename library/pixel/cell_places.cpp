@@ -33,12 +33,12 @@ public:
           places_(static_cast<size_t>(window.columns * window.rows)) {}
 
     std::vector<Coord> all() {
-        if (way_.isSmooth()) findNodes();
+        findNodes();
         for (int64_t y = 0; y < patchesY_; ++y)
             for (int64_t x = 0; x < patchesX_; ++x) {
                 const CellWindow part =
                     CellWindow{(firstX_ + x) * patch, (firstY_ + y) * patch, patch, patch}.common(window_);
-                if (!way_.isSmooth() || !mix(x, y, part)) findEach(part);
+                if (!mix(x, y, part)) findEach(part);
             }
         return std::move(places_);
     }

@@ -55,6 +55,12 @@ template<class Move> void moveTested(const std::optional<ReturnTest>& test, std:
     test->apply(wanted, back, places);
 }
 
+bool standsOnHeights(const Ref<IGeodataXform>& step) {
+    Ref<IRaster> heights;
+    if (const auto sensor = step.query<ISensorXform>()) check(sensor->get_DEM(heights.out()));
+    return !!heights;
+}
+
 // Models of sensors find a place whatever turn its longitude is told in.
 bool seesGlobe(const Ref<IGeodataXform>& step) { return !!step.query<ISensorXform>(); }
 
@@ -77,6 +83,7 @@ MapWay::MapWay(const GridGeometry& grid, const SpatialReference& own, Ref<IGeoda
         toSource_ = CoordinateChain(map_, side_, transformations_.get());
     if (toSource_) test_ = testBetween(side_, map_);
     makeReady(xform_.get());
+    smooth_ = !xform_ || std::ranges::none_of(stepsOf(*xform_), standsOnHeights);
     divide();
     findTurn();
 }

@@ -27,7 +27,8 @@ public:
         : MapWay(GridGeometry(), own, std::move(xform), map, std::move(transformations)) {}
 
     bool isStraight() const { return !xform_ && !toSource_; }  // the source's coordinates are the map's
-    // Whether the cells between two places may be found between theirs. Over terrain they may not.
+    // Nothing on the way changes from one place to the next, as heights do: hills and houses lie between two places that tell nothing of
+    // them.
     bool isSmooth() const { return smooth_; }
 
     // Columns and rows in the source, counted from its upper left corner; not-a-number where none leads there. Columns
