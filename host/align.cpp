@@ -1,12 +1,15 @@
-// Puts an image that lies wrong where another one shows the same ground.
+// Puts an image that lies wrong where another one shows the same ground, also once the ground's heights are known.
 #include <vexa/dataset_edit.h>
 #include <vexa/image_registration.h>
 #include <vexa/mosaic.h>
 #include <vexa/raster_geometry.h>
+#include <vexa/xforms.h>
 
 #include "host/bands.h"
 #include "host/bar.h"
 
+#include <algorithm>
+#include <cmath>
 #include <cstdio>
 
 namespace host {
@@ -50,7 +53,82 @@ void tellPlace(const Ref<IRaster>& image, bool json) {
         places[0].c_str(), places[1].c_str(), places[2].c_str(), places[3].c_str());
 }
 
+std::vector<WKSPointZ> pointsOf(const Ref<IPointCollection>& points, double z) {
+    int32_t count = 0;
+    check(points->get_PointCount(&count), "reading the alignment");
+    std::vector<WKSPoint> flat(static_cast<size_t>(count));
+    check(points->QueryPoints(0, count, flat.data()), "reading the alignment");
+    std::vector<WKSPointZ> high;
+    for (const WKSPoint& p : flat) high.push_back({p.x, p.y, z});
+    return high;
+}
+
+// Between pixels, through most links: what was linked wrongly went unseen among the hills.
+Ref<IPolynomialXform> correctionBetween(std::vector<WKSPoint> from, std::vector<WKSPoint> to) {
+    const auto correction = create<IPolynomialXform>(classes::PolynomialXform);
+    for (size_t before = 0; before != from.size();) {
+        const auto count = static_cast<int32_t>(from.size());
+        const auto here = create<IPointCollection>(classes::Multipoint),
+                   there = create<IPointCollection>(classes::Multipoint);
+        check(here->AddPoints(count, from.data()), "aligning the image");
+        check(there->AddPoints(count, to.data()), "aligning the image");
+        constexpr int32_t shift = 0;  // where links lie in a row
+        if (count < 3 || correction->DefineFromControlPoints(here.get(), there.get(), 1) != S_OK)
+            check(correction->DefineFromControlPoints(here.get(), there.get(), shift), "aligning the image");
+        std::vector<WKSPoint> moved = from;
+        check(correction->Transform(TransformForward, count, moved.data()), "aligning the image");
+        std::vector<double> missed;
+        for (size_t i = 0; i < to.size(); ++i) missed.push_back(std::hypot(moved[i].x - to[i].x, moved[i].y - to[i].y));
+        std::vector<double> sorted = missed;
+        std::ranges::sort(sorted);
+        const double most = std::max(4 * sorted[sorted.size() / 2], 0.5);
+        before = from.size();
+        size_t i = 0, k = 0;
+        std::erase_if(from, [&](const WKSPoint&) { return missed[i++] > most; });
+        std::erase_if(to, [&](const WKSPoint&) { return missed[k++] > most; });
+    }
+    return correction;
+}
+
 }  // namespace
+
+// An image that was aligned lies right on ground of one height, as it was shown then: hills count as its tilt. Over true heights it is
+// aligned anew, by the same links: so far beside a place its model sees it.
+Ref<IGeodataXform> alignedOverHeights(const Ref<IRaster>& raster, const Ref<IGeodataXform>& way) {
+    constexpr double onGround = -9999;
+    Ref<IGeodataXform> whole = way;
+    if (const auto nearly = way.query<IApproximationXform>())
+        check(nearly->get_GeodataXform(whole.out()), "reading the way to the map");
+    const auto chain = whole.query<ICompositeXform>();  // what belongs to the sensor, and last the alignment
+    int32_t count = 0;
+    if (chain) check(chain->get_Count(&count), "reading the way to the map");
+    std::vector<Ref<IGeodataXform>> steps(static_cast<size_t>(std::max(count - 1, 0)));
+    for (int32_t i = 0; i + 1 < count; ++i)
+        check(chain->get_Xform(i, steps[static_cast<size_t>(i)].out()), "reading the way to the map");
+    const auto sensor = steps.empty() ? nullptr : modelIn(steps.back()).query<IGeodataXform2>();
+    Ref<IPointCollection> shown, places;
+    double level = 0;
+    check(way.query<ISensorXform>()->get_ConstantZ(&level), "reading the way to the map");
+    if (!sensor || level == onGround ||
+        check(create<IDatasetXformOps>(classes::RasterGeometryProc)
+                  ->GetControlPoints(raster.get(), shown.out(), places.out()),
+              "reading the alignment") != S_OK)
+        return way;
+    std::vector<WKSPointZ> pixels = pointsOf(shown, level), seen = pointsOf(places, onGround);
+    for (std::vector<WKSPointZ>* points : {&pixels, &seen})
+        check(sensor->Transform3D(TransformReverse, static_cast<int32_t>(points->size()), points->data()),
+              "finding the alignment's pixels");
+    std::vector<WKSPoint> from, to;
+    for (size_t i = 0; i < seen.size(); ++i)
+        if (std::isfinite(pixels[i].x + pixels[i].y + seen[i].x + seen[i].y))
+            from.push_back({pixels[i].x, pixels[i].y}), to.push_back({seen[i].x, seen[i].y});
+    const auto correction = from.empty() ? nullptr : correctionBetween(from, to);
+    if (!correction) return way;
+    steps.insert(steps.end() - 1, correction);
+    const auto aligned = create<ICompositeXform>(classes::CompositeXform);
+    for (const auto& step : steps) check(aligned->Add(step.get()), "aligning the image");
+    return aligned;
+}
 
 void alignImage(const Arguments& arguments) {
     std::vector<std::string> words = arguments.words;

@@ -56,6 +56,9 @@ vexa::Ref<vexa::IWorkspace> workspaceOf(const std::string& folder);
 // What brings an image into the map that doesn't lie there: "rational polynomials (RPC)"; empty without a sensor's model.
 std::string sensorIn(const vexa::Ref<vexa::IGeodataXform>& way);
 vexa::Ref<vexa::IGeodataXform> modelIn(const vexa::Ref<vexa::IGeodataXform>& way);  // that model, or null
+// The way of an image that `vexa align` has moved, over the heights that its model has been given; any other as it is.
+vexa::Ref<vexa::IGeodataXform> alignedOverHeights(const vexa::Ref<vexa::IRaster>& raster,
+                                                  const vexa::Ref<vexa::IGeodataXform>& way);
 
 // From where a photo was taken, as it tells itself, or why that isn't known.
 struct PhotoPlace {

@@ -68,31 +68,6 @@ bool isSame(const Ref<ISpatialReference>& a, const Ref<ISpatialReference>& b) {
     return same != VARIANT_FALSE;
 }
 
-// An image that was aligned lies right on ground of one height, as it was shown then. Above that others count, or it would lie off by as
-// much as its sensor leans over the difference.
-void countFromAlignment(const Ref<IRaster>& raster, const Ref<IGeodataXform>& way) {
-    VARIANT_BOOL isAligned = VARIANT_FALSE;
-    check(create<IDatasetXformOps>(classes::RasterGeometryProc)->HasControlPointTransform(raster.get(), &isAligned),
-          "reading the way to the map");
-    const auto ground = modelIn(way).query<IGeodataXform2>();
-    double level = 0, sum = 0, count = 0, box[4];
-    check(way.query<ISensorXform>()->get_ConstantZ(&level), "reading the way to the map");
-    constexpr double none = -9999;
-    if (!isAligned || !ground || level == none) return;
-    Ref<IEnvelope> extent;
-    check(raster.query<IRasterProps>()->get_Extent(extent.out()), "reading the extent");
-    check(extent->QueryCoords(&box[0], &box[1], &box[2], &box[3]), "reading the extent");
-    constexpr int steps = 20;
-    for (int i = 0; i < steps * steps; ++i) {
-        const double right = (i % steps + 0.5) / steps, up = (i / steps + 0.5) / steps;
-        double z = 0;
-        if (ground->GetZ(box[0] + right * (box[2] - box[0]), box[1] + up * (box[3] - box[1]), &z) == S_OK &&
-            std::isfinite(z) && z > none)
-            sum += z, ++count;
-    }
-    if (count > 0) check(way.query<ISensorXform>()->put_ZOffset(level - sum / count), "taking the heights");
-}
-
 // Radar images tell of the orbit, but lie by points on the ground until somebody asks for its heights. Null for all others.
 Ref<IGeodataXform> radarWay(const Ref<IRasterDataset>& dataset) {
     for (const Guid& kind : {classes::SARXform, classes::SICDXform})
@@ -136,7 +111,7 @@ void placeOnGround(const Ref<IRasterDataset>& dataset, const Ref<IRaster>& raste
     check(openRaster(options.at("dem"))->CreateDefaultRaster(ground.out()), "reading the heights");
     check(way.query<ISensorXform>()->putref_DEM(ground.get()), "taking the heights");
     if (countsFromSea(ground)) check(way.query<ISensorXform>()->put_CorrectGeoid(VARIANT_TRUE), "taking the heights");
-    if (!sensor.empty()) countFromAlignment(raster, way);
+    if (!sensor.empty()) way = alignedOverHeights(raster, way);
     check(raster.query<IRaster2>()->put_GeodataXform(way.get()), "placing the raster");
 }
 

@@ -102,6 +102,16 @@ expect "it stays there over true heights" 0 'is written' "$vexa" copy leaning.vr
 expect "there" 0 'x (500099|500100)[.0-9]* to .*, y (5500099|5500100)[.0-9]* to' "$vexa" info grounded.tif
 expect "there over heights above the sea, too" 0 'x (500099|500100)[.0-9]* to .*, y (5500099|5500100)[.0-9]* to' bash -c \
   '"$0" copy leaning.vrt steady.tif dem=sea_level.tif reference=EPSG:32633 cellsize=1 > /dev/null && "$0" info steady.tif' "$vexa"
+# Another one, whose ground rises by 100 m to its northern edge. That makes it shorter: on level ground it is stretched.
+gdal_translate -q -srcwin 100 50 300 360 -outsize 300 300 -r bilinear -co PROFILE=BASELINE map.tif rising.tif && rm -f rising.tif.aux.xml
+python3 -c 'print("ncols 60\nnrows 60\nxllcorner 499950\nyllcorner 5499950\ncellsize 10")
+for row in range(1, 61): print(*[(305 - 10 * row) / 1.8] * 60)' > rise.asc
+gdal_translate -q -a_srs EPSG:32633 rise.asc rise.tif
+gdal_translate -q -of VRT rising.tif rising.vrt
+sed -i "s|<VRTRasterBand |$(grep -o '<Metadata domain="RPC">.*</Metadata>' leaning.vrt)&|" rising.vrt
+expect "a satellite image of a slope" 0 'now lies in' "$vexa" align rising.vrt map.tif
+expect "over the slope it isn't stretched again" 0 'x (500099|500100)[.0-9]* to .*, y (5500069|5500070)[.0-9]* to (5500429|5500430)' bash -c \
+  '"$0" copy rising.vrt risen.tif dem=rise.tif reference=EPSG:32633 cellsize=1 > /dev/null && "$0" info risen.tif' "$vexa"
 expect "a reference that lies nowhere" 1 'nowhere.tif lies nowhere itself' "$vexa" align piece.tif nowhere.tif
 expect "an image that shows something else" 1 'Nothing that one image shows' "$vexa" align ramp.tif map.tif
 
