@@ -24,7 +24,8 @@ const host::Command commands[] = {
      "Photos that find no place aren't shown until the next adjustment, or --undo.\n"},
     {"align", "IMAGE [REFERENCE] [--undo]",
      "put an image that lies wrong, or nowhere, where another one shows the same ground", &host::alignImage,
-     "Its pixels stay as they are; the place is kept beside the file. --undo takes the last alignment back.\n"},
+     "Its pixels stay as they are; the place is kept beside the file. --undo takes the last alignment back.\n"
+     "`vexa adjust` goes by what a sensor tells of an image, and leaves its alignment out.\n"},
     {"balance", "CATALOG.qmd [--method NAME] [--like IMAGE] [--mask RASTER] [--group FIELD] [--new] [--undo]",
      "make the images of a mosaic dataset one even picture, or show their own colours again", &host::balanceMosaic,
      "  --method NAME                 dodging: neighbours meet where they see the same ground, all else stays\n"

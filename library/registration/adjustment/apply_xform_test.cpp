@@ -10,6 +10,7 @@
 #include "platform/raster_store/test_folder.h"
 #include "registration/base/sensor_view.h"
 #include "registration/base/test_photos.h"
+#include "xform/control_points.h"
 
 #include <nlohmann/json.hpp>
 
@@ -87,7 +88,7 @@ TEST_F(ApplyXformTest, FindsTheModelInAnyChain) {
         Ref<IGeodataXform> own, better;
     } models[]{{"frame", testCamera(0), named(moved)}, {"RPC", rational(320), named(rational(300))}};
     for (const auto& [name, own, better] : models)
-        for (const std::string chain : {"plain", "composite", "approximated", "pansharpened"}) {
+        for (const std::string chain : {"plain", "composite", "approximated", "aligned", "pansharpened"}) {
             SCOPED_TRACE(std::string(name) + ", " + chain);
             Ref<IGeodataXform> xform = own;
             if (chain == "composite") {
@@ -99,6 +100,16 @@ TEST_F(ApplyXformTest, FindsTheModelInAnyChain) {
                 const auto around = create<IApproximationXform>(classes::ApproximationXform);
                 check(around->putref_GeodataXform(own.get()));
                 xform = around;
+            } else if (chain ==
+                       "aligned") {  // to where another image shows the ground, of which adjustments know nothing
+                const auto moved = create<IPolynomialXform>(classes::PolynomialXform);
+                const double by = own.query<IRPCXform>() ? 1e-4 : 5;
+                check(moved->DefineFromControlPoints(newPoints(std::array{Coord{0, 0}}).get(),
+                                                     newPoints(std::array{Coord{by, by}}).get(), 0));
+                const auto steps = create<ICompositeXform>(classes::CompositeXform);
+                check(steps->Add(own.get()));
+                check(steps->Add(moved.get()));
+                xform = steps;
             }
             const Ref<IUnknown> image = photoIn(xform), colours = photoIn(xform);
             Ref<IUnknown> whole = image;
@@ -110,7 +121,7 @@ TEST_F(ApplyXformTest, FindsTheModelInAnyChain) {
             }
             std::vector<WKSPointZ> ground{{320, 240, 300}};
             SensorView(own.get()).toMap(ground);
-            const Coord before = pixelOf(image, ground[0]);
+            const Coord before = pixelOf(photoIn(own), ground[0]);
             const std::vector<uint8_t> stored = placeOf(image);
             for (const double right : {10, 7}) {
                 ASSERT_EQ(apply(whole, correction(right), Application::byTransform), S_OK);

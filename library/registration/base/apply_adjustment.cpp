@@ -10,6 +10,7 @@
 #include "platform/raster_store/path_tests.h"
 #include "registration/base/compose_adjustment.h"
 #include "registration/base/ground_heights.h"
+#include "xform/geometry_edits.h"
 #include "xform/through.h"
 #include "xform/transform_chain.h"
 
@@ -92,6 +93,18 @@ Ref<IGeodataXform> placeOfInput(const Arguments& arguments) {
     Ref<IGeodataXform> xform;
     check(dataset->get_GeodataXform(xform.out()));
     return xform;
+}
+
+// An adjustment goes by what the sensor says. It doesn't know of an alignment behind that, which would move the image once more.
+Ref<IGeodataXform> withoutAlignment(const Ref<IGeodataXform>& way) {
+    TransformChain chain = TransformChain::of(way.get());
+    Ref<IPointCollection> from, to;
+    if (controlPointStep(chain) < 0 || isCorrection(chain.steps.back().get()) ||
+        controlPointsOf(chain.steps.back().get(), from, to) != S_OK)
+        return way;
+    chain.steps.pop_back();
+    const Ref<IGeodataXform> left = chain.whole();
+    return innerXform(left.get(), ISensorXform::iid) ? left : way;
 }
 
 HRESULT giveInput(IPansharpeningFunctionArguments& sharpened, bool isFine, IArray** inputs) {
@@ -217,6 +230,7 @@ bool adjustGeometry(const Arguments& arguments, const AdjustmentTerms& terms, co
         if (terms.mode == AdjustmentTerms::beforeSensor) {
             if (isIdentity(now.get())) now = placeOfInput(arguments), inPlaceOfOwn = true;
             else if (!innerXform(now.get(), ISensorXform::iid)) return false;
+            now = withoutAlignment(now);
         }
         if (isIdentity(now.get()) || isCorrection(now.get())) {
             combines = true;  // it goes on from the raster's own
@@ -248,7 +262,8 @@ bool adjustDescription(const Arguments& arguments, const AdjustmentTerms& terms)
         return true;
     }
     if (!terms.xform) return false;  // it knows no heights
-    const Ref<IGeodataXform> now = placeOfInput(arguments);
+    Ref<IGeodataXform> now = placeOfInput(arguments);
+    if (terms.mode == AdjustmentTerms::beforeSensor) now = withoutAlignment(now);
     const auto changed = description ? copyOf(description) : create<IRasterInfo>(classes::RasterInfo);
     check(changed.query<IRasterInfoEdit>()->putref_GeodataXform(
         terms.mode == AdjustmentTerms::replace || isIdentity(now.get())
