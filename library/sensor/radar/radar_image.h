@@ -19,9 +19,11 @@ public:
     // is the map, too.
     void move(vexaTransformDirection direction, std::span<WKSPointZ> points) const;
 
-    Box2 imageExtent() const {
+    // None for a product that lies in the map: its dataset tells where.
+    std::optional<Box2> imageExtent() const {
+        if (product_.isGeocoded()) return std::nullopt;
         const double width = product_.columns, height = product_.rows;
-        return {-0.5, 0.5 - height, width - 0.5, 0.5};
+        return Box2{-0.5, 0.5 - height, width - 0.5, 0.5};
     }
     const SarProduct& product() const { return product_; }
     const RangeDopplerModel& model() const { return model_; }

@@ -11,7 +11,7 @@ namespace vexa {
 RangeDopplerModel::RangeDopplerModel(RangeDopplerScene scene) : scene_(std::move(scene)) {
     const auto known = [](double value) { return std::isfinite(value) && value != 0; };
     if (scene_.lines < 1 || scene_.samples < 1 || !known(scene_.lineInterval) || !std::isfinite(scene_.firstLineTime) ||
-        !(scene_.sampleSpacing > 0) || !known(scene_.sampleSpacing) || !known(scene_.slantRange))
+        !(scene_.sampleSpacing > 0) || !known(scene_.sampleSpacing) || !std::isfinite(scene_.slantRange))
         fail(E_FAIL, "The radar image lacks its size, its times or its ranges.");
     for (const auto& record : scene_.groundScales)
         scales_.emplace_back(record, scene_.slantRange, scene_.samples * scene_.sampleSpacing);

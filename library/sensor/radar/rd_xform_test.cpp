@@ -137,6 +137,27 @@ TEST(RDXform, changedPropertiesChangeTheAnswer) {
     EXPECT_EQ(xform.query<IGeodataXform2>()->Transform3D(TransformReverse, 1, &pixel), E_FAIL);
 }
 
+// A product that was laid onto an ellipsoid lies right at its height. What rises above that was seen nearer to the satellite.
+TEST(RDXform, movesWhatLiesInTheMapAlreadyByItsHeight) {
+    const Ref<Properties> product = sample("sentinel1_slc");
+    Json& all = product->all;
+    all.erase("SAR_Product_SlantRangeTime");
+    all["SAR_Product_MissionId"] = "capella-2", all["SAR_Product_ProductType"] = "GEO";
+    all["SAR_Product_CenterPixel"] = "";
+    all["SAR_Product_TerrainModels"] = {{{"type", "reprojection"}, {"name", "ExplicitInflatedWGS84[100]"}}};
+    const auto xform = create<IRDXform>(classes::RDXform);
+    ASSERT_EQ(xform->InitFromKeyProperties(product.get()), S_OK);
+    const Json& point = all["geolocationGrid"][8];
+    const Coord place{point["longitude"], point["latitude"]};
+    WKSPointZ seen[] = {{place.x, place.y, 100}, {place.x, place.y, 1100}};
+    ASSERT_EQ(xform.query<IGeodataXform2>()->Transform3D(TransformReverse, 2, seen), S_OK);
+    const auto moved = [&](const WKSPointZ& to) {
+        return 111e3 * std::hypot((to.x - place.x) * std::cos(place.y * M_PI / 180), to.y - place.y);
+    };
+    EXPECT_NEAR(moved(seen[0]), 0, 0.01);
+    EXPECT_NEAR(moved(seen[1]), 1500, 700) << "it looks down at 25 to 45 degrees";
+}
+
 TEST(RDXform, comesBackFromAStream) {
     checkPersisted(transformOf("sentinel1_slc"), false);
     checkPersisted(transformOf("sentinel1_grdh"), false);

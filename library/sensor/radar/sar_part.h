@@ -171,7 +171,10 @@ template<class Self, class Model> struct SarPart : SensorXform<Self, ISARXform>,
     HRESULT get_Domains(IGeometryCollection** domains) override {
         return guarded([&] {
             if (!state().domains) {
-                const Ref<IEnvelope> area = newEnvelope(model()->imageExtent());
+                const std::optional<Box2> image = model()->imageExtent();
+                if (!image && !state().datasetExtent) return give(domains, Ref<IGeometryCollection>());
+                const Ref<IEnvelope> area =
+                    newEnvelope(image ? *image : boxIn(state().datasetExtent.get(), state().reference.get()));
                 check(this->TransformExtent(TransformForward, area.get()));
                 state().domains = create<IGeometryCollection>(classes::GeometryBag);
                 const Ref<IGeometry> covered = newGeometry(shapeOf(area.get()), state().reference.get());

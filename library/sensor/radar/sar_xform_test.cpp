@@ -77,6 +77,23 @@ TEST(SARXform, leadsBothWaysWithoutAnyGuess) {
     EXPECT_EQ(xform->putref_SpatialReference(nullptr), E_INVALIDARG);
 }
 
+// It isn't good where its columns and rows would lie in the map, but where its dataset does.
+TEST(SARXform, isGoodWhereAProductLiesThatIsInTheMapAlready) {
+    Json all = parseJson(readFile(RADAR_SAMPLES "/sentinel1_slc.json"));
+    all["SAR_Product_MissionId"] = "capella-2", all["SAR_Product_ProductType"] = "GEO";
+    all["SAR_Product_CenterPixel"] = all["SAR_Product_TerrainModels"] = "none";
+    Json stored = parseJson(toJson(sarTransform(all).get()));
+    stored["sARFullNativeExtent"] = {43.0, -12.5, 43.5, -12.0};
+    const auto xform = fromJson(stored.dump()).query<ISARXform>();
+    ASSERT_EQ(xform->InitSensorModel(nullptr), S_OK);
+    Ref<IGeometryCollection> domains;
+    ASSERT_EQ(xform->get_Domains(domains.out()), S_OK);
+    ASSERT_TRUE(domains);
+    Ref<IEnvelope> where;
+    check(domains.query<IGeometry>()->get_Envelope(where.out()));
+    EXPECT_EQ(boxOf(where.get()), (Box2{43.0, -12.5, 43.5, -12.0}));
+}
+
 TEST(SICDXform, followsTheRecordOfTheImage) {
     const auto xform = create<ISARXform>(classes::SICDXform);
     EXPECT_EQ(xform->InitSensorModel(nullptr), E_FAIL);

@@ -9,8 +9,8 @@ namespace {
 struct SicdImage {
     SicdModel model;
 
-    Box2 imageExtent() const {
-        return {-0.5, 0.5 - static_cast<double>(model.rows()), static_cast<double>(model.columns()) - 0.5, 0.5};
+    std::optional<Box2> imageExtent() const {
+        return Box2{-0.5, 0.5 - static_cast<double>(model.rows()), static_cast<double>(model.columns()) - 0.5, 0.5};
     }
     void move(vexaTransformDirection direction, std::span<WKSPointZ> points) const {
         const auto firstRow = static_cast<double>(model.firstRow()),
