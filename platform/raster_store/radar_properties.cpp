@@ -100,6 +100,9 @@ Properties sentinel1Properties(const std::string& annotation) {
     const pugi::xml_node product = document.document_element();
     const pugi::xml_node general = at(product, "generalAnnotation"),
                          image = at(product, "imageAnnotation/imageInformation");
+    // Bursts overlap on the ground: the times of the first and the last line don't tell where the others lie.
+    if (product.first_element_by_path("swathTiming/burstList").attribute("count").as_int() > 1)
+        fail(E_FAIL, "The radar image is made of bursts, whose lines don't follow each other in time.");
     Properties all;
     put(all, "MissionId", textAt(product, "adsHeader/missionId"));
     put(all, "ProductType", textAt(product, "adsHeader/productType"));

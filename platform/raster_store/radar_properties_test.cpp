@@ -41,6 +41,14 @@ TEST(RadarProperties, areReadFromAnAnnotation) {
     std::string part = annotation;
     part.replace(part.find("<slantRangeTime>"), 16, "<other>").replace(part.find("</slantRangeTime>"), 17, "</other>");
     EXPECT_THROW(sentinel1Properties(part), Failure);
+
+    // What is said of the whole image is true of the first burst alone.
+    const auto withBursts = [](const std::string& count) {
+        std::string text = annotation;
+        return text.insert(text.rfind("</product>"), "<swathTiming><burstList count=\"" + count + "\"/></swathTiming>");
+    };
+    EXPECT_FALSE(sentinel1Properties(withBursts("0")).empty());
+    EXPECT_THROW(sentinel1Properties(withBursts("9")), Failure);
 }
 
 // A product's folder as it is delivered, with the least that lets GDAL open it.
