@@ -62,6 +62,10 @@ TEST(RadarProperties, areThoseOfAProductsFolder) {
     part.replace(part.find("<numberOfLines>16685"), 20, "<numberOfLines>4");
     part.replace(part.find("<productType>"), 13,
                  "<polarisation>VV</polarisation><mode>IW</mode><swath>IW</swath><productType>");
+    part.insert(part.rfind("</product>"),
+                "<geolocationGrid><geolocationGridPointList><geolocationGridPoint><line>0</line><pixel>2</pixel>"
+                "<latitude>47</latitude><longitude>12</longitude><height>9</height></geolocationGridPoint>"
+                "</geolocationGridPointList></geolocationGrid>");
     replaceFile(folder + "/annotation/a.xml", part);
     GDALClose(GetGDALDriverManager()->GetDriverByName("GTiff")->Create((folder + "/measurement/a.tiff").c_str(), 6, 4,
                                                                        1, GDT_UInt16, nullptr));
@@ -80,6 +84,9 @@ TEST(RadarProperties, areThoseOfAProductsFolder) {
         const auto found = keyProperty(*source, "SAR_Product_MissionId");
         ASSERT_TRUE(found) << name;
         EXPECT_EQ(found->text(), "S1A");
+        ASSERT_EQ(source->info()->groundPoints.size(), 1u);
+        EXPECT_EQ(source->info()->groundPoints[0].column, 2.5) << "products count from the middle of the first pixel";
+        EXPECT_EQ(source->info()->groundPoints[0].row, 0.5);
         source->setStatistics(1,
                               {.minimum = 2, .maximum = 5, .mean = 3, .standardDeviation = 1});  // beside the product
         ASSERT_TRUE(source->info()->bands[0].statistics);

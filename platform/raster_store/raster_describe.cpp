@@ -102,9 +102,10 @@ RasterInfo describeRaster(const std::string& path, GDALDataset& dataset) {
     if (info.isPlacedRoughly())
         if (const auto exact = auxTransform(path)) info.transform = exact;
     const GDAL_GCP* points = dataset.GetGCPs();
+    const double first = info.driver == "SAFE" ? 0.5 : 0;  // those count from the middle of the first pixel
     for (int i = 0; i < dataset.GetGCPCount(); ++i)
-        info.groundPoints.push_back(
-            {points[i].dfGCPPixel, points[i].dfGCPLine, points[i].dfGCPX, points[i].dfGCPY, points[i].dfGCPZ});
+        info.groundPoints.push_back({first + points[i].dfGCPPixel, first + points[i].dfGCPLine, points[i].dfGCPX,
+                                     points[i].dfGCPY, points[i].dfGCPZ});
     info.reference = ownReferenceOf(dataset);
     if (!info.reference.isKnown()) info.reference = referenceBeside(path, dataset);
     return info;
