@@ -122,6 +122,34 @@ struct SensorProducts : TestFolder {
                  places + "</Tile_Geocoding></n1:Geometric_Info></n1:Level-1C_Tile_ID>");
     }
 
+    // What was made of the same later: reflectances at the ground, and classes of what lies there.
+    void sentinel2AtGround(const std::string& folder) const {
+        const std::string tile = "GRANULE/L2A_T32TQM_A000001_20200101T000000", kind = "Level-2A_User_Product";
+        std::string images;
+        for (const std::string band : {"B01", "B09", "SCL"}) {
+            const std::string file = tile + "/IMG_DATA/R60m/T32TQM_20200101T000000_" + band + "_60m";
+            image(folder + "/" + file + ".jp2", 10, 10, band == "SCL" ? 4 : 60, "JP2");
+            images += element("IMAGE_FILE", file);
+        }
+        text(folder + "/manifest.safe",
+             "<xfdu:XFDU xmlns:xfdu=\"urn:ccsds:schema:xfdu:1\"><!-- sentinel-2 --></xfdu:XFDU>");
+        text(folder + "/MTD_MSIL2A.xml",
+             "<n1:" + kind + " xmlns:n1=\"https://psd-14.sentinel2.eo.esa.int/PSD/User_Product_Level-2A.xsd\">" +
+                 "<n1:General_Info><Product_Info><PRODUCT_URI>S2A_MSIL2A_20200101T000000_N0213_R122_T32TQM_"
+                 "20200101T120000.SAFE</PRODUCT_URI><Query_Options><PRODUCT_FORMAT>SAFE_COMPACT</PRODUCT_FORMAT>"
+                 "</Query_Options><Product_Organisation><Granule_List><Granule granuleIdentifier=\"L2A_T32TQM_A000001_"
+                 "20200101T000000\" imageFormat=\"JPEG2000\">" +
+                 images +
+                 "</Granule></Granule_List></Product_Organisation></Product_Info></n1:General_Info></n1:" + kind + ">");
+        text(folder + "/" + tile + "/MTD_TL.xml",
+             "<n1:Level-2A_Tile_ID "
+             "xmlns:n1=\"https://psd-14.sentinel2.eo.esa.int/PSD/S2_PDI_Level-2A_Tile_Metadata.xsd\">"
+             "<n1:Geometric_Info><Tile_Geocoding><HORIZONTAL_CS_CODE>EPSG:32632</HORIZONTAL_CS_CODE>"
+             "<Size resolution=\"60\"><NROWS>10</NROWS><NCOLS>10</NCOLS></Size><Geoposition resolution=\"60\">"
+             "<ULX>600000</ULX><ULY>5000000</ULY><XDIM>60</XDIM><YDIM>-60</YDIM></Geoposition></Tile_Geocoding>"
+             "</n1:Geometric_Info></n1:Level-2A_Tile_ID>");
+    }
+
     void dimap(const std::string& folder) const {
         image(folder + "/IMAGERY.TIF", 30, 20, 3);
         text(folder + "/METADATA.DIM",
@@ -271,6 +299,28 @@ TEST_F(SensorProducts, OfSentinel2HaveHolesAndADateAndTellOfBandsWithoutFile) {
         path("b.SAFE/GRANULE/L1C_T32TQM_A000001_20200101T000000/IMG_DATA/T32TQM_20200101T000000_B03.jp2"));
     EXPECT_EQ(readable(), "B4 B2- B8 ") << "zeros would pass for what the satellite saw";
     EXPECT_EQ(days.add({path("b.SAFE")}).refused.size(), 1u);
+}
+
+// Many leave them where they are. Zeros would be classes, or ground without clouds.
+TEST_F(SensorProducts, OfSentinel2HaveHolesWhereClassesWerentDownloaded) {
+    sentinel2AtGround("c.SAFE");
+    const std::string name = path("c.SAFE/60m:EPSG_32632");
+    const auto valid = [&] {
+        const auto source = RasterSource::open(name);
+        std::string bands;
+        for (int32_t band = 1; const BandInfo& info : source->info()->bands) {
+            const OwnedPlane cell(1, 1, PT_U16);
+            source->read(band++, {0, 0, 1, 1}, cell.plane());
+            if (cell.plane().valid.allValid()) bands += info.name.substr(0, 3) + " ";
+        }
+        source->checkIsWhole();
+        return bands;
+    };
+    EXPECT_EQ(valid(), "B1, B9, SCL ");
+    std::filesystem::remove(
+        path("c.SAFE/GRANULE/L2A_T32TQM_A000001_20200101T000000/IMG_DATA/R60m/"
+             "T32TQM_20200101T000000_SCL_60m.jp2"));
+    EXPECT_EQ(valid(), "B1, B9, ");
 }
 
 }  // namespace

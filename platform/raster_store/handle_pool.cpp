@@ -5,6 +5,7 @@
 #include "platform/core/file_rights.h"
 #include "platform/core/path.h"
 #include "platform/raster_store/files.h"
+#include "platform/raster_store/gdal_gaps/cut_file.h"
 #include "platform/raster_store/gdal_gaps/imagine_file.h"
 #include "platform/raster_store/gdal_gaps/lost_writes.h"
 #include "platform/raster_store/path_tests.h"
@@ -236,14 +237,16 @@ bool hasLargeBlocks(GDALDataset& dataset) {
 }
 
 // GDAL tells what stands for holes in Sentinel-2 products as a text alone, and their black rims would cover neighbours. Masks and
-// qualities, which have no wavelength, count from 0.
+// qualities count from 0, but are zeros to GDAL, too, where nobody has downloaded them.
 void tellHoles(GDALDataset& dataset) {
-    const char* value = dataset.GetDriver() && EQUAL(dataset.GetDriver()->GetDescription(), "SENTINEL2")
-                            ? dataset.GetMetadataItem("SPECIAL_VALUE_NODATA")
-                            : nullptr;
-    for (int i = 1; value && i <= dataset.GetRasterCount(); ++i)
-        if (GDALRasterBand& band = *dataset.GetRasterBand(i); band.GetMetadataItem("WAVELENGTH"))
-            band.SetNoDataValue(CPLAtof(value));
+    if (!dataset.GetDriver() || !EQUAL(dataset.GetDriver()->GetDescription(), "SENTINEL2")) return;
+    const char* const value = dataset.GetMetadataItem("SPECIAL_VALUE_NODATA");
+    const std::vector<bool> lost = qualitiesWithoutFile(dataset);
+    for (int i = 1; i <= dataset.GetRasterCount(); ++i) {
+        GDALRasterBand& band = *dataset.GetRasterBand(i);
+        if (lost[static_cast<size_t>(i - 1)]) band.SetNoDataValue(0);
+        else if (value && band.GetMetadataItem("WAVELENGTH")) band.SetNoDataValue(CPLAtof(value));
+    }
 }
 
 // GDAL looks for coefficients when it is first asked for them, and a text that this user may not read would be taken for a failure of

@@ -129,13 +129,18 @@ bool endsTooEarly(const std::string& jpeg) {
     return true;
 }
 
-// Band B4 of Sentinel-2 lies in files such as T32TQM_20200101T000000_B04.jp2, or ..._B04_10m.jp2. Those of pictures for people have
-// names of their own, "TCI", and hold all bands.
-std::vector<bool> bandsWithoutFile(GDALDataset& product) {
+std::vector<std::string> imagesOf(GDALDataset& product) {
     const CPLStringList files(product.GetFileList());
     std::vector<std::string> images;
     for (int i = 0; i < files.size(); ++i)
         if (EQUAL(CPLGetExtension(files[i]), "jp2")) images.push_back(CPLGetBasename(files[i]) + std::string("_"));
+    return images;
+}
+
+// Band B4 of Sentinel-2 lies in files such as T32TQM_20200101T000000_B04.jp2, or ..._B04_10m.jp2. Those of pictures for people have
+// names of their own, "TCI", and hold all bands.
+std::vector<bool> bandsWithoutFile(GDALDataset& product) {
+    const std::vector<std::string> images = imagesOf(product);
     std::vector<bool> lost;
     bool areNamed = images.empty();
     for (int i = 1; i <= product.GetRasterCount(); ++i) {
@@ -153,6 +158,21 @@ std::vector<bool> bandsWithoutFile(GDALDataset& product) {
 }
 
 }  // namespace
+
+// "SCL" lies in ..._SCL_20m.jp2, "CLD" in MSK_CLDPRB_20m.jp2.
+std::vector<bool> qualitiesWithoutFile(GDALDataset& product) {
+    std::vector<bool> lost(static_cast<size_t>(product.GetRasterCount()));
+    std::optional<std::vector<std::string>> images;
+    for (size_t i = 0; i < lost.size(); ++i) {
+        GDALRasterBand& band = *product.GetRasterBand(static_cast<int>(i + 1));
+        const char* const name = band.GetMetadataItem("WAVELENGTH") ? nullptr : band.GetMetadataItem("BANDNAME");
+        if (!name) continue;
+        if (!images) images = imagesOf(product);
+        lost[i] = std::ranges::none_of(
+            *images, [&](const std::string& image) { return image.find(std::string("_") + name) != image.npos; });
+    }
+    return lost;
+}
 
 std::optional<CutFile> CutFile::found(GDALDataset& dataset) {
     const GDALDriver* const driver = dataset.GetDriver();

@@ -23,4 +23,8 @@ private:
     std::vector<bool> lost_;  // of a product's bands: whether there is no file; empty for all else
 };
 
+// Of the bands of a Sentinel-2 product, the clouds, classes and the like that weren't downloaded. Few miss them: the product is
+// whole all the same, and these are holes.
+std::vector<bool> qualitiesWithoutFile(GDALDataset& product);
+
 }  // namespace vexa
