@@ -5,10 +5,12 @@
 #include "dataset/enum_raster_dataset.h"
 #include "platform/com/activation.h"
 #include "platform/com/text.h"
+#include "platform/core/date.h"
 #include "platform/core/file.h"
 #include "platform/mosaic/mosaic_store.h"
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_core/pixel_source_object.h"
+#include "platform/raster_store/acquisition_date.h"
 #include "platform/raster_store/gdal.h"
 #include "platform/raster_store/raster_writer.h"
 #include "platform/raster_store/test_folder.h"
@@ -321,6 +323,23 @@ TEST_F(SensorProducts, OfSentinel2HaveHolesWhereClassesWerentDownloaded) {
         path("c.SAFE/GRANULE/L2A_T32TQM_A000001_20200101T000000/IMG_DATA/R60m/"
              "T32TQM_20200101T000000_SCL_60m.jp2"));
     EXPECT_EQ(valid(), "B1, B9, ");
+}
+
+TEST_F(SensorProducts, OfLandsatTellWhenTheyWereTaken) {
+    const std::pair<const char*, const char*> groups[] = {{"L1_METADATA_FILE", "PRODUCT_METADATA"},  // of collection 1
+                                                          {"LANDSAT_METADATA_FILE", "IMAGE_ATTRIBUTES"}};
+    for (const auto& [all, inner] : groups) {
+        const std::string scene = std::string("LC08_L1TP_042034_20200620_") + inner;
+        image(scene + "_B4.TIF", 8, 8, 1);
+        replaceFile(path(scene + "_MTL.txt"),
+                    std::string("GROUP = ") + all + "\n  GROUP = " + inner +
+                        "\n    SPACECRAFT_ID = \"LANDSAT_8\"\n    DATE_ACQUIRED = 2020-06-20\n"
+                        "    SCENE_CENTER_TIME = \"18:31:47.1234560Z\"\n  END_GROUP = " +
+                        inner + "\nEND_GROUP = " + all + "\nEND\n");
+        const auto date = acquisitionDate(*RasterSource::open(path(scene + "_B4.TIF")));
+        ASSERT_TRUE(date) << all;
+        EXPECT_EQ(dateText(*date), "2020-06-20T18:31:47.123Z");
+    }
 }
 
 }  // namespace

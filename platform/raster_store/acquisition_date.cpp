@@ -2,6 +2,8 @@
 
 #include "platform/core/date.h"
 
+#include <algorithm>
+
 namespace vexa {
 
 std::optional<double> acquisitionDate(const RasterSource& image) {
@@ -16,11 +18,25 @@ std::optional<double> acquisitionDate(const RasterSource& image) {
     } else {
         seconds.clear();
     }
-    const std::string day = told(own, "IMAGING_DATE"), time = told(own, "IMAGING_TIME");  // SPOT and others in DIMAP
+    // Landsat's names begin with their groups, which are others from one collection to the next. GDAL makes a date of its own
+    // of them, which is often none, or 1970.
+    const auto landsat = image.metadata("IMD");
+    const auto inAnyGroup = [&](std::string_view name) {
+        const auto found = std::ranges::find_if(landsat, [&](const auto& item) { return item.first.ends_with(name); });
+        std::string text = found == landsat.end() ? "" : found->second;
+        std::erase(text, '"');
+        return text;
+    };
+    const auto joined = [](const std::string& day, const std::string& time) {
+        return time.empty() ? day : day + "T" + time;
+    };
+    const std::string day = told(own, "IMAGING_DATE"),  // SPOT and others in DIMAP
+        landsatDay = inAnyGroup(".DATE_ACQUIRED");
     double date = 0;
     for (const std::string& text :
          {told(own, "DATATAKE_1_DATATAKE_SENSING_START"), told(own, "ACQUISITION_START_TIME"),  // Sentinel, RADARSAT
-          told(beside, "ACQUISITIONDATETIME"), time.empty() ? day : day + "T" + time, day, seconds})
+          joined(landsatDay, inAnyGroup(".SCENE_CENTER_TIME")), landsatDay, told(beside, "ACQUISITIONDATETIME"),
+          joined(day, told(own, "IMAGING_TIME")), day, seconds})
         if (readDate(text, date)) return date;
     return photoDate(told(own, photoDateProperty));
 }
