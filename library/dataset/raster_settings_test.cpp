@@ -166,6 +166,33 @@ TEST_F(RasterSettingsTest, HolesAreWhatCallersSay) {
     EXPECT_TRUE(valid(8, 8));
 }
 
+// Who asks no mask knows them by that.
+TEST_F(RasterSettingsTest, HolesHaveTheValueOfTheirBandInAnyGrid) {
+    const Ref<IRasterDataset> dataset = make("a.tif", 2);
+    const std::pair<const char*, std::function<HRESULT(IRasterProps&)>> grids[] = {
+        {"its own", [](IRasterProps&) { return S_OK; }},
+        {"coarser", [](IRasterProps& shown) { return shown.put_Width(20); }},
+        {"of another map", [](IRasterProps& shown) { return shown.put_SpatialReference(reference(4326).get()); }}};
+    for (const auto& [name, change] : grids) {
+        const Ref<IRaster> raster = full(dataset);
+        const auto shown = raster.query<IRasterProps>();
+        check(shown->put_NoDataValue(Variant(std::vector{-1.0, -2.0}).get()));
+        check(change(*shown));
+        const Ref<IPixelBlock> block = read(raster, -2, -2, columns + 4, rows + 4);
+        for (int32_t band = 0; band < 2; ++band) {
+            const auto pixels = planeOf(block.get(), band).as<double>();
+            size_t holes = 0;
+            for (size_t i = 0; i < pixels.size(); ++i) {
+                if (pixels.valid.isValid(i)) continue;
+                ASSERT_EQ(pixels.pixels[i], -1 - band) << name << " " << i;
+                ++holes;
+            }
+            EXPECT_GT(holes, 0u);
+            EXPECT_LT(holes, pixels.size());
+        }
+    }
+}
+
 // Settings of a raster's transformer are those of the raster, until the raster gets others.
 TEST_F(RasterSettingsTest, TheTransformerStaysWithItsRaster) {
     const Ref<IRaster> raster = full(make("a.tif"));
