@@ -25,6 +25,7 @@ struct Flight {
     double typo = 0;                              // in the x of the first of these points
     double above = 0;                             // how much higher the survey counts heights than the photos
     double east = 0;                              // and how much farther east it has all places
+    const char* unit = "Meter";                   // of all places
     bool alone = false;                           // there is one such point only
     bool guessed = false;                         // the survey's places have nothing to do with the ground
     bool movedBefore = false;                     // by an earlier adjustment, to where no image was
@@ -111,7 +112,7 @@ Json descriptionOf(const Flight& flight) {
                        {"konradyType", 1},
                        {"konradyParameters", {0, 0, 0, 0, 0, 0}}}};
     all["GCPs"] = controls;
-    all["srs"] = {{"name", "UTM 33"}, {"code", 32633}, {"unit", "Meter"}};
+    all["srs"] = {{"name", "UTM 33"}, {"code", 32633}, {"unit", flight.unit}};
     return all;
 }
 
@@ -142,6 +143,14 @@ TEST(Engine, AdjustsFrames) {
         {{.typo = 20, .above = -45}, 0.12, 7, "Control point 20 contradicts the images and takes no part."},
         {{.above = -45, .alone = true}, 1, 7, ""},
         {{.east = 217}, 0.12, 7, "The control points lie far beside the images, which were all moved there"},
+        {{.east = 1200, .unit = "Foot_US"},
+         0.12,
+         7,
+         "The control points lie far beside the images, which were all moved there"},
+        {{.above = 690, .alone = true},
+         1,
+         7,
+         "The control points have other heights than the images, which were all lifted"},
         {{.east = 458000}, 2, 7, "Most control points contradict the images, and none is used."},
         {{.guessed = true}, 2, 7, "Most control points contradict the images, and none is used."},
         // Such photos fit any focal length, as the ground may lie as deep as one likes.
@@ -162,7 +171,7 @@ TEST(Engine, AdjustsFrames) {
             const TestBlock::Camera camera = cameraOf(one.flight, i);
             const Json &found = image["XF"]["exterior elements"],
                        &by = image["XF"]["posteriori accuracy of exterior elements"];
-            const double shift[]{one.flight.east < 1000 ? one.flight.east : 0, 0, one.flight.above};
+            const double shift[]{one.flight.east < 2000 ? one.flight.east : 0, 0, one.flight.above};
             for (size_t k = 0; k < 3 && one.flight.controls; ++k)
                 EXPECT_LT(std::fabs(found[k].get<double>() - camera.centre[k] - shift[k]), 3.5 * by[k].get<double>())
                     << i;

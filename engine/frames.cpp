@@ -159,9 +159,9 @@ private:
     // comes to where most of them agree that it belongs; from then on the photos' own places count beside one another alone. Receivers
     // aren't that wrong along the ground: where most points lie far off, they were told in another zone, or with another datum.
     void bringToControls() {
-        constexpr double alike = 4 * usualPlace, anywhere = 1000, worthTelling = 30;
+        const double unit = LocalMap(asked_.unit, {}).unit.x, alike = 4 * usualPlace / unit, anywhere = 1000 / unit;
         constexpr size_t up = 2;
-        Coord along{};
+        Vector3 metres{};
         for (size_t axis = 0; axis < 3; ++axis) {
             std::vector<double> off;
             for (const KnownPlace& known : terms_.points)
@@ -177,15 +177,19 @@ private:
             if (2 * agreeing.size() <= off.size() || (axis != up && agreeing.size() < 2)) continue;
             const double shift = agreeing[agreeing.size() / 2];
             if (axis != up && std::fabs(shift) > anywhere) continue;
-            if (axis != up) (axis == 0 ? along.x : along.y) = shift;
             for (BlockImage& image : block_.images) image.centre[axis] += shift;
             for (Vector3& point : block_.points) point[axis] += shift;
             terms_.together[axis] = anywhere;
+            metres[axis] = shift * unit;
         }
-        if (const double metres = std::hypot(along.x, along.y) * LocalMap(asked_.unit, {}).unit.x;
-            metres > worthTelling)
+        // No receiver is that wrong, and no level of the sea lies so far off.
+        constexpr double farAlong = 30, farUp = 150;
+        if (const double along = std::hypot(metres[0], metres[1]); along > farAlong)
             warn("The control points lie far beside the images, which were all moved there: by " +
-                 numberText(std::round(metres)) + " m. They may have been told with a wrong datum.");
+                 numberText(std::round(along)) + " m. They may have been told with a wrong datum.");
+        if (std::fabs(metres[up]) > farUp)
+            warn("The control points have other heights than the images, which were all lifted: by " +
+                 numberText(std::round(metres[up])) + " m. They may have been told in a wrong unit.");
         for (const KnownPlace& known : terms_.points) block_.points[static_cast<size_t>(known.of)] = known.place;
     }
 
