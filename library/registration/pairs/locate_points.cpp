@@ -245,8 +245,11 @@ Ref<IArray> locateAnchorPoint(const Job& job, const std::vector<Ref<IUnknown>>& 
 }
 
 double heightUnitOf(const CatalogImages& images) {
-    for (const CatalogImage& image : images) try {
-            if (const auto dataset = image.dataset()) return metresPerHeight(SensorView(dataset.get()).map());
+    constexpr size_t enough = 100;  // where none of these has a sensor, thousands may lie in a map, and need no heights
+    for (size_t i = 0; i < std::min(images.size(), enough); ++i) try {
+            const auto dataset = images[i].dataset();
+            if (!dataset) continue;
+            if (const SensorView view(dataset.get()); view.model()) return metresPerHeight(view.map());
         } catch (const Failure&) {  // the next one tells it as well
         }
     return 1;

@@ -193,6 +193,12 @@ TEST_F(LocatedPoints, HeightsCountInTheUnitOfTheSurvey) {
         if (one.isFromTable) check(point->putref_ImagePointSpatialReference(newReference(one.map).get()));
         EXPECT_NEAR(measuredGround(point.get(), one.map, 1).z, one.height, 1e-6) << &one - cases;
     }
+
+    const OwnedPlane picture(50, 50, PT_U8);
+    writeTestMap(path("map.tif"), {.left = 1e6, .top = 1e7, .columns = 50, .rows = 50}, picture.plane(), feet);
+    const auto city =
+        catalogOfPhotos(path("City.qmd"), {path("map.tif"), writeTestPhotos(path(""), 1).at(0)}, testMap());
+    EXPECT_EQ(heightUnitOf(CatalogImages(city.get())), 1) << "maps tell nothing of heights";
 }
 
 }  // namespace
