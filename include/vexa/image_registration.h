@@ -33,6 +33,7 @@
 //   SampleBlockCount, SampleBlockSize    parts of an image that are compared, and their pixels; 1: it is compared as a whole
 //   ExtractNativeFeatures, CacheNativeFeatures    then: in its own pixels, and its features are found once for all pairs
 //   CorrelatorName     "SIFT", or "RyZMch": corners, for blocks of images that lie nearly where they should
+//   TiePoints          of ComputeMatchPoints with "RyZMch": a table of points that are known already, which are found more exactly
 //   ReduceLimit        how many features of an image stay; else all
 //   PeakThreshold      how much brighter or darker than what lies around it a feature is at least (0.005); 1 is all of the image
 //   ScaleThreshold     how many times larger the pixels of one image may be (1.2); 0: any
