@@ -124,7 +124,11 @@ BalancedImages balanceImages(const Table& catalog, const SurveyedColors& survey,
     std::optional<CorrectionRow> stored;  // what the others aim at
     if (!corrected.empty()) stored = CorrectionTable(MosaicStore::open(terms.home).colorCorrection().value()).ofAll(0);
     MosaicColors mosaic = survey.mosaic;
-    if (stored) mosaic.range = stored->record->range();
+    if (stored) {
+        mosaic.range = stored->record->range();
+        if (settings.balance == BalanceLocally)  // new places have a target, too
+            for (const size_t i : wanted) mosaic.extent.add(images[i].extent);
+    }
     const std::optional<ModelColors> model =
         terms.model.source ? std::optional<ModelColors>(std::in_place, terms.model, mosaic) : std::nullopt;
     BalancedImages balanced;
@@ -166,12 +170,8 @@ BalancedImages balanceImages(const Table& catalog, const SurveyedColors& survey,
         }
         const auto pixels = pixelsIn(catalog);
         MosaicTarget target(mosaic, images, settings);
-        if (stored) {
-            Box2 extent;
-            for (const size_t i : wanted) extent.add(images[i].extent);
-            target.goOnFrom(*stored, extent);
-        }
-        if (model && !stored) {  // whose place may be wrong: that is told before all images are read
+        if (stored) target.goOnFrom(*stored, mosaic.extent);
+        if (model) {  // whose place may be wrong: that is told before all images are read
             target.add(model->measured(target.grid()));
             if (!model->covers(target.grid())) balanced.remark = messageText(message::targetTooSmall);
         }
@@ -186,7 +186,7 @@ BalancedImages balanceImages(const Table& catalog, const SurveyedColors& survey,
                                     isMasked ? terms.mask : SourceBands(), goesOn);
             },
             [&](size_t i, ImageMeasures measured) {
-                if (!model || stored) target.add(measured);
+                if (!model) target.add(measured);
                 const ImageColors& image = images[wanted[i]];
                 LocalSurface& local = measured.local;
                 if (local.means.empty()) return balanced.unseen.push_back(image.id), status.FireSteps();

@@ -199,10 +199,17 @@ TEST_F(BalanceTest, APictureMayTellTheColorsAndAMaskWhatCounts) {
     const auto [done, message] = balanceLike(model);
     EXPECT_EQ(done, S_OK);
     EXPECT_TRUE(message.starts_with(messageText(659)) && message.ends_with(" keep their colors: 1")) << message;
+    const auto expectLike = [&](const std::vector<uint16_t>& shown) {
+        EXPECT_NEAR(std::accumulate(shown.begin(), shown.end(), 0.0) / (side * side), 180, 3);
+    };
     const auto all = corrected();
     EXPECT_EQ(all[0], pixels[0]) << "the mask leaves nothing of it";
-    for (const size_t image : {1, 19})
-        EXPECT_NEAR(std::accumulate(all[image].begin(), all[image].end(), 0.0) / (side * side), 180, 3) << image;
+    expectLike(all[1]), expectLike(all[19]);
+
+    ASSERT_EQ(correction->PrepareMosaicDataset(nullptr, newQueryFilter("OBJECTID <= 10").get(), city.get()), S_OK);
+    check(correction->put_Incremental(VARIANT_TRUE));
+    ASSERT_EQ(balanceLike(model).first, S_OK);
+    expectLike(corrected()[19]);
 }
 
 // Those of one flight keep their differences.
