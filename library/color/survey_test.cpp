@@ -1,5 +1,6 @@
 #include "color/survey.h"
 
+#include "color/balance/mosaic_target.h"
 #include "color/image_index.h"
 #include "color/measure_image.h"
 #include "platform/raster_core/memory_source.h"
@@ -86,6 +87,16 @@ TEST(MeasureImage, SeesAsMuchOfTheSceneAsTheTarget) {
     const auto [least, most] = std::ranges::minmax(seen.local.means);
     EXPECT_NEAR(least, 60, 5);
     EXPECT_NEAR(most, 150, 5);
+}
+
+// Else fields and woods of a long flight come to one brightness.
+TEST(MosaicTarget, TellsAsMuchOfALongFlightAsOfABlock) {
+    MosaicColors mosaic;
+    std::vector<ImageColors> images;
+    for (int i = 0; i < 100; ++i)
+        mosaic.extent.add(images.emplace_back(i, Box2{i * 600.0, 0, i * 600.0 + 1000, 1000}).extent);
+    mosaic.cellSize = 1, mosaic.tellsOpacity = {false};
+    EXPECT_LT(MosaicTarget(mosaic, images, {}).grid().cellWidth, 1000 / 15);
 }
 
 // What others were brought to is no different when one more comes.

@@ -13,7 +13,8 @@ namespace vexa {
 namespace {
 
 constexpr double leastPixels = 25;
-constexpr int64_t mostCells = 1 << 20;
+constexpr double usualCells = 65536;
+constexpr int64_t mostCells = 1 << 20;  // after others have joined
 
 GridGeometry gridOver(const MosaicColors& mosaic, std::span<const ImageColors> images, bool isGrid) {
     const Box2& extent = mosaic.extent;
@@ -23,9 +24,9 @@ GridGeometry gridOver(const MosaicColors& mosaic, std::span<const ImageColors> i
         cell = 0;
         for (const ImageColors& image : images) cell += surroundingsOf(image.extent, mosaic.cellSize) / 2 / all;
     }
-    cell = std::max(cell, std::max(extent.width(), extent.height()) / 256);  // on both sides: they are about square
+    cell = std::max(cell, std::sqrt(extent.width() * extent.height() / usualCells));  // not by side: flights are long
     const auto count = [&](double length) {
-        return static_cast<int32_t>(std::clamp(std::round(length / cell), isGrid ? 1.0 : 4.0, 256.0));
+        return static_cast<int32_t>(std::clamp(std::round(length / cell), isGrid ? 1.0 : 4.0, usualCells));
     };
     return GridGeometry::divided(extent, count(extent.width()), count(extent.height()));
 }
