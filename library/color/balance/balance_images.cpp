@@ -190,6 +190,7 @@ BalancedImages balanceImages(const Table& catalog, const SurveyedColors& survey,
                 const ImageColors& image = images[wanted[i]];
                 LocalSurface& local = measured.local;
                 if (local.means.empty()) return balanced.unseen.push_back(image.id), status.FireSteps();
+                if (terms.mask.source) target.hold(measured.touched);
                 CorrectionRow row = rowOf(image, mosaic, settings, measured.preStretch);
                 if (const ValueRange own = ownRange(image, mosaic);
                     !row.record && (own.least < mosaic.range.least || own.greatest > mosaic.range.greatest))

@@ -43,6 +43,14 @@ protected:
         check(correction->put_ThreadCount(threads));
         return correction->PrepareMosaicDataset(nullptr, nullptr, city.get());
     }
+    // So many columns in which no pixel counts.
+    Ref<IRaster> maskOver(int first, int count) {
+        image("mask.tif", first, 0, count, side, 0);
+        DatasetHandle(GDALDataset::Open(path("mask.tif").c_str(), GDAL_OF_RASTER | GDAL_OF_UPDATE))
+            ->GetRasterBand(1)
+            ->SetNoDataValue(0);
+        return full(open("mask.tif"));
+    }
     std::vector<std::vector<Value>> stored() const {
         std::vector<std::vector<Value>> all;
         Cursor rows =
@@ -161,6 +169,22 @@ TEST_F(BalanceTest, NewImagesKeepTheirOwnScene) {
     }
 }
 
+// Else the sea in photos of a coast becomes black, as they are taken for bright there.
+TEST_F(BalanceTest, NewImagesLeaveWhatAMaskHidInOthers) {
+    PhotographedCity::photograph({{0, 0}, {step, 0}}, false, [](const Place&) {
+        return [](int x, int y) { return (x < 40 ? 150 : 40) + (x * 7 + y * 13) % 5; };
+    });
+    const auto correction = create<IRasterColorCorrection>(classes::RasterColorCorrection);
+    check(correction->putref_SourceMask(nullptr, maskOver(40, 100).get()));
+    ASSERT_EQ(correction->PrepareMosaicDataset(nullptr, newQueryFilter("OBJECTID = 1").get(), city.get()), S_OK);
+    const auto before = corrected();
+    check(correction->putref_SourceMask(nullptr, nullptr));
+    check(correction->put_Incremental(VARIANT_TRUE));
+    ASSERT_EQ(correction->PrepareMosaicDataset(nullptr, nullptr, city.get()), S_OK);
+    const auto after = corrected();
+    for (const size_t pixel : {10, 50, 60}) EXPECT_EQ(after[0][pixel], before[0][pixel]) << pixel;
+}
+
 // Corners of photos that lie askew, and water in infrared.
 TEST_F(BalanceTest, BlackTellsNoBrightness) {
     std::vector<Place> at;
@@ -180,11 +204,7 @@ TEST_F(BalanceTest, APictureMayTellTheColorsAndAMaskWhatCounts) {
     photograph();
     const Ref<IRaster> model = image("model.tif", 0, 0, 120, 230, 180 * 16, GDT_UInt16),
                        elsewhere = image("elsewhere.tif", 1000, 1000, 20, 20, 180);
-    image("mask.tif", 0, 0, side, side, 0);
-    DatasetHandle(GDALDataset::Open(path("mask.tif").c_str(), GDAL_OF_RASTER | GDAL_OF_UPDATE))
-        ->GetRasterBand(1)
-        ->SetNoDataValue(0);
-    const Ref<IRaster> mask = full(open("mask.tif"));
+    const Ref<IRaster> mask = maskOver(0, side);
     const auto correction = create<IRasterColorCorrection>(classes::RasterColorCorrection);
     const auto balanceLike = [&](const Ref<IRaster>& picture) {
         check(correction->putref_TargetColorRaster(picture.get()));

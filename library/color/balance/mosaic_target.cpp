@@ -14,7 +14,7 @@ namespace {
 
 constexpr double leastPixels = 25;
 constexpr double usualCells = 65536;
-constexpr int64_t mostCells = 1 << 20;  // after others have joined
+constexpr int64_t mostCells = 1 << 20, mostValues = 1 << 24;  // of a stored one that others have joined
 
 GridGeometry gridOver(const MosaicColors& mosaic, std::span<const ImageColors> images, bool isGrid) {
     const Box2& extent = mosaic.extent;
@@ -63,7 +63,7 @@ void MosaicTarget::goOnFrom(const CorrectionRow& stored, const Box2& extent) {
     Box2 all = old.extent();
     all.add(extent);
     const CellWindow wanted = old.window(all);
-    if (wanted.columns * wanted.rows > mostCells)
+    if (wanted.columns * wanted.rows > std::min(mostCells, mostValues / (2 * cells_.bands + 1)))
         throw NotCorrected("The new images lie too far from the others to be balanced like them: balance all anew.");
     cells_.grid.left = old.left + static_cast<double>(wanted.column) * old.cellWidth;
     cells_.grid.top = old.top - static_cast<double>(wanted.row) * old.cellHeight;
@@ -102,6 +102,13 @@ void MosaicTarget::add(const ImageMeasures& image) {
             }
 }
 
+void MosaicTarget::hold(const CellWindow& cells) {
+    held_.resize(static_cast<size_t>(grid().cellCount()));
+    for (int64_t row = cells.row; row < cells.row + cells.rows; ++row)
+        for (int64_t column = cells.column; column < cells.column + cells.columns; ++column)
+            held_[static_cast<size_t>(row * grid().columns + column)] = true;
+}
+
 CorrectionRow MosaicTarget::row() const {
     LocalSurface cells = cells_;
     const auto count = static_cast<size_t>(grid().cellCount());
@@ -113,7 +120,9 @@ CorrectionRow MosaicTarget::row() const {
         cells.means.push_back(sum.mean);
         cells.deviations.push_back(sum.weight > 0 ? std::sqrt(sum.squares / sum.weight) : 0);
     }
-    std::vector<double> trusted(count);  // others are filled, and may be told better by images that come later
+    std::vector<double> trusted(held_.begin(),
+                                held_.end());  // others are filled, and may be told better by images that come later
+    trusted.resize(count);
     for (int32_t band = 0; band < cells.bands; ++band) {
         std::vector<bool> known;
         for (size_t i = 0; i < count; ++i) {

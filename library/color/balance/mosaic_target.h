@@ -24,6 +24,8 @@ public:
     void goOnFrom(const CorrectionRow& stored, const Box2& extent);
     bool tellsMore() const { return tellsMore_; }  // than the stored one
     void add(const ImageMeasures& image);
+    // Below an image that a mask hides in part these stay for those that join later, even where nothing is known.
+    void hold(const CellWindow& cells);
     CorrectionRow row() const;  // raises NotCorrected when too little is known for the surface
 
 private:
@@ -32,7 +34,7 @@ private:
     LocalSurface cells_;
     std::vector<Moments> sums_;  // band after band
     std::optional<CorrectionRecord> stored_;
-    std::vector<bool> settled_;  // cells of the stored one
+    std::vector<bool> settled_, held_;  // cells: of the stored one, and for images that join later
     bool tellsMore_ = false;
 };
 
