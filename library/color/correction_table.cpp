@@ -146,17 +146,14 @@ std::optional<CorrectionRow> CorrectionTable::ofAll(int32_t subset) const { retu
 
 size_t CorrectionTable::markOf(int64_t image) const {
     size_t mark = 0;
-    const auto add = [&](const std::optional<Row>& row) {
+    Cursor rows = rows_.search({.where = "ASSOCOBJECTID = " + std::to_string(image)});
+    for (Row row; rows.next(row); mark += static_cast<size_t>(subsetOf(row)) + 1)
         for (const int place : {blob_, raster_}) {
-            const auto* bytes = row ? std::get_if<Blob>(&row->values.at(static_cast<size_t>(place))) : nullptr;
+            const auto* bytes = std::get_if<Blob>(&row.values.at(static_cast<size_t>(place)));
             const std::string_view text(bytes ? reinterpret_cast<const char*>(bytes->data()) : "",
                                         bytes ? bytes->size() : 0);
-            mark = mark * 31 + std::hash<std::string_view>()(text) + (row ? 1 : 0);
+            mark = mark * 31 + std::hash<std::string_view>()(text);
         }
-    };
-    const std::optional<Row> own = rowOfImage(image);
-    add(own);
-    if (own) add(rowOfAll(subsetOf(*own)));
     return mark;
 }
 
@@ -325,6 +322,9 @@ std::shared_ptr<const Correction> StoredCorrections::now(int64_t image, bool pas
     auto found = kept_.find(image);
     if (found == kept_.end() || found->second.version != version_) {
         openRows();
+        if (rows_ && std::exchange(targetsVersion_, version_) != version_)
+            if (const size_t now = rows_->markOf(0); std::exchange(targetsMark_, now) != now && !kept_.empty())
+                forget(), openRows(), found = kept_.end();
         const size_t mark = rows_ ? rows_->markOf(image) : 0;
         if (found != kept_.end() && found->second.mark != mark) forget(), openRows(), found = kept_.end();
         if (found == kept_.end()) {

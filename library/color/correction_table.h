@@ -40,7 +40,7 @@ public:
 
     std::optional<CorrectionRow> ofImage(int64_t image) const;
     std::optional<CorrectionRow> ofAll(int32_t subset) const;
-    // Another number once anything has changed that an image's correction is made of. Reading all that takes far longer.
+    // Another number once an image's rows have changed, or those for all, whose image is 0. Reading them takes far longer.
     size_t markOf(int64_t image) const;
 
     using TakeRow = std::function<void(const CorrectionRow& row)>;
@@ -113,6 +113,8 @@ private:
     std::array<int64_t, 3> seen_{};  // the layout's number, how many rows, and the last one's number
     std::atomic<uint64_t> revision_ = newRevision();
     std::map<int32_t, std::shared_ptr<const TargetColors>> targets_;  // of the subsets
+    int64_t targetsVersion_ = 0;  // of the database when they were looked at: they are long, and all images share them
+    size_t targetsMark_ = 0;
     std::map<int64_t, LevelMap> matches_;
     struct Kept {
         std::shared_ptr<const Correction> correction;

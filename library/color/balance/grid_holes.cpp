@@ -1,6 +1,7 @@
 #include "color/balance/grid_holes.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace vexa {
 
@@ -13,24 +14,33 @@ void fillHoles(LocalSurface& surface, int32_t band, std::vector<bool> known, dou
         std::fill_n(means, count, otherwise), std::fill_n(deviations, count, otherwise / 3);
         return;
     }
-    std::vector<size_t> holes;
-    for (size_t i = 0; i < count; ++i)
-        if (!known[i]) holes.push_back(i);
-    while (!holes.empty()) {
-        std::vector<size_t> filled;
-        std::erase_if(holes, [&](size_t hole) {
-            const auto x = static_cast<int32_t>(hole) % columns, y = static_cast<int32_t>(hole) / columns;
-            double mean = 0, deviation = 0, near = 0;
-            for (int32_t row = std::max(y - 1, 0); row <= std::min(y + 1, rows - 1); ++row)
-                for (int32_t column = std::max(x - 1, 0); column <= std::min(x + 1, columns - 1); ++column)
-                    if (const auto i = static_cast<size_t>(row * columns + column); known[i])
-                        mean += means[i], deviation += deviations[i], ++near;
-            if (near == 0) return false;
-            means[hole] = mean / near, deviations[hole] = deviation / near;
-            filled.push_back(hole);
-            return true;
+    const auto visitNear = [&](size_t i, auto&& visit) {
+        const auto x = static_cast<int32_t>(i) % columns, y = static_cast<int32_t>(i) / columns;
+        for (int32_t row = std::max(y - 1, 0); row <= std::min(y + 1, rows - 1); ++row)
+            for (int32_t column = std::max(x - 1, 0); column <= std::min(x + 1, columns - 1); ++column)
+                visit(static_cast<size_t>(row * columns + column));
+    };
+    // Ring after ring around what is known, so that wide holes take no longer than others.
+    std::vector<size_t> next;
+    std::vector<bool> isMet = known;
+    const auto meetNear = [&](size_t i) {
+        visitNear(i, [&](size_t hole) {
+            if (!isMet[hole]) isMet[hole] = true, next.push_back(hole);
         });
-        for (const size_t i : filled) known[i] = true;
+    };
+    for (size_t i = 0; i < count; ++i)
+        if (known[i]) meetNear(i);
+    while (!next.empty()) {
+        const std::vector<size_t> ring = std::exchange(next, {});
+        for (const size_t hole : ring) {
+            double mean = 0, deviation = 0, near = 0;
+            visitNear(hole, [&](size_t i) {
+                if (known[i]) mean += means[i], deviation += deviations[i], ++near;
+            });
+            means[hole] = mean / near, deviations[hole] = deviation / near;
+        }
+        for (const size_t hole : ring) known[hole] = true;
+        for (const size_t hole : ring) meetNear(hole);
     }
 }
 
