@@ -151,8 +151,6 @@ void balanceMosaic(const Arguments& arguments) {
     const std::string like = taken(words, "--like"), mask = taken(words, "--mask"), group = taken(words, "--group");
     if (!like.empty() && method == BalanceDeviations)
         throw Usage("a picture tells colours for the methods dodging and histogram");
-    if (!mask.empty() && method != BalanceLocally)
-        throw Usage("a mask is for the method dodging: the others compare whole images");
     const Ref<IMosaicDataset> mosaic = openMosaic(words);
     if (undo) {
         Ref<IMosaicDefinition> definition;
