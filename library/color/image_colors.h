@@ -25,8 +25,7 @@ struct MosaicColors {
     SpatialReference reference;
     Box2 extent;  // of all images
     rstPixelType type = PT_U8;
-    double cellSize =
-        0;  // at which images are looked at: the largest has some 1,000 cells a side, and none above 4,000
+    double cellSize = 0;  // at which images are looked at: none has many more than 16 million cells, most far fewer
     std::vector<bool> tellsOpacity;          // of each band: such a one is no colour
     std::vector<BandColors> averages;        // over all images
     std::vector<BandStatistics> histograms;  // of all pixels, with a bin for each level; weights that aren't finished

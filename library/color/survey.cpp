@@ -13,7 +13,7 @@
 namespace vexa {
 namespace {
 
-constexpr double mostCellsASide = 4000;
+constexpr double cellsOfLargest = 4000 * 4000;
 
 std::string reasonOf(int32_t message, std::optional<int64_t> image, bool hasHint) {
     std::string text = messageText(message);
@@ -116,7 +116,7 @@ bool SurveyOfColors::add(int64_t id, ItemRecord record, double finestCell, bool 
         ++counted_, mosaic.extent.add(image.extent);
         if (cells > mostCells_) mostCells_ = cells, finestOfLargest_ = finestCell;
     }
-    widest_ = std::max({widest_, image.extent.width(), image.extent.height()});
+    largest_ = std::max(largest_, image.extent.width() * image.extent.height());
     found_.images.push_back(std::move(image));
     return true;
 }
@@ -179,8 +179,8 @@ SurveyedColors SurveyOfColors::finish() {
     }
     const double side = std::round(std::sqrt(mostCells_));
     mosaic.cellSize = finestOfLargest_ * (side > 8000 ? 16 : side > 3000 ? 8 : side > 1500 ? 4 : side > 750 ? 2 : 1);
-    mosaic.cellSize =
-        std::max(mosaic.cellSize, widest_ / mostCellsASide);  // a fine image may lie among wide coarse ones
+    // A fine image may lie among wide coarse ones.
+    mosaic.cellSize = std::max(mosaic.cellSize, std::sqrt(largest_ / cellsOfLargest));
     shareColors();
     return std::move(found_);
 }

@@ -46,7 +46,7 @@ private:
     std::map<std::string, int32_t> groups_;  // places by their names
     SurveyedColors found_;
     size_t counted_ = 0;
-    double mostCells_ = 0, finestOfLargest_ = 0, widest_ = 0;
+    double mostCells_ = 0, finestOfLargest_ = 0, largest_ = 0;
     double least_ = INFINITY, greatest_ = -INFINITY;  // of all bands
 };
 
