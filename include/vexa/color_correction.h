@@ -248,6 +248,7 @@ struct IColorCorrectionParameters : IUnknown {
     virtual HRESULT get_CCTarMeanStdPxlVs(IDoubleArray** value) = 0;
     virtual HRESULT putref_CCStretchLowerUpperCutVs(IDoubleArray* value) = 0;
     virtual HRESULT get_CCStretchLowerUpperCutVs(IDoubleArray** value) = 0;
+    // Of a measured image these and their deviations are empty when none of its pixels counts
     virtual HRESULT putref_CCLocalMeans(IDoubleArray* value) = 0;
     virtual HRESULT get_CCLocalMeans(IDoubleArray** value) = 0;
     virtual HRESULT putref_CCLocalStds(IDoubleArray* value) = 0;
