@@ -120,8 +120,8 @@ CorrectionRow MosaicTarget::row() const {
         cells.means.push_back(sum.mean);
         cells.deviations.push_back(sum.weight > 0 ? std::sqrt(sum.squares / sum.weight) : 0);
     }
-    std::vector<double> trusted(held_.begin(),
-                                held_.end());  // others are filled, and may be told better by images that come later
+    // Other cells are filled, and may be told better by images that come later.
+    std::vector<double> trusted(held_.begin(), held_.end());
     trusted.resize(count);
     for (int32_t band = 0; band < cells.bands; ++band) {
         std::vector<bool> known;
