@@ -13,7 +13,6 @@
 #include "platform/geometry/projection.h"
 #include "platform/raster_core/raster_grid.h"
 #include "platform/raster_core/raster_settings.h"
-#include "platform/raster_store/gdal.h"
 
 #include <gdal_priv.h>
 
@@ -190,55 +189,6 @@ TEST_F(RasterSettingsTest, HolesHaveTheValueOfTheirBandInAnyGrid) {
             }
             EXPECT_GT(holes, 0u);
             EXPECT_LT(holes, pixels.size());
-        }
-    }
-}
-
-// Its author writes classes, and says that 0 is none. While there is nothing else in the file, nothing but that tells of holes.
-TEST_F(RasterSettingsTest, ANewRasterObeysTheNoDataValueThatItIsGiven) {
-    setUpGdal();
-    const struct {
-        const char *name, *format;
-        double noData;
-        int32_t bands;
-    } cases[] = {
-        {"a.tif", "TIFF", 0, 1}, {"b.tif", "TIFF", 7, 3}, {"c.img", "IMG", 0, 1}, {"d.img", "IMG", 7, 2},
-        {"e.dat", "ENVI", 0, 1}, {"f.bil", "BIL", 7, 1},  {"g.crf", "CRF", 7, 2},
-    };
-    for (const auto& [name, format, noData, bands] : cases) {
-        SCOPED_TRACE(name);
-        Ref<IRasterDataset> dataset;
-        check(workspace.query<IRasterWorkspace2>()->CreateRasterDataset(
-            Bstr(name), Bstr(format), newPoint({left, top}).get(), 400, 300, cell, cell, bands, PT_U8, nullptr,
-            VARIANT_TRUE, dataset.out()));
-        for (int32_t i = 0; i < bands; ++i) {
-            Ref<IRasterBand> band;
-            check(dataset.query<IRasterBandCollection>()->Item(i, band.out()));
-            EXPECT_EQ(band.query<IRasterProps>()->put_NoDataValue(Variant(noData).get()), S_OK);
-        }
-        const Ref<IRaster> raster = full(dataset);
-        const auto holes = [&] {
-            size_t all = 0;
-            for (const Plane& plane : planesOf(read(raster, 0, 0, 400, 300).get()))
-                all += plane.size() - plane.valid.countValid();
-            return all;
-        };
-        const auto count = static_cast<size_t>(bands);
-        EXPECT_EQ(holes(), 400 * 300 * count);
-        const Ref<IPixelBlock> block = newPixelBlock({bands, 200, 300, PT_U8});
-        for (const Plane& plane : planesOf(block.get()))
-            for (size_t i = 0; i < plane.size(); ++i)
-                static_cast<uint8_t*>(plane.pixels)[i] = i % 4 == 0 ? static_cast<uint8_t>(noData) : 3;
-        check(raster.query<IRasterEdit>()->Write(newPnt(0, 0).get(), block.get()));
-        check(dataset.query<IRawBlocks>()->Flush());
-        EXPECT_EQ(holes(), (200 * 300 + 200 * 300 / 4) * count);
-        const DatasetHandle seen(GDALDataset::Open(path(name).c_str()));
-        std::vector<uint8_t> valid(400 * 300);
-        for (GDALRasterBand* band : seen->GetBands()) {
-            EXPECT_EQ(band->GetNoDataValue(), noData);
-            EXPECT_EQ(band->GetMaskBand()->RasterIO(GF_Read, 0, 0, 400, 300, valid.data(), 400, 300, GDT_Byte, 0, 0),
-                      CE_None);
-            EXPECT_EQ(std::ranges::count(valid, 0), 200 * 300 + 200 * 300 / 4);
         }
     }
 }

@@ -5,7 +5,6 @@
 #include "platform/core/scratch.h"
 #include "platform/core/path.h"
 #include "platform/raster_store/aux_file.h"
-#include "platform/raster_store/blank_raster.h"
 #include "platform/raster_store/companion_draft.h"
 #include "platform/raster_store/dataset_files.h"
 #include "platform/raster_store/derived_data.h"
@@ -311,10 +310,6 @@ void RasterSource::setNoData(int32_t band, std::optional<double> value) {
                 },
             .dropsDerivedData = true});
     if (value && correctNoData(path(), *value)) refresh();
-    if (!value || info()->bands[0].validity != BandInfo::Validity::byMask) return;
-    bool isOther = false;
-    whileAtRest([&] { isOther = tellHolesByValues(*info()); });
-    if (isOther) refresh();
 }
 
 namespace {

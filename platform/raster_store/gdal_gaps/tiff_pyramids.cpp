@@ -5,22 +5,19 @@
 #include <set>
 
 namespace vexa {
-namespace {
-
-constexpr uint64_t reduced = 1, mask = 4;  // bits that tell what a directory holds
 
 // What is left out of the chain of directories has gone.
-bool dropDirectories(const std::string& path, uint64_t wanted) {
+bool dropTiffPyramids(const std::string& path) {
     TiffFile file(path);
     if (!file) return false;
-    const auto isIt = [&](uint64_t directory) {
+    const auto isReduced = [&](uint64_t directory) {
         constexpr uint64_t kind = 254, shorts = 3;
         const uint64_t entries = file.entriesOf(directory);
         for (uint64_t i = 0; i < entries && file; ++i) {
             const uint64_t entry = file.entryOf(directory, i), tag = file.number(entry, 2);
             if (tag == kind)
-                return (file.number(entry + 4 + file.placeWidth(), file.number(entry + 2, 2) == shorts ? 2 : 4) &
-                        wanted) != 0;
+                return (file.number(entry + 4 + file.placeWidth(), file.number(entry + 2, 2) == shorts ? 2 : 4) & 1) !=
+                       0;
             if (tag > kind) break;  // they are in order
         }
         return false;
@@ -32,7 +29,7 @@ bool dropDirectories(const std::string& path, uint64_t wanted) {
     uint64_t link = file.linkToFirst();
     for (uint64_t directory = file.number(link, file.placeWidth()); directory != TiffFile::noDirectory;) {
         const uint64_t behind = file.linkBehind(directory), next = file.number(behind, file.placeWidth());
-        const bool goes = isIt(directory);
+        const bool goes = isReduced(directory);
         if (!file || !seen.insert(directory).second) return false;  // it is damaged
         if (!goes) {
             if (skipped) changes.emplace_back(link, file.placeAsBytes(directory));
@@ -46,10 +43,5 @@ bool dropDirectories(const std::string& path, uint64_t wanted) {
     file.write(changes);
     return true;
 }
-
-}  // namespace
-
-bool dropTiffPyramids(const std::string& path) { return dropDirectories(path, reduced); }
-bool dropTiffMask(const std::string& path) { return dropDirectories(path, mask); }
 
 }  // namespace vexa

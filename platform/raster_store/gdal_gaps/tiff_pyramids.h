@@ -8,6 +8,5 @@ namespace vexa {
 
 // True when there were any; false also for files of other formats.
 bool dropTiffPyramids(const std::string& path);
-bool dropTiffMask(const std::string& path);  // which GDAL never takes out
 
 }  // namespace vexa
