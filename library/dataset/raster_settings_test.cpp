@@ -2,6 +2,7 @@
 // raster.
 #include <vexa/mosaic_raster.h>
 #include <vexa/persist.h>
+#include <vexa/pixel_filter.h>
 #include <vexa/raster_geometry.h>
 #include <vexa/raster_xformer.h>
 #include <vexa/xforms.h>
@@ -166,7 +167,24 @@ TEST_F(RasterSettingsTest, HolesAreWhatCallersSay) {
     EXPECT_TRUE(valid(8, 8));
 }
 
-// Who asks no mask knows them by that.
+// Paints over holes: 10 more than they have.
+class Painter final : public Object<Painter, IPixelFilter> {
+public:
+    static constexpr Guid clsid{"5C0DE5A1-0000-4000-8000-000000000009"};
+    static constexpr auto className = "Painter";
+    HRESULT GetSize(int32_t* width, int32_t* height) override { return *width = *height = 1, S_OK; }
+    HRESULT GetCenterPosition(int32_t* column, int32_t* row) override { return *column = *row = 0, S_OK; }
+    HRESULT Filter(IPixelBlock* block) override {
+        for (const Plane& plane : planesOf(block)) {
+            const auto pixels = plane.as<double>();
+            for (size_t i = 0; i < pixels.size(); ++i)
+                if (!pixels.valid.isValid(i)) pixels.pixels[i] += 10;
+        }
+        return S_OK;
+    }
+};
+
+// Who asks no mask knows them by that. Filters get them so, and what these leave in them stays.
 TEST_F(RasterSettingsTest, HolesHaveTheValueOfTheirBandInAnyGrid) {
     const Ref<IRasterDataset> dataset = make("a.tif", 2);
     const std::pair<const char*, std::function<HRESULT(IRasterProps&)>> grids[] = {
@@ -179,12 +197,15 @@ TEST_F(RasterSettingsTest, HolesHaveTheValueOfTheirBandInAnyGrid) {
         check(shown->put_NoDataValue(Variant(std::vector{-1.0, -2.0}).get()));
         check(change(*shown));
         const Ref<IPixelBlock> block = read(raster, -2, -2, columns + 4, rows + 4);
+        check(raster.query<IPixelOperation>()->putref_PixelFilter(vexa::make<Painter>().get()));
+        const Ref<IPixelBlock> painted = read(raster, -2, -2, columns + 4, rows + 4);
         for (int32_t band = 0; band < 2; ++band) {
             const auto pixels = planeOf(block.get(), band).as<double>();
             size_t holes = 0;
             for (size_t i = 0; i < pixels.size(); ++i) {
                 if (pixels.valid.isValid(i)) continue;
                 ASSERT_EQ(pixels.pixels[i], -1 - band) << name << " " << i;
+                ASSERT_EQ(planeOf(painted.get(), band).as<double>().pixels[i], 9 - band) << name << " " << i;
                 ++holes;
             }
             EXPECT_GT(holes, 0u);

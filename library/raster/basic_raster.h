@@ -249,7 +249,6 @@ protected:
     OpenPixels view(const GridGeometry& grid);  // what callers see now, in this grid
     // Pixels as callers see them; a band below 0 stands for all of them.
     void readPixels(int32_t column, int32_t row, int32_t band, IPixelBlock* block);
-    void fillHoles(IPixelBlock* block);
     void writePixels(double column, double row, int32_t band, IPixelBlock* block);
 
     std::vector<Ref<IRasterBand>> bands_;

@@ -51,7 +51,6 @@ HRESULT BasicRaster::Read(IPnt* topLeft, IPixelBlock* block) {
         };
         try {
             readPixels(cellAt(x), cellAt(y), -1, block);
-            fillHoles(block);
         } catch (const Failure&) {
             checkAsked();  // what is below may have called it something else
             throw;
@@ -114,17 +113,6 @@ void BasicRaster::readPixels(int32_t column, int32_t row, int32_t band, IPixelBl
         if (moves == RasterSource::moves()) return;
         followBands();  // a file may have taken the place of another one on the way, and lie elsewhere
     }
-}
-
-// Callers may know holes by the value alone. Pixels that are the file's own have it, those that were resampled have 0.
-void BasicRaster::fillHoles(IPixelBlock* block) {
-    std::vector<Plane> planes = planesOf(block);
-    planes.resize(std::min(planes.size(), bands_.size()));
-    if (std::ranges::all_of(planes, [](const Plane& plane) { return plane.valid.allValid(); })) return;
-    Variant noData;
-    check(get_NoDataValue(noData.out()));
-    for (size_t i = 0; i < planes.size(); ++i)
-        if (const auto value = noDataOf(noData, static_cast<int32_t>(i))) fillInvalid(planes[i], *value);
 }
 
 std::optional<double> BasicRaster::valueAt(Coord place) {

@@ -2,6 +2,8 @@
 
 #include "pixel/masked_source.h"
 
+#include <gdal.h>
+
 #include <algorithm>
 
 namespace vexa {
@@ -94,6 +96,13 @@ void RasterView::readFrom(int32_t first, int64_t column, int64_t row, std::span<
                {static_cast<double>(column), static_cast<double>(row), static_cast<double>(planes[0].width),
                 static_cast<double>(planes[0].height)},
                planes, Resampling::nearest);
+    // Callers may know holes by the value alone. Pixels that are the file's own have it, those that were resampled have 0, as the
+    // opacity of holes always does.
+    for (const Plane& plane : planes) {
+        const int32_t band = first++;
+        const auto noData = shape_->bands.at(static_cast<size_t>(band - 1)).noData;
+        if (noData && !plane.valid.allValid() && colorRole(band) != GCI_AlphaBand) fillInvalid(plane, *noData);
+    }
 }
 
 }  // namespace vexa

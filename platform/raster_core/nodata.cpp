@@ -50,6 +50,22 @@ template<class T, class Matches> void maskMatching(const PlaneView<T>& view, boo
     }
 }
 
+// Holes may lie one by one between valid pixels, so 64 at a time.
+template<class T> void fillHoles(T* pixels, const BitMask& valid, T value) {
+    vectorized([=] {
+        for (size_t first = 0; first + 64 <= valid.size(); first += 64) {
+            const uint64_t word = valid.word(first);
+            T* const part = pixels + first;
+            if (word == ~uint64_t{0}) continue;
+            if (word == 0) std::fill_n(part, 64, value);
+            else
+                for (size_t i = 0; i < 64; ++i) part[i] = word >> (63 - i) & 1 ? part[i] : value;
+        }
+    });
+    for (size_t i = valid.size() & ~size_t{63}; i < valid.size(); ++i)
+        if (!valid.isValid(i)) pixels[i] = value;
+}
+
 }  // namespace
 
 void maskNoData(const Plane& plane, double noData) {
@@ -101,7 +117,8 @@ bool fillInvalid(const Plane& plane, double value) {
     return visitPlane(plane, [&](auto view) {
         using T = typename decltype(view)::Value;
         const std::optional<T> element = exactly<T>(value, rangeOf(plane.type));
-        if (element) view.fillInvalid(*element);
+        if (element && view.elements == 1) fillHoles(view.pixels, view.valid, *element);
+        else if (element) view.fillInvalid(*element);
         return element.has_value();
     });
 }
