@@ -304,7 +304,7 @@ Shape projected(const Shape& shape, const Projection& projection, double leftLon
     if (const auto turn = projection.from().isProjected() ? turnOf(projection.to()) : std::nullopt;
         turn && extentOf(result).width() > (turn->second - turn->first) / 2 &&
         !acrossCut(extentOf(shape), projection).isEmpty()) {
-        const SpatialReference degrees = projection.from().geographic().inDegrees();
+        const SpatialReference degrees = projection.to().geographic().inDegrees();
         return projected(projected(shape, Projection(projection.from().withVertical(0), degrees)),
                          Projection(degrees, projection.to().withVertical(0)));
     }

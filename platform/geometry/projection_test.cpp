@@ -309,11 +309,14 @@ TEST(Projection, ReachesTheRimOfTheEarth) {
     EXPECT_NEAR(both.xMin, -20037508, 10);
     EXPECT_NEAR(both.xMax, 20037508, 10);
 
-    // What a camera sees at 180 degrees comes to both ends of a map of the web.
-    const Shape seenTwice = projected(polygonOf(Box2{727300, 5198000, 729300, 5200000}),
-                                      Projection(SpatialReference::fromCode(32660), SpatialReference::fromCode(3857)));
-    EXPECT_EQ(seenTwice.partCount(), 2u);
-    EXPECT_NEAR(areaOf(seenTwice), 2000 * 2000 / std::pow(std::cos(46.9 * std::numbers::pi / 180), 2), 1e5);
+    // What a camera sees at 180 degrees comes to both ends of a map of the web, in whatever datum it was cut.
+    for (const auto& [code, box, latitude] : {std::tuple(32660, Box2{727300, 5198000, 729300, 5200000}, 46.93),
+                                              {3460, {2132000, 3999000, 2134000, 4001000}, -17.0}}) {
+        const Shape seenTwice =
+            projected(polygonOf(box), Projection(SpatialReference::fromCode(code), SpatialReference::fromCode(3857)));
+        EXPECT_EQ(seenTwice.partCount(), 2u);
+        EXPECT_NEAR(areaOf(seenTwice), 2000 * 2000 / std::pow(std::cos(latitude * std::numbers::pi / 180), 2), 1e5);
+    }
 
     // A tile whose corner lies beyond, where the earth comes again.
     const Projection tiled(SpatialReference::fromText("+proj=sinu +R=6371007.181 +units=m +type=crs"), degrees);
