@@ -282,6 +282,18 @@ TEST_F(TiePointRun, ImagesOverTheDateLineAreNeighbours) {
     }
 }
 
+// A photo's clock counts whole seconds, in which a flight goes on.
+TEST_F(TiePointRun, FlightsArePlannedWithoutTheClockOfPhotos) {
+    const OwnedPlane picture(50, 50, PT_U8);
+    writeTestMap(path("a.tif"), {.left = 5e5, .top = 5e6, .cellWidth = 1, .cellHeight = 1, .columns = 50, .rows = 50},
+                 picture.plane());
+    RasterSource::open(path("a.tif"))->setMetadata("EXIF_DateTimeOriginal", "2016:06:23 16:32:06");
+    const CatalogImages images(catalogOfPhotos(path("City.qmd"), {path("a.tif")}, testMap()).get());
+    ASSERT_EQ(images.size(), 1u);
+    EXPECT_FALSE(isNull(images[0].value("AcquisitionDate")));
+    EXPECT_TRUE(std::isnan(CatalogSurvey::of(images, nullptr).images.at(0).date));
+}
+
 // In parts of the map that several images show, at most so many points in each.
 TEST_F(TiePointRun, ComparesBlocksOfTheMap) {
     const auto city = writeTestCatalog(path(""), 6);
