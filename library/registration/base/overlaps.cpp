@@ -20,11 +20,10 @@ std::vector<Shape> besideEachOther(const std::vector<Shape>& areas, const Spatia
     Box2 all;
     bool isMoved = false;
     for (Shape& shape : joined) {
-        for (size_t i = 0; i < shape.partCount(); ++i) {
-            const auto from = static_cast<size_t>(shape.parts[i]);
-            const double by = turnsTo(near, shape.points[from].x, map);
-            isMoved = isMoved || by != 0;
-            for (size_t k = from; k < from + shape.part(i).size(); ++k) shape.points[k].x += by;
+        for (Coord& p :
+             shape.points) {  // each by itself: outlines that were traced in pixels aren't cut, but jump across
+            const double by = turnsTo(near, p.x, map);
+            isMoved = isMoved || by != 0, p.x += by;
         }
         all.add(extentOf(shape));
     }

@@ -1,5 +1,7 @@
 #include "registration/base/overlaps.h"
 
+#include "platform/geometry/shape_algebra.h"
+
 #include <gtest/gtest.h>
 
 #include <random>
@@ -31,6 +33,15 @@ TEST(Overlaps, AreThoseOfAllPairs) {
             EXPECT_EQ(next, found.end());
         }
     }
+}
+
+// Footprints that were traced in an image's pixels aren't cut at 180 degrees, but jump from one end of the map to the other.
+TEST(Overlaps, AreasThatJumpAcrossTheEndOfAMapLieBesideOthers) {
+    Shape jumping = polygonOf({-1, 0, 1, 2});
+    for (Coord& p : jumping.points) p.x += p.x < 0 ? 180 : -180;
+    const auto both = besideEachOther({polygonOf({179, 0, 180, 2}), jumping}, SpatialReference::fromCode(4326));
+    EXPECT_NEAR(areaOf(both[1]), 4, 1e-9);
+    EXPECT_NEAR(areaOf(intersectionOf(both[0], both[1])), 2, 1e-9);
 }
 
 }  // namespace
