@@ -112,6 +112,15 @@ sed -i "s|<VRTRasterBand |$(grep -o '<Metadata domain="RPC">.*</Metadata>' leani
 expect "a satellite image of a slope" 0 'now lies in' "$vexa" align rising.vrt map.tif
 expect "over the slope it isn't stretched again" 0 'x (500099|500100)[.0-9]* to .*, y (5500069|5500070)[.0-9]* to (5500429|5500430)' bash -c \
   '"$0" copy rising.vrt risen.tif dem=rise.tif reference=EPSG:32633 cellsize=1 > /dev/null && "$0" info risen.tif' "$vexa"
+# Both models lie far off the map, each in its way. A block of them stays where its images were aligned.
+gdal_translate -q -srcwin 140 110 300 300 -co PROFILE=BASELINE map.tif beside.tif && rm -f beside.tif.aux.xml
+gdal_translate -q -of VRT beside.tif beside.vrt
+sed -i "s|<VRTRasterBand |$(grep -o '<Metadata domain="RPC">.*</Metadata>' leaning.vrt)&|" beside.vrt
+expect "an image beside it" 0 'now lies in' "$vexa" align beside.vrt map.tif
+"$vexa" mosaic Aligned.qmd leaning.vrt beside.vrt reference=EPSG:32633 >/dev/null && "$vexa" tiepoints Aligned.qmd >/dev/null
+expect "a block of aligned images" 0 '2 of 2 images adjusted; neighbours meet within 0' "$vexa" adjust Aligned.qmd
+expect "which stays on the map" 0 'x (500099|500100)[.0-9]* to (500439|500440)[.0-9]*, y (5500069|5500070)[.0-9]* to (5500399|5500400)' \
+  "$vexa" info Aligned.qmd
 expect "a reference that lies nowhere" 1 'nowhere.tif lies nowhere itself' "$vexa" align piece.tif nowhere.tif
 expect "an image that shows something else" 1 'Nothing that one image shows' "$vexa" align ramp.tif map.tif
 

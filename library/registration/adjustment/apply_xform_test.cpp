@@ -100,8 +100,7 @@ TEST_F(ApplyXformTest, FindsTheModelInAnyChain) {
                 const auto around = create<IApproximationXform>(classes::ApproximationXform);
                 check(around->putref_GeodataXform(own.get()));
                 xform = around;
-            } else if (chain ==
-                       "aligned") {  // to where another image shows the ground, of which adjustments know nothing
+            } else if (chain == "aligned") {
                 const auto moved = create<IPolynomialXform>(classes::PolynomialXform);
                 const double by = own.query<IRPCXform>() ? 1e-4 : 5;
                 check(moved->DefineFromControlPoints(newPoints(std::array{Coord{0, 0}}).get(),
@@ -121,7 +120,8 @@ TEST_F(ApplyXformTest, FindsTheModelInAnyChain) {
             }
             std::vector<WKSPointZ> ground{{320, 240, 300}};
             SensorView(own.get()).toMap(ground);
-            const Coord before = pixelOf(photoIn(own), ground[0]);
+            // Corrections go on from the model. A rational one moves to where its image was aligned.
+            const Coord before = pixelOf(own.query<IRPCXform>() ? image : photoIn(own), ground[0]);
             const std::vector<uint8_t> stored = placeOf(image);
             for (const double right : {10, 7}) {
                 ASSERT_EQ(apply(whole, correction(right), Application::byTransform), S_OK);

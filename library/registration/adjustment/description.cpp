@@ -15,6 +15,7 @@
 #include "platform/tables/objects.h"
 #include "registration/adjustment/rig.h"
 #include "registration/base/apply_adjustment.h"
+#include "registration/base/compose_adjustment.h"
 #include "registration/base/ground_units.h"
 #include "registration/base/orientation_table.h"
 #include "registration/base/point_table.h"
@@ -319,7 +320,8 @@ private:
         out_.start('{');
         out_.put(names::imageId, member.image->id);
         if (images_.table().schema().find("Name") >= 0) out_.put(names::name, member.image->name);
-        const auto rational = isRpc_ ? member.view.model().query<IRPCXform>() : nullptr;
+        const auto rational =
+            isRpc_ ? innerXform<IRPCXform>(withoutAlignment(member.view.way(), noHeight).get()) : nullptr;
         if (rational) {
             double z = noHeight;
             check(rational.query<ISensorXform>()->get_ConstantZ(&z));

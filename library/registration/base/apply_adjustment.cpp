@@ -1,6 +1,7 @@
 #include "registration/base/apply_adjustment.h"
 
 #include <vexa/camera.h>
+#include <vexa/satellite.h>
 
 #include "platform/com/activation.h"
 #include "platform/core/containers.h"
@@ -10,7 +11,6 @@
 #include "platform/raster_store/path_tests.h"
 #include "registration/base/compose_adjustment.h"
 #include "registration/base/ground_heights.h"
-#include "xform/geometry_edits.h"
 #include "xform/through.h"
 #include "xform/transform_chain.h"
 
@@ -93,18 +93,6 @@ Ref<IGeodataXform> placeOfInput(const Arguments& arguments) {
     Ref<IGeodataXform> xform;
     check(dataset->get_GeodataXform(xform.out()));
     return xform;
-}
-
-// An adjustment goes by what the sensor says. It doesn't know of an alignment behind that, which would move the image once more.
-Ref<IGeodataXform> withoutAlignment(const Ref<IGeodataXform>& way) {
-    TransformChain chain = TransformChain::of(way.get());
-    Ref<IPointCollection> from, to;
-    if (controlPointStep(chain) < 0 || isCorrection(chain.steps.back().get()) ||
-        controlPointsOf(chain.steps.back().get(), from, to) != S_OK)
-        return way;
-    chain.steps.pop_back();
-    const Ref<IGeodataXform> left = chain.whole();
-    return innerXform(left.get(), ISensorXform::iid) ? left : way;
 }
 
 HRESULT giveInput(IPansharpeningFunctionArguments& sharpened, bool isFine, IArray** inputs) {
@@ -224,13 +212,15 @@ bool adjustGeometry(const Arguments& arguments, const AdjustmentTerms& terms, co
     if (terms.mode == AdjustmentTerms::reset) return restore(arguments, terms.xform), true;
     Ref<IGeodataXform> now = valueOf(arguments, "GeodataXform").object<IGeodataXform>(), next = terms.xform;
     bool inPlaceOfOwn = flag(arguments, overwrites), combines = flag(arguments, "CombineXform");
+    const NewHeights heights(arguments, terms, dataset);
+    const double ground = heights.areBelow ? heights.z : noHeight;
     if (terms.mode == AdjustmentTerms::replace) {
         inPlaceOfOwn = true, combines = false;
     } else if (terms.xform) {
         if (terms.mode == AdjustmentTerms::beforeSensor) {
             if (isIdentity(now.get())) now = placeOfInput(arguments), inPlaceOfOwn = true;
             else if (!innerXform(now.get(), ISensorXform::iid)) return false;
-            now = withoutAlignment(now);
+            now = withoutAlignment(now, ground);
         }
         if (isIdentity(now.get()) || isCorrection(now.get())) {
             combines = true;  // it goes on from the raster's own
@@ -240,14 +230,20 @@ bool adjustGeometry(const Arguments& arguments, const AdjustmentTerms& terms, co
                 terms.mode == AdjustmentTerms::beforeSensor ? AdjustmentPlace::beforeSensor : AdjustmentPlace::atEnd);
             if (inPlaceOfOwn) combines = false;
         }
+    } else if (terms.mode == AdjustmentTerms::beforeSensor &&
+               heights.areBelow) {  // an image was aligned on level ground
+        const bool isOwn = isIdentity(now.get());
+        if (isOwn) now = placeOfInput(arguments);
+        if (innerXform(now.get(), IRPCXform::iid)) next = withoutAlignment(now, ground);
+        if (next == now) next = nullptr;
+        else if (next && isOwn) inPlaceOfOwn = true, combines = false;
     }
-    const NewHeights heights(arguments, terms, dataset);
 
     keep(arguments);
     if (terms.elevation) put(arguments, "DEM", heights.areBelow ? Variant(terms.elevation) : Variant());
     if (isHeight(terms.zOffset)) put(arguments, "ZOffset", terms.zOffset);
     heights.store(arguments);
-    if (terms.xform || terms.mode == AdjustmentTerms::replace) putPlace(arguments, next, combines, inPlaceOfOwn);
+    if (next || terms.mode == AdjustmentTerms::replace) putPlace(arguments, next, combines, inPlaceOfOwn);
     return true;
 }
 
@@ -263,7 +259,7 @@ bool adjustDescription(const Arguments& arguments, const AdjustmentTerms& terms)
     }
     if (!terms.xform) return false;  // it knows no heights
     Ref<IGeodataXform> now = placeOfInput(arguments);
-    if (terms.mode == AdjustmentTerms::beforeSensor) now = withoutAlignment(now);
+    if (terms.mode == AdjustmentTerms::beforeSensor) now = withoutAlignment(now, noHeight);
     const auto changed = description ? copyOf(description) : create<IRasterInfo>(classes::RasterInfo);
     check(changed.query<IRasterInfoEdit>()->putref_GeodataXform(
         terms.mode == AdjustmentTerms::replace || isIdentity(now.get())

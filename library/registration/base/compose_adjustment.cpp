@@ -10,6 +10,7 @@
 #include "platform/geometry/reference_questions.h"
 #include "registration/base/ground_units.h"
 #include "xform/control_points.h"
+#include "xform/geometry_edits.h"
 #include "xform/through.h"
 #include "xform/transform_chain.h"
 
@@ -100,6 +101,30 @@ Ref<IGeodataXform> mergedCamera(IGeodataXform* own, IFrameXform5& found) {
     return camera;
 }
 
+// The model sees places a fixed number of pixels beside where it did: so that `from`, on ground of one height, becomes `to`.
+Ref<IGeodataXform> movedModel(const Ref<IRPCXform>& model, Coord from, Coord to, double ground) {
+    std::array<double, 90> all{};
+    double level = noHeight;
+    check(model->QueryCoefficients(all.data()));
+    check(model.query<ISensorXform>()->get_ConstantZ(&level));
+    if (!isHeight(level)) level = all[4];
+    std::vector<WKSPointZ> seen{{from.x, from.y, level}, {to.x, to.y, isHeight(ground) ? ground : level}};
+    moveThrough(*model.query<IGeodataXform>(), TransformReverse, seen);
+    const double right = seen[0].x - seen[1].x, up = seen[0].y - seen[1].y;
+    const auto moved = copyOf(model);
+    if (!std::isfinite(right + up)) return moved.query<IGeodataXform>();
+    all[0] -= up, all[1] += right;  // where the model has its middle; lines count down
+    check(moved->PutCoefficients(all.data()));
+    return moved.query<IGeodataXform>();
+}
+
+Coord middleOf(const Ref<IPointCollection>& points) {
+    Coord sum{0, 0};
+    const std::vector<Coord> all = pointsOf(points.get());
+    for (const Coord p : all) sum.x += p.x, sum.y += p.y;
+    return {sum.x / static_cast<double>(all.size()), sum.y / static_cast<double>(all.size())};
+}
+
 }  // namespace
 
 bool isAdjustment(IGeodataXform* xform) {
@@ -133,6 +158,19 @@ Ref<IGeodataXform> composeAdjustment(IGeodataXform* own, IGeodataXform* adjustme
         if (at != steps.end() && isOld(*at)) *at = found;
         else steps.insert(at, found);
     }
+    return chain.whole();
+}
+
+Ref<IGeodataXform> withoutAlignment(const Ref<IGeodataXform>& way, double ground) {
+    TransformChain chain = TransformChain::of(way.get());
+    Ref<IPointCollection> from, to;
+    if (controlPointStep(chain) < 0 || isCorrection(chain.steps.back().get()) ||
+        controlPointsOf(chain.steps.back().get(), from, to) != S_OK)
+        return way;
+    chain.steps.pop_back();
+    if (!innerXform(chain.whole().get(), ISensorXform::iid)) return way;
+    if (const auto model = chain.steps.back().query<IRPCXform>())
+        chain.steps.back() = movedModel(model, middleOf(from), middleOf(to), ground);
     return chain.whole();
 }
 

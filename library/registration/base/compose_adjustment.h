@@ -18,6 +18,11 @@ inline constexpr auto adjustmentName = "ADJUSTMENT";  // that unnamed ones get
 // adjusted. A correction takes the place of the last one.
 Ref<IGeodataXform> composeAdjustment(IGeodataXform* own, IGeodataXform* adjustment, AdjustmentPlace place);
 
+// An adjustment goes by what the sensor says, and would have the image moved once more by an alignment behind that. A rational model
+// takes on how far the middle of the links was moved, so that a block of aligned images stays on their map; of a camera it shows in the
+// pose. `ground`: how high it lies below the image, now that this is known; noHeight: as it was shown when it was aligned.
+Ref<IGeodataXform> withoutAlignment(const Ref<IGeodataXform>& way, double ground);
+
 // A correction that counts in another reference, or in none, as it is in the map of an image with this extent.
 Ref<IGeodataXform> correctionFor(IPolynomialXform* correction, IEnvelope* extent);
 

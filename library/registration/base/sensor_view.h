@@ -49,6 +49,7 @@ public:
     }
     const SpatialReference& map() const { return map_; }
 
+    const Ref<IGeodataXform>& way() const { return whole_; }
     // The sensor's model itself; null for an image that simply lies in its map.
     const Ref<IGeodataXform>& model() const { return model_; }
     Ref<IFrameXform5> frame() const { return model_.query<IFrameXform5>(); }
