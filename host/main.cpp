@@ -25,7 +25,7 @@ const host::Command commands[] = {
     {"align", "IMAGE [REFERENCE] [--undo]",
      "put an image that lies wrong, or nowhere, where another one shows the same ground", &host::alignImage,
      "Its pixels stay as they are; the place is kept beside the file. --undo takes the last alignment back.\n"
-     "`vexa adjust` goes by what a sensor tells of an image, and leaves its alignment out.\n"},
+     "`vexa adjust` makes aligned images meet, and leaves them there as a whole.\n"},
     {"balance", "CATALOG.qmd [--method NAME] [--like IMAGE] [--mask RASTER] [--group FIELD] [--new] [--undo]",
      "make the images of a mosaic dataset one even picture, or show their own colours again", &host::balanceMosaic,
      "  --method NAME                 dodging: neighbours meet where they see the same ground, all else stays\n"

@@ -76,6 +76,7 @@ struct Member {
     std::optional<int32_t> strip;
     std::optional<SensorView::Pose> pose;
     Ref<IFrameXform5> camera, first;  // the latter as it was before any adjustment; null where there was none
+    Ref<IGeodataXform> wayBefore;     // with that camera, and an alignment behind it
     int32_t columns = 0, rows = 0;
 };
 
@@ -266,7 +267,8 @@ private:
         if (!model) return "Missing sensor model";
         if (is("CSM") || (isRpc_ && !model.query<IRPCXform>())) return "Wrong sensor type";
         member.camera = member.view.frame();
-        if (member.camera) member.first = innerXform<IFrameXform5>(xformBeforeAdjustment(dataset.get()).get());
+        if (member.camera) member.wayBefore = xformBeforeAdjustment(dataset.get());
+        member.first = innerXform<IFrameXform5>(member.wayBefore.get());
         Ref<ISpatialReference> reference;
         check(model->get_SpatialReference(reference.out()));
         SpatialReference own = systemOf(reference.get());
@@ -428,9 +430,9 @@ private:
             number(names::imuTime, time);
     }
 
-    // Where the image was before any adjustment: what the camera's own instruments told.
+    // Where the image was before any adjustment: what the camera's own instruments told, or an alignment.
     void writeFirstPlace(const Member& member) {
-        const auto pose = member.first ? SensorView(member.first.get(), made_.map).pose() : std::nullopt;
+        const auto pose = member.first ? SensorView(member.wayBefore.get(), made_.map).pose() : std::nullopt;
         if (!pose) return;
         const OrientationAngles angles =
             anglesFor(pose->rotation, valueOf<int32_t>(*member.first, &IFrameXform5::get_Polarity));

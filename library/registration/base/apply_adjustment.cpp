@@ -220,7 +220,9 @@ bool adjustGeometry(const Arguments& arguments, const AdjustmentTerms& terms, co
         if (terms.mode == AdjustmentTerms::beforeSensor) {
             if (isIdentity(now.get())) now = placeOfInput(arguments), inPlaceOfOwn = true;
             else if (!innerXform(now.get(), ISensorXform::iid)) return false;
-            now = withoutAlignment(now, ground);
+            // Photos are adjusted from where they were before the first time: what aligned them since still counts.
+            if (!innerXform(now.get(), IFrameXform5::iid) || !valueOf(arguments, backup).object())
+                now = withoutAlignment(now, ground);
         }
         if (isIdentity(now.get()) || isCorrection(now.get())) {
             combines = true;  // it goes on from the raster's own
@@ -230,8 +232,8 @@ bool adjustGeometry(const Arguments& arguments, const AdjustmentTerms& terms, co
                 terms.mode == AdjustmentTerms::beforeSensor ? AdjustmentPlace::beforeSensor : AdjustmentPlace::atEnd);
             if (inPlaceOfOwn) combines = false;
         }
-    } else if (terms.mode == AdjustmentTerms::beforeSensor &&
-               heights.areBelow) {  // an image was aligned on level ground
+    } else if (terms.mode == AdjustmentTerms::beforeSensor && heights.areBelow) {
+        // Images were aligned on level ground, whose height is only known now.
         const bool isOwn = isIdentity(now.get());
         if (isOwn) now = placeOfInput(arguments);
         if (innerXform(now.get(), IRPCXform::iid)) next = withoutAlignment(now, ground);
