@@ -5,6 +5,11 @@
 namespace vexa {
 namespace {
 
+class TilesTest : public PhotographedCity {
+protected:
+    TilesTest() : PhotographedCity(600) {}
+};
+
 class MatchTest : public PhotographedCity {
 protected:
     static constexpr int step = 60;
@@ -108,6 +113,20 @@ TEST_F(MatchTest, BlackFramesGiveNobodyTheirColors) {
         check(correction->get_TargetRasterDataset(image.out()));
         EXPECT_TRUE(model > 0 && model != 5 && image.query<IRasterDataset>()) << model;
     }
+}
+
+// Little more than their edges is seen by two of them.
+TEST_F(TilesTest, MeetWhereTheyOverlapByNarrowStrips) {
+    int next = 0;
+    PhotographedCity::photograph({{0, 0}, {586, 0}, {0, 586}, {586, 586}}, false, [&](const Place&) {
+        return [gain = 1 + 0.1 * (next++ % 3)](int x, int y) {
+            return gain * (115 + 45 * std::sin(x / 9.0) * std::cos(y / 11.0));
+        };
+    });
+    const auto correction = create<IRasterColorCorrection>(classes::RasterColorCorrection);
+    check(correction->put_BalanceMethod(BalanceAtPoints));
+    ASSERT_EQ(correction->PrepareMosaicDataset(nullptr, nullptr, city.get()), S_OK);
+    EXPECT_LT(difference(corrected()), difference(pixels) / 5);
 }
 
 // Photos that are placed badly show other ground at the same place, and yet mustn't be evened out.

@@ -6,11 +6,13 @@
 
 namespace vexa {
 
-GroundPlaces::GroundPlaces(const Box2& area, double spacing, const SpatialReference& map, const GroundHints& hints)
+GroundPlaces::GroundPlaces(const Box2& area, double spacing, double heightSpacing, const SpatialReference& map,
+                           const GroundHints& hints)
     : area_(area), spacing_(spacing) {
     if (hints.tiePoints) takeTiePoints(hints.tiePoints.get(), map);
     if (hints.heights)
-        ground_ = Ground::read(hints.heights.get(), area, {spacing, spacing}, newReference(map).get(), hints.scale);
+        ground_ = Ground::read(hints.heights.get(), area, {heightSpacing, heightSpacing}, newReference(map).get(),
+                               hints.scale);
     if (ground_ && !isHeight(ground_->lowest()))
         throw NotCorrected("The heights are of other places than the images. Color correction will not be applied.");
     Shape known{.kind = ShapeKind::multipoint};

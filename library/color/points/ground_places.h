@@ -27,7 +27,9 @@ public:
         bool isTiePoint = false;
     };
 
-    GroundPlaces(const Box2& area, double spacing, const SpatialReference& map, const GroundHints& hints);
+    // Heights may lie farther apart than places do.
+    GroundPlaces(const Box2& area, double spacing, double heightSpacing, const SpatialReference& map,
+                 const GroundHints& hints);
     std::vector<Place> in(const Box2& area) const;  // row by row
     bool hasHeights() const { return ground_ || !tiePoints_.empty(); }
 

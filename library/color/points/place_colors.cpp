@@ -4,9 +4,11 @@
 #include "color/points/found_again.h"
 #include "color/points/image_sight.h"
 #include "platform/core/messages.h"
+#include "platform/core/middle.h"
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 
 namespace vexa {
 namespace {
@@ -27,22 +29,51 @@ template<class View> bool meanAround(const View& view, int32_t x, int32_t y, int
 
 PlaceColors::PlaceColors(const SurveyedColors& survey, const PointChoice& choice, const ColorMatchTerms& terms)
     : images_(survey.images), mosaic_(survey.mosaic), choice_(choice), terms_(terms) {
+    std::vector<Box2> extents;
     double sides = 0, spread = 0;
     for (const ImageColors& image : images_) {
         cells_.push_back(GridGeometry::fitted(image.extent, mosaic_.cellSize, mosaic_.cellSize));
+        extents.push_back(cells_.back().extent());
         sides += std::min(cells_.back().columns, cells_.back().rows) / static_cast<double>(images_.size());
         for (const BandColors& band : image.bands) spread += band.maximum - band.minimum;
     }
     step_ = std::max(static_cast<int32_t>(sides / 32), 3);
+    index_.emplace(extents);
+    spacing_ = std::clamp(widthOfOverlaps() / 3, 3, step_);
     const auto colors = std::max<ptrdiff_t>(std::ranges::count(mosaic_.tellsOpacity, false), 1);
     mostSpread_ = 0.7 * spread / static_cast<double>(images_.size()) / static_cast<double>(colors);
-    ground_.emplace(mosaic_.extent, step_ * mosaic_.cellSize, mosaic_.reference, choice.ground);
+    ground_.emplace(mosaic_.extent, spacing_ * mosaic_.cellSize, step_ * mosaic_.cellSize, mosaic_.reference,
+                    choice.ground);
+}
+
+// What most images share with at least one other. Tiles may have little more than their edges in common, and places have to
+// lie in there.
+int32_t PlaceColors::widthOfOverlaps() const {
+    std::vector<double> widths;
+    for (size_t image = 0; image < images_.size(); ++image) {
+        const Box2 own = cells_[image].extent();
+        double widest = 0;
+        for (const int32_t other : index_->touching(own)) {
+            const Box2 both = own.common(cells_[static_cast<size_t>(other)].extent());
+            if (other != static_cast<int32_t>(image)) widest = std::max(widest, std::min(both.width(), both.height()));
+        }
+        if (widest > 0) widths.push_back(widest / mosaic_.cellSize);
+    }
+    return widths.empty() ? std::numeric_limits<int32_t>::max() : static_cast<int32_t>(middleOf(widths));
 }
 
 std::vector<PlaceSample> PlaceColors::sample(size_t image, const SourceBands& pixels, const SensorView& view,
                                              const GoesOn& goesOn) const {
     const GridGeometry& cells = cells_[image];
-    const std::vector<GroundPlaces::Place> places = ground_->in(cells.extent());
+    std::vector<GroundPlaces::Place> places = ground_->in(cells.extent());
+    std::vector<Box2> others;
+    for (const int32_t other : index_->touching(cells.extent()))
+        if (other != static_cast<int32_t>(image)) others.push_back(cells_[static_cast<size_t>(other)].extent());
+    std::erase_if(places, [&](const GroundPlaces::Place& place) {  // that no other image can see
+        return std::ranges::none_of(others, [&](const Box2& seen) {
+            return place.at.x > seen.xMin && place.at.x < seen.xMax && place.at.y > seen.yMin && place.at.y < seen.yMax;
+        });
+    });
     std::vector<WKSPointZ> shown, higher;
     for (const GroundPlaces::Place& place : places) shown.push_back(place.at);
     if (choice_.looksAgain) raise(view, higher = shown, 10);
@@ -144,7 +175,7 @@ bool PlaceColors::take(PlaceSample& sample, Coord at, const std::vector<OwnedPla
     for (size_t band = 0; band < planes.size(); ++band)
         if (!visitPlane(planes[band].plane(),
                         [&](auto view) {
-                            return meanAround(view, sample.column, sample.row, std::max(step_ / 4, 1),
+                            return meanAround(view, sample.column, sample.row, std::max(spacing_ / 4, 1),
                                               sample.values[band]);
                         }) ||
             (!mosaic_.tellsOpacity[band] && !counts(images_[image].bands[band], sample.values[band])))

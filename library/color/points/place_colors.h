@@ -8,6 +8,7 @@
 // `sample` and `lookAgain` may run on any number of threads.
 #pragma once
 
+#include "color/image_index.h"
 #include "color/match/match_images.h"
 #include "color/points/ground_places.h"
 #include "matching/gray_image.h"
@@ -54,9 +55,10 @@ public:
 
     const std::map<GroundPlaces::Cell, std::vector<PlaceSample>>& all() const { return places_; }
     const GridGeometry& cellsOf(size_t image) const { return cells_[image]; }
-    int32_t step() const { return step_; }  // cells between two places
+    int32_t step() const { return step_; }  // cells between two nodes of what is left of the differences
 
 private:
+    int32_t widthOfOverlaps() const;  // in cells
     std::vector<OwnedPlane> read(size_t image, const SourceBands& pixels, const GoesOn& goesOn) const;
     bool take(PlaceSample& sample, Coord at, const std::vector<OwnedPlane>& planes) const;
     bool isTooDifferent(const std::vector<PlaceSample>& samples) const;
@@ -67,8 +69,9 @@ private:
     const PointChoice& choice_;
     const ColorMatchTerms& terms_;
     std::vector<GridGeometry> cells_;  // of each image
-    int32_t step_ = 3;
-    double mostSpread_ = 0;  // between images, at a place that counts
+    std::optional<ImageIndex> index_;
+    int32_t step_ = 3, spacing_ = 3;  // of nodes and places, in cells
+    double mostSpread_ = 0;           // between images, at a place that counts
     std::optional<GroundPlaces> ground_;
     std::map<GroundPlaces::Cell, std::vector<PlaceSample>> places_;
 };
