@@ -149,7 +149,7 @@ std::vector<PointColors> adjustColors(const std::vector<SharedPlace>& points, co
 }
 
 std::vector<double> adjustContrast(const std::vector<SharedPlace>& points, const std::vector<bool>& isFixed) {
-    static constexpr double leastPlaces = 15, mostGain = 3;
+    static constexpr double leastPlaces = 15, mostGain = 3, leastAlike = 0.9;
     struct Side {
         Moments values;
         double x = 0, y = 0;
@@ -159,9 +159,20 @@ std::vector<double> adjustContrast(const std::vector<SharedPlace>& points, const
             return {image, x / values.weight, y / values.weight, std::log(values.squares) / 2};
         }
     };
-    std::map<std::pair<int32_t, int32_t>, std::pair<Side, Side>> pairs;
+    struct Pair {
+        Side one, other;
+        Covariance both;
+        void add(const ColorSight& a, const ColorSight& b) { one.add(a), other.add(b), both.add(a.value, b.value); }
+        // On water, snow or a single crop images vary by light and noise alone, and each by its own.
+        bool tells() const {
+            const double alike = both.value * both.pairs;
+            return one.tells() && other.tells() && alike > 0 &&
+                   alike * alike > leastAlike * one.values.squares * other.values.squares;
+        }
+    };
+    std::map<std::pair<int32_t, int32_t>, Pair> pairs;
     std::vector<int32_t> seeing, seen;
-    std::vector<std::pair<Side, Side>*> touched;
+    std::vector<Pair*> touched;
     for (const SharedPlace& point : points) {
         seen.clear();
         for (const ColorSight& sight : point) seen.push_back(sight.image);
@@ -172,14 +183,12 @@ std::vector<double> adjustContrast(const std::vector<SharedPlace>& points, const
         }
         size_t next = 0;
         for (size_t i = 0; i < point.size(); ++i)
-            for (size_t k = 0; k < i; ++k, ++next)
-                touched[next]->first.add(point[i]), touched[next]->second.add(point[k]);
+            for (size_t k = 0; k < i; ++k) touched[next++]->add(point[i], point[k]);
     }
     // Factors become differences that are brought together as colours are. What is brighter on one side has more contrast there, too.
     std::vector<SharedPlace> spreads;
-    for (const auto& [images, sums] : pairs)
-        if (const auto& [one, other] = sums; one.tells() && other.tells())
-            spreads.push_back({one.spread(images.first), other.spread(images.second)});
+    for (const auto& [images, pair] : pairs)
+        if (pair.tells()) spreads.push_back({pair.one.spread(images.first), pair.other.spread(images.second)});
     std::vector<double> gains;
     for (const PointColors& excess : adjustColors(spreads, isFixed, 3))
         gains.push_back(std::clamp(std::exp(-excess[0]), 1 / mostGain, mostGain));

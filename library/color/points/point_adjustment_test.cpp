@@ -95,4 +95,18 @@ TEST(PointAdjustment, ContrastGrowsAboutTheLevelWhereImagesAgree) {
     }
 }
 
+// What images of water or snow show beside each other is light and noise, and no contrast.
+TEST(PointAdjustment, EvenGroundTellsNoContrast) {
+    for (const bool isEven : {false, true}) {
+        std::vector<SharedPlace> points;
+        for (int i = 0; i < 100; ++i) {
+            const double ground = isEven ? 0 : 0.05 * std::sin(i), noise = 0.01 * std::sin(7 * i + 1);
+            points.push_back(
+                {{0, 0, 0, 0.5 + ground + noise}, {1, 0, 0, 0.5 + 0.8 * ground + 0.004 * std::cos(5 * i)}});
+        }
+        const std::vector<double> gains = adjustContrast(points, {false, false});
+        EXPECT_NEAR(gains[1] / gains[0], isEven ? 1 : 1.25, 0.05);
+    }
+}
+
 }  // namespace vexa
