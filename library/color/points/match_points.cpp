@@ -38,8 +38,15 @@ class PointModels {
 public:
     PointModels(const SurveyedColors& survey, const PlaceColors& places, int32_t surface, const ColorMatchTerms& terms)
         : images_(survey.images), mosaic_(survey.mosaic), places_(places), surface_(surface), terms_(terms) {
-        for (const ImageColors& image : images_)
+        double width = 0, height = 0;
+        for (const ImageColors& image : images_) {
             isFixed_.push_back(image.id == terms.first || terms.isSettled(image.id));
+            width += image.extent.width(), height += image.extent.height();
+        }
+        const double halves = 2 * static_cast<double>(images_.size());
+        for (const ImageColors& image : images_)
+            middles_.emplace_back((image.extent.xMin + image.extent.xMax) / 2 / width * halves,
+                                  -(image.extent.yMin + image.extent.yMax) / 2 / height * halves);
     }
 
     std::vector<CorrectionRow> solve(const std::function<void()>& ask) const {
@@ -95,7 +102,7 @@ private:
             for (const PlaceSample& sample : samples) point.push_back(sightOf(sample, band, highest));
         }
         const std::vector<PointColors> colors =
-            surface_ == GridSurface ? adjustWithContrast(points, ask) : adjustColors(points, isFixed_, terms, ask);
+            surface_ == GridSurface ? adjustWithContrast(points, ask) : adjustColors(points, isFixed_, terms, middles_, ask);
         for (size_t image = 0; image < images_.size(); ++image) {
             const GridGeometry& cells = places_.cellsOf(image);
             double* c = models[image].coefficients.data() + band * ColorModel::numbers;
@@ -119,12 +126,12 @@ private:
     // The contrast first, then a plane; both make four terms, the value's share last.
     std::vector<PointColors> adjustWithContrast(std::vector<SharedPlace> points,
                                                 const std::function<void()>& ask) const {
-        const std::vector<double> gains = adjustContrast(points, isFixed_);
+        const std::vector<double> gains = adjustContrast(points, isFixed_, middles_);
         const double level = levelOfContrast(points, gains);
         for (SharedPlace& point : points)
             for (ColorSight& sight : point)
                 sight.value = level + (sight.value - level) * gains[static_cast<size_t>(sight.image)];
-        std::vector<PointColors> colors = adjustColors(points, isFixed_, 3, ask);
+        std::vector<PointColors> colors = adjustColors(points, isFixed_, 3, middles_, ask);
         for (size_t image = 0; image < colors.size(); ++image) {
             const double share = 1 - gains[image];
             colors[image].conservativeResize(4);
@@ -176,6 +183,7 @@ private:
     const int32_t surface_;
     const ColorMatchTerms& terms_;
     std::vector<bool> isFixed_;
+    std::vector<Eigen::Vector2d> middles_;  // in parts of half a side, to the right and down
 };
 
 }  // namespace

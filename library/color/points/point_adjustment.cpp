@@ -3,6 +3,7 @@
 #include "platform/com/error.h"
 #include "statistics/band_statistics.h"
 
+#include <Eigen/Eigenvalues>
 #include <Eigen/IterativeLinearSolvers>
 
 #include <algorithm>
@@ -21,6 +22,39 @@ std::optional<double> settledAt(const SharedPlace& point, const std::vector<bool
     return count > 0 ? std::optional(sum / count) : std::nullopt;
 }
 
+// What is left of their squares when they are cut into two groups.
+double squaresOfGroups(std::vector<double> values) {
+    std::ranges::sort(values);
+    std::vector<double> below;
+    Moments sum;
+    for (const double value : values) sum.add(value, 1), below.push_back(sum.squares);
+    double least = sum.squares;
+    sum = {};
+    for (size_t i = values.size(); i-- > 1;) sum.add(values[i], 1), least = std::min(least, below[i - 1] + sum.squares);
+    return least;
+}
+
+// Light from one side makes each image brighter there, and where images overlap nothing tells it from exposures that climb from
+// each to the next. A climb over many images is the light; between two, or two rows of them, it is exposures. So a slope that
+// all images have is held the less, beside even levels, the more places they have along it; but never more than by `most`.
+Eigen::Matrix2d holdOfLight(const std::vector<Eigen::Vector2d>& middles, double most) {
+    constexpr double exposuresBesideLight = 0.25;
+    const auto count = static_cast<double>(middles.size());
+    Eigen::Vector2d mean = Eigen::Vector2d::Zero();
+    for (const Eigen::Vector2d& one : middles) mean += one / count;
+    Eigen::Matrix2d spread = Eigen::Matrix2d::Zero(), hold = spread;
+    for (const Eigen::Vector2d& one : middles) spread += (one - mean) * (one - mean).transpose();
+    const Eigen::SelfAdjointEigenSolver<Eigen::Matrix2d> axes(spread);
+    for (const Eigen::Index axis : {0, 1}) {
+        const Eigen::Vector2d along = axes.eigenvectors().col(axis);
+        std::vector<double> places;
+        for (const Eigen::Vector2d& one : middles) places.push_back(along.dot(one - mean));
+        const double squares = exposuresBesideLight * axes.eigenvalues()[axis], told = count * squaresOfGroups(places);
+        hold += (squares < most * told ? squares / told : most) * along * along.transpose();
+    }
+    return hold;
+}
+
 }  // namespace
 
 PointColors termsOf(const ColorSight& sight, Eigen::Index count) {
@@ -32,12 +66,13 @@ PointColors termsOf(const ColorSight& sight, Eigen::Index count) {
 }
 
 std::vector<PointColors> adjustColors(const std::vector<SharedPlace>& points, const std::vector<bool>& isFixed,
-                                      Eigen::Index terms, const std::function<void()>& ask) {
+                                      Eigen::Index terms, const std::vector<Eigen::Vector2d>& middles,
+                                      const std::function<void()>& ask) {
     using Block = Eigen::MatrixXd;
     constexpr double leastWeight = 0.001;  // of changing nothing, where no point says more
     // Beside one sight of an image: its surface as a whole lies where it has no places, too, and must not be drawn there by the few
     // at its ends. Dark corners and exposures are seen alike.
-    constexpr double ownSlope = 1, commonSlope = 0.1, otherThanShown = 0.001;
+    constexpr double ownSlope = 1, commonSlope = 0.1, evenLevels = 0.005, otherThanShown = 0.001;
     const auto count = static_cast<Eigen::Index>(isFixed.size());
     std::map<std::pair<int32_t, int32_t>, Block> blocks;                // the lower half
     Eigen::VectorXd sums = Eigen::VectorXd::Zero(terms * (count + 1));  // the last terms are those of all
@@ -80,16 +115,24 @@ std::vector<PointColors> adjustColors(const std::vector<SharedPlace>& points, co
         }
     }
     const auto all = static_cast<int32_t>(count);
+    const bool mayBeLit = terms > 2 && !middles.empty();
     const auto hold = [&](int32_t one, int32_t other, double by) {
-        blocks.try_emplace({one, other}, Block::Zero(terms, terms)).first->second.diagonal().tail(terms - 1).array() +=
-            by;
+        Block& block = blocks.try_emplace({one, other}, Block::Zero(terms, terms)).first->second;
+        block.diagonal().tail(terms - 1).array() += ownSlope * by;
+        if (mayBeLit) block(0, 0) += evenLevels * by;
     };
-    blocks[{all, all}] = leastWeight * Block::Identity(terms, terms);
+    double together = 0;
+    std::vector<Eigen::Vector2d> places;
+    Block& common = blocks[{all, all}] = leastWeight * Block::Identity(terms, terms);
     for (int32_t image = 0; image < all; ++image)
         if (const double count = sights[static_cast<size_t>(image)]; count > 0) {
-            hold(image, image, ownSlope * count), hold(all, image, -ownSlope * count);
-            hold(all, all, (ownSlope + commonSlope) * count);
+            hold(image, image, count), hold(all, image, -count), hold(all, all, count), together += count;
+            if (mayBeLit) places.push_back(middles[static_cast<size_t>(image)]);
         }
+    common.diagonal().tail(terms - 1).array() += commonSlope * together;
+    if (!places.empty())
+        common.block<2, 2>(1, 1) += together * (evenLevels * holdOfLight(places, commonSlope / evenLevels) -
+                                                commonSlope * Eigen::Matrix2d::Identity());
     std::vector<Eigen::Triplet<double>> entries;
     for (const auto& [place, block] : blocks)
         for (Eigen::Index row = 0; row < terms; ++row)
@@ -99,56 +142,19 @@ std::vector<PointColors> adjustColors(const std::vector<SharedPlace>& points, co
     normals.setFromTriplets(entries.begin(), entries.end());
 
     // Some hundred steps at most, where the factors of a large block would be far longer than the block itself.
-    const auto solve = [&] {
-        Eigen::ConjugateGradient<Eigen::SparseMatrix<double>, Eigen::Lower> solver(normals);
-        solver.setTolerance(1e-10), solver.setMaxIterations(200);
-        Eigen::VectorXd solved = Eigen::VectorXd::Zero(sums.size());
-        for (int rounds = 0; rounds == 0 || (solver.info() == Eigen::NoConvergence && rounds < 50); ++rounds)
-            ask(), solved = solver.solveWithGuess(sums, solved).eval();
-        if (solver.info() != Eigen::Success) fail(E_FAIL, "The colours of the images can't be adjusted.");
-        return solved;
-    };
-    Eigen::VectorXd solved = solve();
-
-    // Levels that climb from each image to the next look like the sun on one side of all. It is the sun as far as it explains
-    // far more of the levels than chance would: exposures differ without any order. A few images always lie near some slope,
-    // and so do two rows, whose levels climb in one step.
-    const auto climbs = [&] {
-        std::vector<double> levels;
-        for (Eigen::Index image = 0; image < count; ++image)
-            if (sights[static_cast<size_t>(image)] > 0) levels.push_back(solved[terms * image]);
-        std::ranges::sort(levels);
-        double longest = 0;
-        for (size_t i = 1; i < levels.size(); ++i) longest = std::max(longest, levels[i] - levels[i - 1]);
-        return longest < (levels.back() - levels.front()) / 2;
-    };
-    const auto levelsOf = [&](const Eigen::VectorXd& found) {
-        Moments levels;
-        for (Eigen::Index image = 0; image < count; ++image)
-            if (sights[static_cast<size_t>(image)] > 0) levels.add(found[terms * image], 1);
-        return levels;
-    };
-    constexpr double unknowns = 3, leastImages = unknowns + 3;  // a level, and slopes along both sides
-    if (const Moments levels = levelsOf(solved); terms > 2 && levels.weight >= leastImages && climbs()) {
-        constexpr double evenLevels = 0.01, rarely = 0.002;
-        for (Eigen::Index image = 0; image < count; ++image) {
-            const double weight = sights[static_cast<size_t>(image)];
-            normals.coeffRef(terms * image, terms * image) += evenLevels * weight;
-            for (const Eigen::Index side : {1, 2})
-                normals.coeffRef(terms * count + side, terms * count + side) -= commonSlope * weight;
-        }
-        const Eigen::VectorXd lit = solve();
-        const double left = levelsOf(lit).squares, explained = levels.squares - left;
-        // What two slopes explain of levels without order, but for one block in 500: the F test, in closed form for two.
-        const double byChance = left * (std::pow(rarely, -2 / (levels.weight - unknowns)) - 1);
-        if (explained > byChance) solved += (1 - byChance / explained) * (lit - solved);
-    }
+    Eigen::ConjugateGradient<Eigen::SparseMatrix<double>, Eigen::Lower> solver(normals);
+    solver.setTolerance(1e-10), solver.setMaxIterations(200);
+    Eigen::VectorXd solved = Eigen::VectorXd::Zero(sums.size());
+    for (int rounds = 0; rounds == 0 || (solver.info() == Eigen::NoConvergence && rounds < 50); ++rounds)
+        ask(), solved = solver.solveWithGuess(sums, solved).eval();
+    if (solver.info() != Eigen::Success) fail(E_FAIL, "The colours of the images can't be adjusted.");
     std::vector<PointColors> colors;
     for (Eigen::Index image = 0; image < count; ++image) colors.emplace_back(solved.segment(terms * image, terms));
     return colors;
 }
 
-std::vector<double> adjustContrast(const std::vector<SharedPlace>& points, const std::vector<bool>& isFixed) {
+std::vector<double> adjustContrast(const std::vector<SharedPlace>& points, const std::vector<bool>& isFixed,
+                                   const std::vector<Eigen::Vector2d>& middles) {
     static constexpr double leastPlaces = 15, mostGain = 3, leastAlike = 0.9;
     struct Side {
         Moments values;
@@ -190,7 +196,7 @@ std::vector<double> adjustContrast(const std::vector<SharedPlace>& points, const
     for (const auto& [images, pair] : pairs)
         if (pair.tells()) spreads.push_back({pair.one.spread(images.first), pair.other.spread(images.second)});
     std::vector<double> gains;
-    for (const PointColors& excess : adjustColors(spreads, isFixed, 3))
+    for (const PointColors& excess : adjustColors(spreads, isFixed, 3, middles))
         gains.push_back(std::clamp(std::exp(-excess[0]), 1 / mostGain, mostGain));
     return gains;
 }

@@ -22,13 +22,15 @@ TEST(PointAdjustment, TwoImagesMeetInTheMiddleUnlessOneIsTheReference) {
         }
 }
 
-// Neighbours share their ends alone, and what is seen there leads over the rest of each image, and from each to the next.
+// Neighbours share their ends alone, and what is seen there leads over the rest of each image, and from each to the next. Nothing
+// tells exposures that climb along a strip from light on one side: such a climb stays, and no more.
 TEST(PointAdjustment, StripsComeNearToWhatTheyShow) {
     constexpr double shown = 0.5;
     const struct {
         int32_t images;
         double corners, exposures, side, most;
-    } cases[]{{6, 0.3, 0, 0, 0.03}, {6, 0, 0.1, 0, 0.01}, {20, 0, 0.1, 0, 0.01}, {20, 0, 0, 0.2, 0.01}};
+    } cases[]{{6, 0.3, 0, 0, 0.03},  {6, 0, 0.1, 0, 0.1},     {20, 0, 0.1, 0, 0.03},
+              {20, 0, 0, 0.2, 0.01}, {8, 0, 0.1, 0.05, 0.05}, {5, 0, 0.1, 0.05, 0.07}};
     for (const auto& one : cases) {
         SCOPED_TRACE(&one - cases);
         const auto seen = [&](int32_t image, double x, double y) {
@@ -37,12 +39,15 @@ TEST(PointAdjustment, StripsComeNearToWhatTheyShow) {
                                   (image * 5 % 7 - 2.5) / 3 * one.exposures};
         };
         std::vector<SharedPlace> points;
-        for (int32_t image = 1; image < one.images; ++image)
+        std::vector<Eigen::Vector2d> middles{{0, 0}};
+        for (int32_t image = 1; image < one.images; ++image) {
+            middles.emplace_back(1.5 * image, 0);
             for (int i = 0; i < 100; ++i) {
                 const double x = 0.5 + i % 10 / 20.0, y = i / 10 / 5.0 - 0.9;
                 points.push_back({seen(image - 1, x, y), seen(image, x - 1.5, y)});
             }
-        const auto colors = adjustColors(points, std::vector<bool>(static_cast<size_t>(one.images)), 3);
+        }
+        const auto colors = adjustColors(points, std::vector<bool>(middles.size()), 3, middles);
         double least = 1, greatest = 0;
         for (int32_t image = 0; image < one.images; ++image)
             for (const double x : {-0.9, 0.0, 0.9}) {
@@ -71,7 +76,9 @@ TEST(PointAdjustment, ExposuresOfFewImagesAreNoSun) {
                         point.push_back({image, across, down, 0.5 + exposures[static_cast<size_t>(image)]});
                 if (point.size() > 1) points.push_back(point);
             }
-        const auto colors = adjustColors(points, std::vector<bool>(exposures.size()), 3);
+        std::vector<Eigen::Vector2d> middles;
+        for (int32_t image = 0; image < images; ++image) middles.emplace_back(image % 2 * 1.5, image / 2 * 1.5);
+        const auto colors = adjustColors(points, std::vector<bool>(exposures.size()), 3, middles);
         for (int32_t image = 0; image < images; ++image)
             EXPECT_NEAR(correctedValue({image, 0, 0, 0.5 + exposures[static_cast<size_t>(image)]}, colors),
                         correctedValue({0, 0, 0, 0.5}, colors), 0.01);
