@@ -122,6 +122,7 @@ const host::Command commands[] = {
      "  --heights RASTER              the ground below photos, whose hills show up beside their places; with points\n"
      "  --search                      look for each place in all photos, where the heights aren't known; with points\n"
      "  --new                         only images that have no correction yet get one, and come to the others\n"
+     "With points clouds don't count while they cover less than a sixth of the images; else leave out the cloudiest.\n"
      "`vexa balance --undo` shows their own colours again.\n"},
     {"mosaic", "CATALOG.qmd IMAGE... [list=FILE] [reference=EPSG:CODE]",
      "add images to a mosaic dataset, which is made when there is none", &host::fillMosaic,

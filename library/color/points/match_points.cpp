@@ -2,6 +2,7 @@
 
 #include "color/balance/balance_images.h"
 #include "color/balance/mosaic_target.h"
+#include "color/points/odd_places.h"
 #include "color/points/point_adjustment.h"
 #include "platform/core/in_order.h"
 #include "platform/core/messages.h"
@@ -13,6 +14,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <utility>
 
 namespace vexa {
 namespace {
@@ -58,8 +60,9 @@ public:
             model.coefficients.resize(bands * ColorModel::numbers);
             model.residuals.resize(bands * static_cast<size_t>(nodes(cells.columns) * nodes(cells.rows)));
         }
+        const std::vector<bool> isOdd = oddPlaces(ask);
         for (size_t band = 0; band < bands; ++band)
-            if (!mosaic_.tellsOpacity[band]) solve(band, models, ask);
+            if (!mosaic_.tellsOpacity[band]) solve(band, isOdd, models, ask);
         std::vector<CorrectionRow> rows;
         for (size_t image = 0; image < images_.size(); ++image) {
             if (terms_.isSettled(images_[image].id)) continue;
@@ -92,17 +95,54 @@ private:
                 sample.values[band] / highest};
     }
 
-    void solve(size_t band, std::vector<ColorModel>& models, const std::function<void()>& ask) const {
-        constexpr std::array<Eigen::Index, 5> termsOfSurfaces{1, 4, 3, 5, 8};
-        const Eigen::Index terms = termsOfSurfaces.at(static_cast<size_t>(surface_));
-        const double highest = std::max(mosaic_.averages[band].maximum, 1.0);
+    double highestIn(size_t band) const { return std::max(mosaic_.averages[band].maximum, 1.0); }
+
+    // Odd places keep their turn, and show nothing.
+    std::vector<SharedPlace> pointsIn(size_t band, const std::vector<bool>& isOdd) const {
         std::vector<SharedPlace> points;
         for (const auto& [place, samples] : places_.all()) {
             SharedPlace& point = points.emplace_back();
-            for (const PlaceSample& sample : samples) point.push_back(sightOf(sample, band, highest));
+            if (isOdd[points.size() - 1]) continue;
+            for (const PlaceSample& sample : samples) point.push_back(sightOf(sample, band, highestIn(band)));
         }
-        const std::vector<PointColors> colors =
-            surface_ == GridSurface ? adjustWithContrast(points, ask) : adjustColors(points, isFixed_, terms, middles_, ask);
+        return points;
+    }
+
+    std::vector<PointColors> adjust(std::vector<SharedPlace> points, const std::function<void()>& ask) const {
+        constexpr std::array<Eigen::Index, 5> termsOfSurfaces{1, 4, 3, 5, 8};
+        return surface_ == GridSurface
+                   ? adjustWithContrast(std::move(points), ask)
+                   : adjustColors(points, isFixed_, termsOfSurfaces.at(static_cast<size_t>(surface_)), middles_, ask);
+    }
+
+    // Those that stand out before anything is known of the images, and then again beside what these would be corrected by.
+    std::vector<bool> oddPlaces(const std::function<void()>& ask) const {
+        constexpr int rounds = 3;
+        const std::vector<bool> none(places_.all().size());
+        std::vector<bool> isOdd = none;
+        for (int round = 0; round < rounds; ++round) {
+            std::vector<bool> found = none;
+            for (size_t band = 0; band < mosaic_.tellsOpacity.size(); ++band) {
+                if (mosaic_.tellsOpacity[band]) continue;
+                ask();
+                if (round == 0) {
+                    addUnusual(pointsIn(band, none), found);
+                } else {
+                    const std::vector<PointColors> colors = adjust(pointsIn(band, isOdd), ask);
+                    addApart(pointsIn(band, none), colors, found);
+                }
+            }
+            if (std::exchange(isOdd, found) == found) break;
+        }
+        return isOdd;
+    }
+
+    void solve(size_t band, const std::vector<bool>& isOdd, std::vector<ColorModel>& models,
+               const std::function<void()>& ask) const {
+        const double highest = highestIn(band);
+        const std::vector<SharedPlace> points = pointsIn(band, isOdd);
+        const std::vector<PointColors> colors = adjust(points, ask);
+        const Eigen::Index terms = colors.front().size();
         for (size_t image = 0; image < images_.size(); ++image) {
             const GridGeometry& cells = places_.cellsOf(image);
             double* c = models[image].coefficients.data() + band * ColorModel::numbers;
@@ -154,7 +194,7 @@ private:
         for (const auto& [place, samples] : places_.all()) {
             const SharedPlace& point = points[next++];
             const double target = targetOf(point, colors, isFixed_);
-            for (size_t i = 0; i < samples.size(); ++i) {
+            for (size_t i = 0; i < point.size(); ++i) {
                 const PlaceSample& sample = samples[i];
                 if (isFixed_[static_cast<size_t>(sample.image)]) continue;
                 const auto image = static_cast<size_t>(sample.image);

@@ -1,4 +1,4 @@
-#include "color/points/point_adjustment.h"
+#include "color/points/odd_places.h"
 
 #include <gtest/gtest.h>
 
@@ -114,6 +114,20 @@ TEST(PointAdjustment, EvenGroundTellsNoContrast) {
         const std::vector<double> gains = adjustContrast(points, {false, false});
         EXPECT_NEAR(gains[1] / gains[0], isEven ? 1 : 1.25, 0.05);
     }
+}
+
+// A cloud, where only one image has it, and images of other exposures and contrasts.
+TEST(OddPlaces, AreThoseWithClouds) {
+    std::vector<SharedPlace> points;
+    std::vector<bool> isCloudy;
+    for (int i = 0; i < 400; ++i) {
+        const double ground = 0.4 + 0.1 * std::sin(i);
+        isCloudy.push_back(i % 20 < 5);
+        points.push_back({{0, 0, 0, ground}, {1, 0, 0, isCloudy.back() ? 0.9 : 0.8 * ground + 0.01 * std::cos(5 * i)}});
+    }
+    std::vector<bool> isOdd(points.size());
+    addUnusual(points, isOdd);
+    EXPECT_EQ(isOdd, isCloudy);
 }
 
 }  // namespace vexa
