@@ -43,8 +43,11 @@ public:
         double width = 0, height = 0;
         for (const ImageColors& image : images_) {
             isFixed_.push_back(image.id == terms.first || terms.isSettled(image.id));
+            isHeld_.push_back(isFixed_.back() && !terms.settled.empty());
             width += image.extent.width(), height += image.extent.height();
         }
+        const auto model = std::ranges::find(images_, terms.first, &ImageColors::id);
+        if (model != images_.end() && terms.settled.empty()) model_ = static_cast<size_t>(model - images_.begin());
         const double halves = 2 * static_cast<double>(images_.size());
         for (const ImageColors& image : images_)
             middles_.emplace_back((image.extent.xMin + image.extent.xMax) / 2 / width * halves,
@@ -110,9 +113,25 @@ private:
 
     std::vector<PointColors> adjust(std::vector<SharedPlace> points, const std::function<void()>& ask) const {
         constexpr std::array<Eigen::Index, 5> termsOfSurfaces{1, 4, 3, 5, 8};
-        return surface_ == GridSurface
-                   ? adjustWithContrast(std::move(points), ask)
-                   : adjustColors(points, isFixed_, termsOfSurfaces.at(static_cast<size_t>(surface_)), middles_, ask);
+        std::vector<PointColors> colors =
+            surface_ == GridSurface
+                ? adjustWithContrast(std::move(points), ask)
+                : adjustColors(points, isHeld_, termsOfSurfaces.at(static_cast<size_t>(surface_)), middles_, ask);
+        if (model_) comeTo(*model_, colors);
+        return colors;
+    }
+
+    // All get the light and contrast that one image has in its middle. It isn't held while they are adjusted, as the sun on one
+    // side of it would lead from image to image then.
+    void comeTo(size_t model, std::vector<PointColors>& colors) const {
+        const bool hasShare = surface_ == GridSurface;  // of the value, as the last term
+        const PointColors own = colors[model];
+        const double gain = hasShare ? 1 - own[3] : 1;
+        for (PointColors& one : colors) {
+            one[0] -= own[0], one /= gain;
+            if (hasShare) one[3] += 1 - 1 / gain;
+        }
+        colors[model].setZero();
     }
 
     // Those that stand out before anything is known of the images, and then again beside what these would be corrected by.
@@ -166,12 +185,12 @@ private:
     // The contrast first, then a plane; both make four terms, the value's share last.
     std::vector<PointColors> adjustWithContrast(std::vector<SharedPlace> points,
                                                 const std::function<void()>& ask) const {
-        const std::vector<double> gains = adjustContrast(points, isFixed_, middles_);
+        const std::vector<double> gains = adjustContrast(points, isHeld_, middles_);
         const double level = levelOfContrast(points, gains);
         for (SharedPlace& point : points)
             for (ColorSight& sight : point)
                 sight.value = level + (sight.value - level) * gains[static_cast<size_t>(sight.image)];
-        std::vector<PointColors> colors = adjustColors(points, isFixed_, 3, middles_, ask);
+        std::vector<PointColors> colors = adjustColors(points, isHeld_, 3, middles_, ask);
         for (size_t image = 0; image < colors.size(); ++image) {
             const double share = 1 - gains[image];
             colors[image].conservativeResize(4);
@@ -222,7 +241,8 @@ private:
     const PlaceColors& places_;
     const int32_t surface_;
     const ColorMatchTerms& terms_;
-    std::vector<bool> isFixed_;
+    std::vector<bool> isFixed_, isHeld_;  // images that stay as they are; and those that do so from the start
+    std::optional<size_t> model_;
     std::vector<Eigen::Vector2d> middles_;  // in parts of half a side, to the right and down
 };
 
