@@ -2,6 +2,8 @@
 #include "color/match/match_order.h"
 #include "color/test_city.h"
 
+#include <numeric>
+
 namespace vexa {
 namespace {
 
@@ -113,6 +115,27 @@ TEST_F(MatchTest, BlackFramesGiveNobodyTheirColors) {
         check(correction->get_TargetRasterDataset(image.out()));
         EXPECT_TRUE(model > 0 && model != 5 && image.query<IRasterDataset>()) << model;
     }
+}
+
+// Each has the sun on its right, and none is brighter than the others.
+TEST_F(MatchTest, LightOnOneSideDoesNotGrowFromTheImageThatStays) {
+    std::vector<Place> strip;
+    for (int i = 0; i < 8; ++i) strip.push_back({i * step, 0});
+    PhotographedCity::photograph(strip, false, [](const Place& place) {
+        return [=](int x, int y) {
+            return (100 + 30 * std::sin(x / 9.0) * std::cos(y / 11.0)) * (1 + 0.1 * (x - place.x - 45) / 90.0);
+        };
+    });
+    const auto correction = create<IRasterColorCorrection>(classes::RasterColorCorrection);
+    check(correction->put_BalanceMethod(BalanceAtPoints));
+    check(correction->put_MatchingReferenceOID(1));
+    ASSERT_EQ(correction->PrepareMosaicDataset(nullptr, nullptr, city.get()), S_OK);
+    const Photos all = corrected();
+    EXPECT_EQ(all[0], pixels[0]);
+    const auto lightOf = [](const std::vector<uint16_t>& photo) {
+        return std::accumulate(photo.begin(), photo.end(), 0.0) / static_cast<double>(photo.size());
+    };
+    EXPECT_NEAR(lightOf(all[7]), lightOf(pixels[7]), 2.5);
 }
 
 // Little more than their edges is seen by two of them.
