@@ -49,7 +49,8 @@ Eigen::Matrix2d holdOfLight(const std::vector<Eigen::Vector2d>& middles, double 
         const Eigen::Vector2d along = axes.eigenvectors().col(axis);
         std::vector<double> places;
         for (const Eigen::Vector2d& one : middles) places.push_back(along.dot(one - mean));
-        const double squares = exposuresBesideLight * axes.eigenvalues()[axis], told = count * squaresOfGroups(places);
+        const double squares = exposuresBesideLight * std::max(axes.eigenvalues()[axis], 0.0);
+        const double told = count * squaresOfGroups(places);
         hold += (squares < most * told ? squares / told : most) * along * along.transpose();
     }
     return hold;

@@ -60,6 +60,17 @@ TEST(PointAdjustment, StripsComeNearToWhatTheyShow) {
     }
 }
 
+// Rounding must not make one of the two sides of a strip count that has no width.
+TEST(PointAdjustment, StripsMayRunInAnyDirection) {
+    for (int turn = 0; turn < 50; ++turn) {
+        const Eigen::Vector2d step(std::cos(turn), std::sin(turn));
+        std::vector<SharedPlace> points;
+        for (int i = 0; i < 20; ++i) points.push_back({{0, i / 20.0, 0, 0.6}, {1, i / 20.0 - 1, 0, 0.5}});
+        const auto colors = adjustColors(points, {false, false}, 3, {step, 2.3 * step});
+        EXPECT_NEAR(colors[0][0] - colors[1][0], 0.1, 0.01) << turn;
+    }
+}
+
 // Two images side by side, and rows of them: their exposures lie on a slope, or near one, though no light comes from a side.
 TEST(PointAdjustment, ExposuresOfFewImagesAreNoSun) {
     const std::vector<double> cases[]{{0, 0.1, 0, 0.1}, {0, 0.1, 0.05, 0.16}, {0, 0.1, 0, 0.1, 0, 0.1, 0, 0.1}};
