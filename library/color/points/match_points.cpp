@@ -134,23 +134,16 @@ private:
         colors[model].setZero();
     }
 
-    // Those that stand out before anything is known of the images, and then again beside what these would be corrected by.
+    // Colours that were adjusted with clouds already show where these are, and those without them show it better.
     std::vector<bool> oddPlaces(const std::function<void()>& ask) const {
         constexpr int rounds = 3;
         const std::vector<bool> none(places_.all().size());
         std::vector<bool> isOdd = none;
         for (int round = 0; round < rounds; ++round) {
             std::vector<bool> found = none;
-            for (size_t band = 0; band < mosaic_.tellsOpacity.size(); ++band) {
-                if (mosaic_.tellsOpacity[band]) continue;
-                ask();
-                if (round == 0) {
-                    addUnusual(pointsIn(band, none), found);
-                } else {
-                    const std::vector<PointColors> colors = adjust(pointsIn(band, isOdd), ask);
-                    addApart(pointsIn(band, none), colors, found);
-                }
-            }
+            for (size_t band = 0; band < mosaic_.tellsOpacity.size(); ++band)
+                if (!mosaic_.tellsOpacity[band])
+                    addOddPlaces(pointsIn(band, none), adjust(pointsIn(band, isOdd), ask), found);
             if (std::exchange(isOdd, found) == found) break;
         }
         return isOdd;

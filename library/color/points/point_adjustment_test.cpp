@@ -127,17 +127,17 @@ TEST(PointAdjustment, EvenGroundTellsNoContrast) {
     }
 }
 
-// A cloud, where only one image has it, and images of other exposures and contrasts.
+// A cloud, where only one image has it. Images meet well on calm water, and less so on land, which mustn't be odd for that.
 TEST(OddPlaces, AreThoseWithClouds) {
     std::vector<SharedPlace> points;
     std::vector<bool> isCloudy;
     for (int i = 0; i < 400; ++i) {
-        const double ground = 0.4 + 0.1 * std::sin(i);
+        const double ground = i < 250 ? 0.1 : 0.4 + 0.1 * std::sin(i), apart = i < 250 ? 0.001 : 0.04;
         isCloudy.push_back(i % 20 < 5);
-        points.push_back({{0, 0, 0, ground}, {1, 0, 0, isCloudy.back() ? 0.9 : 0.8 * ground + 0.01 * std::cos(5 * i)}});
+        points.push_back({{0, 0, 0, ground}, {1, 0, 0, isCloudy.back() ? 0.9 : ground + apart * std::cos(5 * i)}});
     }
     std::vector<bool> isOdd(points.size());
-    addUnusual(points, isOdd);
+    addOddPlaces(points, {PointColors::Zero(3), PointColors::Zero(3)}, isOdd);
     EXPECT_EQ(isOdd, isCloudy);
 }
 
