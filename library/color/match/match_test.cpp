@@ -138,6 +138,22 @@ TEST_F(MatchTest, LightOnOneSideDoesNotGrowFromTheImageThatStays) {
     EXPECT_NEAR(lightOf(all[7]), lightOf(pixels[7]), 2.5);
 }
 
+TEST_F(MatchTest, TheImageThatStaysGivesItsLightToThoseThatAreTiedToItAlone) {
+    int next = 0;
+    PhotographedCity::photograph({{0, 0}, {step, 0}, {5 * step, 0}, {6 * step, 0}}, false, [&](const Place&) {
+        return [gain = next++ == 0 ? 1.4 : 1](int x, int y) {
+            return gain * (100 + 30 * std::sin(x / 9.0) * std::cos(y / 11.0));
+        };
+    });
+    const auto correction = create<IRasterColorCorrection>(classes::RasterColorCorrection);
+    check(correction->put_BalanceMethod(BalanceAtPoints));
+    check(correction->put_MatchingReferenceOID(1));
+    ASSERT_EQ(correction->PrepareMosaicDataset(nullptr, nullptr, city.get()), S_OK);
+    const Photos all = corrected();
+    for (const size_t photo : {2, 3})
+        for (size_t i = 0; i < all[photo].size(); ++i) ASSERT_NEAR(all[photo][i], pixels[photo][i], 2);
+}
+
 // Little more than their edges is seen by two of them.
 TEST_F(TilesTest, MeetWhereTheyOverlapByNarrowStrips) {
     int next = 0;

@@ -14,6 +14,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <numeric>
 #include <utility>
 
 namespace vexa {
@@ -47,7 +48,7 @@ public:
             width += image.extent.width(), height += image.extent.height();
         }
         const auto model = std::ranges::find(images_, terms.first, &ImageColors::id);
-        if (model != images_.end() && terms.settled.empty()) model_ = static_cast<size_t>(model - images_.begin());
+        if (model != images_.end() && terms.settled.empty()) follow(static_cast<size_t>(model - images_.begin()));
         const double halves = 2 * static_cast<double>(images_.size());
         for (const ImageColors& image : images_)
             middles_.emplace_back((image.extent.xMin + image.extent.xMax) / 2 / width * halves,
@@ -117,21 +118,38 @@ private:
             surface_ == GridSurface
                 ? adjustWithContrast(std::move(points), ask)
                 : adjustColors(points, isHeld_, termsOfSurfaces.at(static_cast<size_t>(surface_)), middles_, ask);
-        if (model_) comeTo(*model_, colors);
+        if (!followers_.empty()) comeToModel(colors);
         return colors;
+    }
+
+    // Those that are tied to it by places, from image to image.
+    void follow(size_t model) {
+        std::vector<size_t> next(images_.size());  // leads to one that stands for all that are tied together
+        std::iota(next.begin(), next.end(), 0);
+        const auto standsFor = [&](size_t image) {
+            while (next[image] != image) image = next[image] = next[next[image]];
+            return image;
+        };
+        for (const auto& [place, samples] : places_.all())
+            for (const PlaceSample& sample : samples)
+                next[standsFor(static_cast<size_t>(sample.image))] = standsFor(static_cast<size_t>(samples[0].image));
+        followers_.push_back(model);
+        for (size_t image = 0; image < next.size(); ++image)
+            if (image != model && standsFor(image) == standsFor(model)) followers_.push_back(image);
     }
 
     // All get the light and contrast that one image has in its middle. It isn't held while they are adjusted, as the sun on one
     // side of it would lead from image to image then.
-    void comeTo(size_t model, std::vector<PointColors>& colors) const {
+    void comeToModel(std::vector<PointColors>& colors) const {
         const bool hasShare = surface_ == GridSurface;  // of the value, as the last term
-        const PointColors own = colors[model];
+        const PointColors own = colors[followers_[0]];
         const double gain = hasShare ? 1 - own[3] : 1;
-        for (PointColors& one : colors) {
+        for (const size_t image : followers_) {
+            PointColors& one = colors[image];
             one[0] -= own[0], one /= gain;
             if (hasShare) one[3] += 1 - 1 / gain;
         }
-        colors[model].setZero();
+        colors[followers_[0]].setZero();
     }
 
     // Colours that were adjusted with clouds already show where these are, and those without them show it better.
@@ -234,8 +252,8 @@ private:
     const PlaceColors& places_;
     const int32_t surface_;
     const ColorMatchTerms& terms_;
-    std::vector<bool> isFixed_, isHeld_;  // images that stay as they are; and those that do so from the start
-    std::optional<size_t> model_;
+    std::vector<bool> isFixed_, isHeld_;    // images that stay as they are; and those that do so from the start
+    std::vector<size_t> followers_;         // of the first of them, which gives them its colours
     std::vector<Eigen::Vector2d> middles_;  // in parts of half a side, to the right and down
 };
 
