@@ -65,8 +65,10 @@ public:
             model.residuals.resize(bands * static_cast<size_t>(nodes(cells.columns) * nodes(cells.rows)));
         }
         const std::vector<bool> isOdd = oddPlaces(ask);
+        const SideLight light{middles_,
+                              shareOfLight(sumsOfColors(isOdd), isHeld_, middles_, places_.areOfFlight(), ask)};
         for (size_t band = 0; band < bands; ++band)
-            if (!mosaic_.tellsOpacity[band]) solve(band, isOdd, models, ask);
+            if (!mosaic_.tellsOpacity[band]) solve(band, isOdd, light, models, ask);
         std::vector<CorrectionRow> rows;
         for (size_t image = 0; image < images_.size(); ++image) {
             if (terms_.isSettled(images_[image].id)) continue;
@@ -112,12 +114,13 @@ private:
         return points;
     }
 
-    std::vector<PointColors> adjust(std::vector<SharedPlace> points, const std::function<void()>& ask) const {
+    std::vector<PointColors> adjust(std::vector<SharedPlace> points, const SideLight& light,
+                                    const std::function<void()>& ask) const {
         constexpr std::array<Eigen::Index, 5> termsOfSurfaces{1, 4, 3, 5, 8};
         std::vector<PointColors> colors =
             surface_ == GridSurface
-                ? adjustWithContrast(std::move(points), ask)
-                : adjustColors(points, isHeld_, termsOfSurfaces.at(static_cast<size_t>(surface_)), middles_, ask);
+                ? adjustWithContrast(std::move(points), light, ask)
+                : adjustColors(points, isHeld_, termsOfSurfaces.at(static_cast<size_t>(surface_)), light, ask);
         if (!followers_.empty()) comeToModel(colors);
         return colors;
     }
@@ -161,17 +164,30 @@ private:
             std::vector<bool> found = none;
             for (size_t band = 0; band < mosaic_.tellsOpacity.size(); ++band)
                 if (!mosaic_.tellsOpacity[band])
-                    addOddPlaces(pointsIn(band, none), adjust(pointsIn(band, isOdd), ask), found);
+                    addOddPlaces(pointsIn(band, none), adjust(pointsIn(band, isOdd), {}, ask), found);
             if (std::exchange(isOdd, found) == found) break;
         }
         return isOdd;
     }
 
-    void solve(size_t band, const std::vector<bool>& isOdd, std::vector<ColorModel>& models,
+    // The sum of all colours at each place.
+    std::vector<SharedPlace> sumsOfColors(const std::vector<bool>& isOdd) const {
+        std::vector<SharedPlace> sums(places_.all().size());
+        for (size_t band = 0; band < mosaic_.tellsOpacity.size(); ++band) {
+            if (mosaic_.tellsOpacity[band]) continue;
+            std::vector<SharedPlace> points = pointsIn(band, isOdd);
+            for (size_t place = 0; place < points.size(); ++place)
+                for (size_t i = 0; i < sums[place].size(); ++i) points[place][i].value += sums[place][i].value;
+            sums = std::move(points);
+        }
+        return sums;
+    }
+
+    void solve(size_t band, const std::vector<bool>& isOdd, const SideLight& light, std::vector<ColorModel>& models,
                const std::function<void()>& ask) const {
         const double highest = highestIn(band);
         const std::vector<SharedPlace> points = pointsIn(band, isOdd);
-        const std::vector<PointColors> colors = adjust(points, ask);
+        const std::vector<PointColors> colors = adjust(points, light, ask);
         const Eigen::Index terms = colors.front().size();
         for (size_t image = 0; image < images_.size(); ++image) {
             const GridGeometry& cells = places_.cellsOf(image);
@@ -194,14 +210,14 @@ private:
     }
 
     // The contrast first, then a plane; both make four terms, the value's share last.
-    std::vector<PointColors> adjustWithContrast(std::vector<SharedPlace> points,
+    std::vector<PointColors> adjustWithContrast(std::vector<SharedPlace> points, const SideLight& light,
                                                 const std::function<void()>& ask) const {
-        const std::vector<double> gains = adjustContrast(points, isHeld_, middles_);
+        const std::vector<double> gains = adjustContrast(points, isHeld_, light);
         const double level = levelOfContrast(points, gains);
         for (SharedPlace& point : points)
             for (ColorSight& sight : point)
                 sight.value = level + (sight.value - level) * gains[static_cast<size_t>(sight.image)];
-        std::vector<PointColors> colors = adjustColors(points, isHeld_, 3, middles_, ask);
+        std::vector<PointColors> colors = adjustColors(points, isHeld_, 3, light, ask);
         for (size_t image = 0; image < colors.size(); ++image) {
             const double share = 1 - gains[image];
             colors[image].conservativeResize(4);

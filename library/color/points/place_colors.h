@@ -55,7 +55,8 @@ public:
 
     const std::map<GroundPlaces::Cell, std::vector<PlaceSample>>& all() const { return places_; }
     const GridGeometry& cellsOf(size_t image) const { return cells_[image]; }
-    int32_t step() const { return step_; }  // cells between two nodes of what is left of the differences
+    bool areOfFlight() const { return isFlight_; }  // whose photos overlap by more than half
+    int32_t step() const { return step_; }          // cells between two nodes of what is left of the differences
 
 private:
     int32_t widthOfOverlaps() const;  // in cells
@@ -71,7 +72,8 @@ private:
     std::vector<GridGeometry> cells_;  // of each image
     std::optional<ImageIndex> index_;
     int32_t step_ = 3, spacing_ = 3;  // of nodes and places, in cells
-    double mostSpread_ = 0;           // between images, at a place that counts
+    bool isFlight_ = false;
+    double mostSpread_ = 0;  // between images, at a place that counts
     std::optional<GroundPlaces> ground_;
     std::map<GroundPlaces::Cell, std::vector<PlaceSample>> places_;
 };

@@ -36,9 +36,10 @@ double squaresOfGroups(std::vector<double> values) {
 
 // Light from one side makes each image brighter there, and where images overlap nothing tells it from exposures that climb from
 // each to the next. A climb over many images is the light; between two, or two rows of them, it is exposures. So a slope that
-// all images have is held the less, beside even levels, the more places they have along it; but never more than by `most`.
-Eigen::Matrix2d holdOfLight(const std::vector<Eigen::Vector2d>& middles, double most) {
-    constexpr double exposuresBesideLight = 0.25;
+// all images have is held the less, beside even levels, the more places they have along it, but never more than by `most`; and
+// then so much more that it takes only its share of the climb.
+Eigen::Matrix2d holdOfLight(const std::vector<Eigen::Vector2d>& middles, double share, double most) {
+    constexpr double exposuresBesideLight = 0.25, leastShare = 0.01;
     const auto count = static_cast<double>(middles.size());
     Eigen::Vector2d mean = Eigen::Vector2d::Zero();
     for (const Eigen::Vector2d& one : middles) mean += one / count;
@@ -49,9 +50,9 @@ Eigen::Matrix2d holdOfLight(const std::vector<Eigen::Vector2d>& middles, double 
         const Eigen::Vector2d along = axes.eigenvectors().col(axis);
         std::vector<double> places;
         for (const Eigen::Vector2d& one : middles) places.push_back(along.dot(one - mean));
-        const double squares = exposuresBesideLight * std::max(axes.eigenvalues()[axis], 0.0);
-        const double told = count * squaresOfGroups(places);
-        hold += (squares < most * told ? squares / told : most) * along * along.transpose();
+        const double climb = std::max(axes.eigenvalues()[axis], 0.0) / count, told = squaresOfGroups(places);
+        const double held = told > 0 ? std::min(most, exposuresBesideLight * climb / told) : most;
+        hold += ((held + climb) / std::max(share, leastShare) - climb) * along * along.transpose();
     }
     return hold;
 }
@@ -67,8 +68,7 @@ PointColors termsOf(const ColorSight& sight, Eigen::Index count) {
 }
 
 std::vector<PointColors> adjustColors(const std::vector<SharedPlace>& points, const std::vector<bool>& isFixed,
-                                      Eigen::Index terms, const std::vector<Eigen::Vector2d>& middles,
-                                      const std::function<void()>& ask) {
+                                      Eigen::Index terms, const SideLight& light, const std::function<void()>& ask) {
     using Block = Eigen::MatrixXd;
     constexpr double leastWeight = 0.001;  // of changing nothing, where no point says more
     // Beside one sight of an image: its surface as a whole lies where it has no places, too, and must not be drawn there by the few
@@ -116,7 +116,7 @@ std::vector<PointColors> adjustColors(const std::vector<SharedPlace>& points, co
         }
     }
     const auto all = static_cast<int32_t>(count);
-    const bool mayBeLit = terms > 2 && !middles.empty();
+    const bool mayBeLit = terms > 2 && !light.middles.empty();
     const auto hold = [&](int32_t one, int32_t other, double by) {
         Block& block = blocks.try_emplace({one, other}, Block::Zero(terms, terms)).first->second;
         block.diagonal().tail(terms - 1).array() += ownSlope * by;
@@ -128,12 +128,13 @@ std::vector<PointColors> adjustColors(const std::vector<SharedPlace>& points, co
     for (int32_t image = 0; image < all; ++image)
         if (const double count = sights[static_cast<size_t>(image)]; count > 0) {
             hold(image, image, count), hold(all, image, -count), hold(all, all, count), together += count;
-            if (mayBeLit) places.push_back(middles[static_cast<size_t>(image)]);
+            if (mayBeLit) places.push_back(light.middles[static_cast<size_t>(image)]);
         }
     common.diagonal().tail(terms - 1).array() += commonSlope * together;
     if (!places.empty())
-        common.block<2, 2>(1, 1) += together * (evenLevels * holdOfLight(places, commonSlope / evenLevels) -
-                                                commonSlope * Eigen::Matrix2d::Identity());
+        common.block<2, 2>(1, 1) +=
+            together * (evenLevels * holdOfLight(places, light.share, commonSlope / evenLevels) -
+                        commonSlope * Eigen::Matrix2d::Identity());
     std::vector<Eigen::Triplet<double>> entries;
     for (const auto& [place, block] : blocks)
         for (Eigen::Index row = 0; row < terms; ++row)
@@ -154,8 +155,26 @@ std::vector<PointColors> adjustColors(const std::vector<SharedPlace>& points, co
     return colors;
 }
 
+double shareOfLight(const std::vector<SharedPlace>& points, const std::vector<bool>& isFixed,
+                    const std::vector<Eigen::Vector2d>& middles, bool isFlight, const std::function<void()>& ask) {
+    constexpr double unknowns = 3;  // a level, and slopes along both sides
+    // So many times more than by chance levels have to climb before half of it is light.
+    const double wanted = isFlight ? 1 : 12;
+    const std::vector<PointColors> colors = adjustColors(points, isFixed, 3, {middles}, ask);
+    Moments levels, climb;
+    Eigen::Vector2d slope = Eigen::Vector2d::Zero();
+    for (const PointColors& one : colors)
+        if (!one.isZero()) levels.add(one[0], 1), slope += one.tail(2);
+    if (levels.weight <= unknowns) return isFlight ? 1 : 0;
+    for (size_t image = 0; image < colors.size(); ++image)
+        if (!colors[image].isZero()) climb.add(slope.dot(middles[image]) / levels.weight, 1);
+    // Levels without any order lie near some slope, too, and climb along it by that much on average.
+    const double byChance = levels.squares / (levels.weight - unknowns);
+    return climb.squares > 0 ? 1 / (1 + std::pow(wanted * byChance / climb.squares, 2)) : 0;
+}
+
 std::vector<double> adjustContrast(const std::vector<SharedPlace>& points, const std::vector<bool>& isFixed,
-                                   const std::vector<Eigen::Vector2d>& middles) {
+                                   const SideLight& light) {
     static constexpr double leastPlaces = 15, mostGain = 3, leastAlike = 0.9;
     struct Side {
         Moments values;
@@ -197,7 +216,7 @@ std::vector<double> adjustContrast(const std::vector<SharedPlace>& points, const
     for (const auto& [images, pair] : pairs)
         if (pair.tells()) spreads.push_back({pair.one.spread(images.first), pair.other.spread(images.second)});
     std::vector<double> gains;
-    for (const PointColors& excess : adjustColors(spreads, isFixed, 3, middles))
+    for (const PointColors& excess : adjustColors(spreads, isFixed, 3, light))
         gains.push_back(std::clamp(std::exp(-excess[0]), 1 / mostGain, mostGain));
     return gains;
 }

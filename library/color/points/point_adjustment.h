@@ -23,16 +23,26 @@ using SharedPlace = std::vector<ColorSight>;  // one for each image that sees it
 using PointColors = Eigen::Matrix<double, Eigen::Dynamic, 1, 0, 11, 1>;
 PointColors termsOf(const ColorSight& sight, Eigen::Index count);
 
-// `isFixed` tells for each image whether it stays as it is. `middles`: where images lie, in parts of half a side; without them
-// no light is looked for that comes from one side. `ask` may raise what ends it, and is heard several times a second.
+// Light that comes from one side makes each image brighter there. Without `middles` none is looked for.
+struct SideLight {
+    std::vector<Eigen::Vector2d> middles;  // of all images, in parts of half a side
+    double share = 1;                      // of what climbs over many images; the rest are exposures
+};
+
+// `isFixed` tells for each image whether it stays as it is. `ask` may raise what ends it, and is heard several times a second.
 std::vector<PointColors> adjustColors(
     const std::vector<SharedPlace>& points, const std::vector<bool>& isFixed, Eigen::Index terms,
-    const std::vector<Eigen::Vector2d>& middles = {}, const std::function<void()>& ask = [] {});
+    const SideLight& light = {}, const std::function<void()>& ask = [] {});
+
+// How much of a climb is light, for all colours alike: `points` show their sum. Each for itself would leave a cast. Photos of a
+// flight have the sun on one side, which tiles and scans rarely have.
+double shareOfLight(const std::vector<SharedPlace>& points, const std::vector<bool>& isFixed,
+                    const std::vector<Eigen::Vector2d>& middles, bool isFlight, const std::function<void()>& ask);
 
 // By how much the contrast of each image has to grow for all to differ as much from place to place, 1: not at all. Terms of
 // the value can't tell that where images don't lie exactly on each other: they see least difference in flat images.
 std::vector<double> adjustContrast(const std::vector<SharedPlace>& points, const std::vector<bool>& isFixed,
-                                   const std::vector<Eigen::Vector2d>& middles = {});
+                                   const SideLight& light = {});
 // The value that stays while the contrasts grow, chosen so that images differ least where they see the same place then: near 0
 // for light, and in the middle of what they see for temperatures, whose values say nothing about their contrast.
 double levelOfContrast(const std::vector<SharedPlace>& points, const std::vector<double>& gains);

@@ -29,8 +29,8 @@ TEST(PointAdjustment, StripsComeNearToWhatTheyShow) {
     const struct {
         int32_t images;
         double corners, exposures, side, most;
-    } cases[]{{6, 0.3, 0, 0, 0.03},  {6, 0, 0.1, 0, 0.1},     {20, 0, 0.1, 0, 0.03},
-              {20, 0, 0, 0.2, 0.01}, {8, 0, 0.1, 0.05, 0.05}, {5, 0, 0.1, 0.05, 0.07}};
+    } cases[]{{6, 0.3, 0, 0, 0.03},  {6, 0, 0.1, 0, 0.03},    {20, 0, 0.1, 0, 0.02},
+              {20, 0, 0, 0.2, 0.01}, {8, 0, 0.1, 0.05, 0.02}, {5, 0, 0.1, 0.05, 0.1}};
     for (const auto& one : cases) {
         SCOPED_TRACE(&one - cases);
         const auto seen = [&](int32_t image, double x, double y) {
@@ -47,7 +47,9 @@ TEST(PointAdjustment, StripsComeNearToWhatTheyShow) {
                 points.push_back({seen(image - 1, x, y), seen(image, x - 1.5, y)});
             }
         }
-        const auto colors = adjustColors(points, std::vector<bool>(middles.size()), 3, middles);
+        const std::vector<bool> isFixed(middles.size());
+        const SideLight light{middles, shareOfLight(points, isFixed, middles, true, [] {})};
+        const auto colors = adjustColors(points, isFixed, 3, light);
         double least = 1, greatest = 0;
         for (int32_t image = 0; image < one.images; ++image)
             for (const double x : {-0.9, 0.0, 0.9}) {
@@ -66,7 +68,7 @@ TEST(PointAdjustment, StripsMayRunInAnyDirection) {
         const Eigen::Vector2d step(std::cos(turn), std::sin(turn));
         std::vector<SharedPlace> points;
         for (int i = 0; i < 20; ++i) points.push_back({{0, i / 20.0, 0, 0.6}, {1, i / 20.0 - 1, 0, 0.5}});
-        const auto colors = adjustColors(points, {false, false}, 3, {step, 2.3 * step});
+        const auto colors = adjustColors(points, {false, false}, 3, {{step, 2.3 * step}});
         EXPECT_NEAR(colors[0][0] - colors[1][0], 0.1, 0.01) << turn;
     }
 }
@@ -89,7 +91,7 @@ TEST(PointAdjustment, ExposuresOfFewImagesAreNoSun) {
             }
         std::vector<Eigen::Vector2d> middles;
         for (int32_t image = 0; image < images; ++image) middles.emplace_back(image % 2 * 1.5, image / 2 * 1.5);
-        const auto colors = adjustColors(points, std::vector<bool>(exposures.size()), 3, middles);
+        const auto colors = adjustColors(points, std::vector<bool>(exposures.size()), 3, {middles});
         for (int32_t image = 0; image < images; ++image)
             EXPECT_NEAR(correctedValue({image, 0, 0, 0.5 + exposures[static_cast<size_t>(image)]}, colors),
                         correctedValue({0, 0, 0, 0.5}, colors), 0.01);
