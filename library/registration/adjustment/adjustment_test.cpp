@@ -383,6 +383,33 @@ TEST_F(AdjustmentTest, ChoosesPointsAndImages) {
 }
 
 // Whatever an engine does wrong is told as a failure, and the tables stay as they are.
+// A map is true around one place alone. An image that shares points with others is where they are, whatever it says itself.
+TEST_F(AdjustmentTest, FlightsFarFromEachOtherHaveMapsOfTheirOwn) {
+    const auto city = writeTestCatalog(path(""), 7, [](int image) {
+        const Ref<IFrameXform5> camera = testCamera(image);
+        const SpatialReference map = SpatialReference::fromCode(image < 3 ? 32633 : image < 6 ? 32618 : 32637);
+        check(camera->putref_SpatialReference(newReference(map).get()));
+        return camera;
+    });
+    PointTable points(tableBehind(tiePoints_.get()));
+    for (int point = 1; point <= 20; ++point)
+        for (const int image : {1, 2, 3, 7})
+            points.insert({.image = image, .point = point, .v1 = 9.0 * point, .v2 = -9});
+    writeTruth(3);
+    engine("cp \"$1\" " + path("") + "; cp " + path("truth.bao") + " \"$2\"; cp " + path("truth.brf") +
+           " \"${2%.bao}.brf\"");
+    compute(city);
+    const auto described = [&](const char* name) {
+        const Json block = parseJson(readFile(path(name)));
+        std::string text = std::to_string(block["srs"]["code"].get<int>()) + ":";
+        for (const Json& image : block["images"]) text += " " + std::to_string(image["imageId"].get<int>());
+        return text;
+    };
+    EXPECT_EQ(described("block.bai"), "32633: 1 2 3 7");
+    EXPECT_EQ(described("block.3.bai"), "32618: 4 5 6");
+    EXPECT_EQ(property(messages_.get(), "Messages[2]").text(), "[Info]done");
+}
+
 TEST_F(AdjustmentTest, BearsBadEngines) {
     const auto city = writeTestCatalog(path(""), 2);
     writeTestPoints(tiePoints_.get());

@@ -68,6 +68,54 @@ struct NewRows {
     int64_t last = 0;
 };
 
+std::vector<std::string> messagesIn(IPropertySet* set) {
+    std::vector<std::string> all;
+    while (const auto next = findProperty(set, "Messages[" + numberText(all.size() + 1) + "]"))
+        all.push_back(next->text());
+    return all;
+}
+
+// Images that lie in one map.
+struct Flight {
+    DescribedBlock described;
+    std::string solved;
+};
+
+// Those far from each other are adjusted one by one, and none keeps the others from it. The first has its files where the caller wants
+// them.
+std::vector<Flight> adjustFlights(const Job& job, IBlockAdjustmentEngineManager& engines, BlockToAdjust block,
+                                  const AdjustmentOptions& options, const std::string& first,
+                                  const std::string& solved) {
+    std::vector<Flight> flights;
+    std::vector<std::string> failed;
+    do {
+        const std::string number = block.only.empty() ? "" : numberText(block.only.size()),
+                          path = withExtension(first, number + ".bai");
+        Flight flight{step("Failed to create block adjustment description.",
+                           [&] { return writeDescription(path, block, options, job.cancel); }),
+                      withExtension(solved, number + ".bao")};
+        block.only = flight.described.elsewhere;
+        try {
+            if (flight.described.images < 1) {
+                std::string why = filledText("No image for %s adjustment.", std::array{std::string_view(block.type)});
+                if (!flight.described.leftOut.empty()) why += "\n" + flight.described.leftOut.front();
+                fail(E_INVALIDARG, why);
+            }
+            step(notComputed, [&] {
+                check(engines.Execute(Bstr(block.type), Bstr(path), Bstr(flight.solved),
+                                      Bstr("numObjects=" + numberText(flight.described.images)), job.cancel));
+            });
+            flights.push_back(std::move(flight));
+        } catch (const Failure& failure) {
+            if (failure.code() == E_ABORT || (flights.empty() && block.only.empty())) throw;
+            failed.push_back(numberText(flight.described.images) + " images far from all others: " + failure.text());
+        }
+    } while (!block.only.empty());
+    auto& told = flights[0].described.leftOut;
+    told.insert(told.end(), failed.begin(), failed.end());
+    return flights;
+}
+
 }  // namespace
 
 SpatialReference computeBlockAdjustment(const Job& job, IBlockAdjustmentEngineManager& engines,
@@ -102,13 +150,6 @@ SpatialReference computeBlockAdjustment(const Job& job, IBlockAdjustmentEngineMa
         step(notLoaded, [&] { loadSolution(earlier, block.type, asked, {}, solution, job.cancel); });
     }
 
-    const DescribedBlock description = step("Failed to create block adjustment description.",
-                                            [&] { return writeDescription(described, block, options, job.cancel); });
-    if (description.images < 1) {
-        std::string why = filledText("No image for %s adjustment.", std::array{std::string_view(block.type)});
-        if (!description.leftOut.empty()) why += "\n" + description.leftOut.front();
-        fail(E_INVALIDARG, why);
-    }
     const struct Copies {  // for those who look for a fault, whatever comes of the adjustment
         ~Copies() {
             copyWith(described, options.text("_bai"), ".bpf");
@@ -117,22 +158,25 @@ SpatialReference computeBlockAdjustment(const Job& job, IBlockAdjustmentEngineMa
         const AdjustmentOptions& options;
         const std::string &described, &solved;
     } copies{options, described, solved};
-    step(notComputed, [&] {
-        check(engines.Execute(Bstr(block.type), Bstr(described), Bstr(solved),
-                              Bstr("numObjects=" + numberText(description.images)), job.cancel));
-    });
+    const std::vector<Flight> flights = adjustFlights(job, engines, block, options, described, solved);
+    std::vector<std::string> told;
     step(notLoaded, [&] {
         TableChanges all;
         for (NewRows& rows : earlierRows) all.add(rows.table), rows.remove();
-        loadSolution(solved, block.type, options, description.map, solution, job.cancel);
+        for (const Flight& flight : flights) {
+            SolutionTables into = solution;
+            const Ref<IPropertySet> own = &flight == &flights[0] ? nullptr : newPropertySet();
+            if (own && solution.messages) into.messages = own.get();
+            loadSolution(flight.solved, block.type, options, flight.described.map, into, job.cancel);
+            for (const std::string& text : messagesIn(own.get())) told.push_back(text);
+            for (const std::string& text : flight.described.leftOut) told.push_back("[WARNING:]" + text);
+        }
         all.commit();
     });
-    if (!solution.messages) return description.map;
-    int32_t told = 0;
-    while (findProperty(solution.messages, "Messages[" + numberText(told + 1) + "]")) ++told;
-    for (const std::string& text : description.leftOut)
-        setProperty(solution.messages, "Messages[" + numberText(++told) + "]", "[WARNING:]" + text);
-    return description.map;
+    size_t count = messagesIn(solution.messages).size();
+    for (const std::string& text : told)
+        if (solution.messages) setProperty(solution.messages, "Messages[" + numberText(++count) + "]", text);
+    return flights[0].described.map;
 }
 
 }  // namespace vexa

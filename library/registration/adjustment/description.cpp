@@ -75,6 +75,7 @@ struct Member {
     const OrientationRow* known = nullptr;
     std::optional<int32_t> strip;
     std::optional<SensorView::Pose> pose;
+    bool isFarOff = false;            // where the map of the others stretches what it shows
     Ref<IFrameXform5> camera, first;  // the latter as it was before any adjustment; null where there was none
     Ref<IGeodataXform> wayBefore;     // with that camera, and an alignment behind it
     int32_t columns = 0, rows = 0;
@@ -215,6 +216,7 @@ private:
         std::vector<Member> members;
         for (const CatalogImage& image : images_) {
             status_.FireSteps(0);
+            if (!block_.only.empty() && !block_.only.contains(image.id)) continue;
             Member member{.image = &image};
             if (const auto known = orientations_.find(image.id); known != orientations_.end())
                 member.known = &known->second;
@@ -236,7 +238,39 @@ private:
                 member.rows = valueOf<int32_t>(*member.camera, &IFrameXform5::get_ImageHeight);
             members.push_back(std::move(member));
         }
+        if (std::ranges::any_of(members, &Member::isFarOff)) leaveElsewhere(members);
         return members;
+    }
+
+    // Images that tell a wrong place seem to be far off, too, but share points with others that aren't.
+    void leaveElsewhere(std::vector<Member>& members) {
+        constexpr std::ptrdiff_t enough = 12;
+        std::unordered_map<int32_t, std::vector<int32_t>> farOff;  // the points of each
+        std::set<int32_t> near, seen;
+        for (const Member& member : members)
+            if (member.isFarOff) farOff[member.image->id];
+            else near.insert(member.image->id);
+        auto rows = Records<Measurement>(points_.table()).search({.where = where("STATUS > 0")});
+        for (Measurement next; rows.next(next);) {
+            status_.FireSteps(0);
+            if (next.point < 1) continue;
+            if (near.contains(next.image)) seen.insert(next.point);
+            else if (const auto image = farOff.find(next.image); image != farOff.end())
+                image->second.push_back(next.point);
+        }
+        const auto joins = [&](const auto& image) {
+            if (std::ranges::count_if(image.second, [&](int32_t point) { return seen.contains(point); }) < enough)
+                return false;
+            seen.insert(image.second.begin(), image.second.end());
+            return true;
+        };
+        while (std::erase_if(farOff, joins) > 0) {}
+        std::erase_if(members, [&](const Member& member) {
+            const bool isElsewhere = farOff.contains(member.image->id);
+            if (isElsewhere) made_.elsewhere.insert(member.image->id);
+            else if (member.isFarOff && !member.pose) leaveOut("Missing sensor model", member.image->id);
+            return isElsewhere || (member.isFarOff && !member.pose);
+        });
     }
 
     // That of all images, or where they differ that of the points.
@@ -281,7 +315,20 @@ private:
             return "Mismatch spatial reference";
         member.view = SensorView(source.get(), made_.map);  // cameras come into one map, whatever theirs is
         member.pose = member.view.pose();
-        return member.camera && !member.pose ? "Missing sensor model" : nullptr;
+        member.isFarOff = member.camera && isFarOff(extentOf(member.image->footprint).centre());
+        return member.camera && !member.pose && !member.isFarOff ? "Missing sensor model" : nullptr;
+    }
+
+    // A map measures as the ground does around the place that it is made for.
+    bool isFarOff(Coord place) {
+        if (!toExtent_ && images_.reference().isKnown()) toExtent_.emplace(images_.reference(), made_.map);
+        if (!toExtent_ || !std::isfinite(place.x + place.y)) return false;
+        const Coord at = toExtent_->apply(place);
+        if (!firstPlace_) firstPlace_ = at;
+        constexpr double near = 100'000, trifle = 0.01;  // metres; nobody sees such a part of a height
+        if (std::hypot(at.x - firstPlace_->x, at.y - firstPlace_->y) * made_.map.unitFactor() < near) return false;
+        const Coord here = groundUnits(made_.map, at), there = groundUnits(made_.map, *firstPlace_);
+        return !(std::fabs(here.x - there.x) < trifle && std::fabs(here.y - there.y) < trifle);
     }
 
     // False when the image belongs to none, as images taken in a turn.
@@ -753,6 +800,7 @@ private:
     std::map<int32_t, Rig::Member> rigPlaces_;
     mutable std::optional<Projection> toMap_;
     std::optional<Projection> toExtent_;
+    std::optional<Coord> firstPlace_;  // of the first photo, in the map
     mutable Ref<IElevationManager> elevations_;
     Box2 extent_;
 };
