@@ -184,6 +184,30 @@ TEST(Engine, AdjustsFrames) {
     }
 }
 
+// A copy that somebody saved brighter shares more with its photo than any neighbour does, and none of that tells where the ground is.
+TEST(Engine, AdjustsPhotosThatWereTakenInOnePlace) {
+    Json flight = descriptionOf({.controls = false}), photos = Json::array();
+    std::mt19937 random(8);
+    int point = 100000;
+    for (int i = 0; i < TestBlock::frames; ++i) {
+        Json photo = flight["images"][static_cast<size_t>(i)];
+        for (size_t more = photo["tiepoints"].size() * 3 / 2; more > 0; --more)
+            photo["tiepoints"].push_back({{"pointId", ++point},
+                                          {"x", random() % TestBlock::columns},
+                                          {"y", -double(random() % TestBlock::rows)}});
+        photos.push_back(photo);
+        photo["imageId"] = i + 101;
+        for (Json& seen : photo["tiepoints"]) seen["x"] = seen["x"].get<double>() + random() % 100 * 0.002;
+        photos.push_back(photo);
+    }
+    flight["images"] = photos;
+    std::string points;
+    const Json solution = solutionOf(flight, points);
+    EXPECT_TRUE(solution["warnings"].empty()) << solution["warnings"];
+    ASSERT_EQ(solution["adjustments"].size(), photos.size());
+    for (const Json& image : solution["adjustments"]) EXPECT_LT(image["RMS"].get<double>(), 0.4);
+}
+
 // As when photos were replaced by others since their points were found.
 TEST(Engine, RefusesPointsThatContradictOneAnother) {
     Json flight = descriptionOf({.controls = false});

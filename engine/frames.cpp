@@ -241,7 +241,9 @@ private:
     }
 
     void tellSights() {
-        for (size_t p = 0; p < block_.points.size(); ++p) seen_.points[p].place = block_.points[p];
+        const std::vector<bool> fromOnePlace = seenFromOnePlace(block_);
+        for (size_t p = 0; p < block_.points.size(); ++p)
+            seen_.points[p].place = block_.points[p], seen_.points[p].isSeenFromOnePlace = fromOnePlace[p];
         for (size_t s = 0; s < block_.sights.size(); ++s) {
             Sightings::Sight& sight = seen_.sights[s];
             sight.used = block_.sights[s].used;

@@ -15,7 +15,7 @@ struct Sightings {
         int32_t id = 0;
         const BlockDescription::ControlPoint* known = nullptr;  // or one that only checks
         Vector3 place{NAN, NAN, NAN};                           // that was found, in the map of the description
-        bool used = true;
+        bool used = true, isSeenFromOnePlace = false;
 
         int32_t type() const { return known ? known->type : 1; }
         bool isControl() const { return type() == 2; }

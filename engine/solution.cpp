@@ -65,7 +65,8 @@ void Solution::tellImages(const std::function<Json(size_t)>& modelOf, int32_t le
     for (const Sightings::Sight& sight : seen.sights) ++seenBy[static_cast<size_t>(sight.point)];
     for (const Sightings::Sight& sight : seen.sights) {
         Sum& sum = sums[static_cast<size_t>(sight.image)];
-        ++sum.all, sum.tied += seenBy[static_cast<size_t>(sight.point)] > 1;
+        const auto point = static_cast<size_t>(sight.point);
+        ++sum.all, sum.tied += seenBy[point] > 1 && !seen.points[point].isSeenFromOnePlace;
         if (!sight.used || !std::isfinite(sight.missed.x)) continue;
         ++sum.used, sum.squares += sight.missed.x * sight.missed.x + sight.missed.y * sight.missed.y;
     }

@@ -1,6 +1,7 @@
 #include "adjustment_engine/block.h"
 
 #include "adjustment_engine/lens_slopes.h"
+#include "platform/core/middle.h"
 
 #include <Eigen/Cholesky>
 
@@ -101,6 +102,29 @@ std::optional<Vector3> meetingOf(const Block& block, std::span<const Sight* cons
     }
     if (squares) *squares = std::max(left, 0.0);
     return Vector3{at[0] + from[0], at[1] + from[1], at[2] + from[2]};
+}
+
+std::vector<bool> seenFromOnePlace(const Block& block) {
+    const auto apart = [](const Vector3& a, const Vector3& b) {
+        return std::hypot(a[0] - b[0], a[1] - b[1], a[2] - b[2]);
+    };
+    const auto centreOf = [&](const Sight& sight) -> const Vector3& {
+        return block.images[static_cast<size_t>(sight.image)].centre;
+    };
+    std::vector<const Vector3*> first(block.points.size());
+    std::vector<double> bases(block.points.size()), ways;
+    for (const Sight& sight : block.sights) {
+        const auto p = static_cast<size_t>(sight.point);
+        if (!block.images[static_cast<size_t>(sight.image)].placed) continue;
+        if (!first[p]) first[p] = &centreOf(sight);
+        bases[p] = std::max(bases[p], apart(centreOf(sight), *first[p]));
+        if (std::isfinite(block.points[p][0])) ways.push_back(apart(centreOf(sight), block.points[p]));
+    }
+    constexpr double least = 0.01;  // beside the way to the ground: half a degree
+    const double near = ways.empty() ? 0 : least * middleOf(ways);
+    std::vector<bool> are;
+    for (const double base : bases) are.push_back(base < near);
+    return are;
 }
 
 void placePoints(Block& block) {

@@ -88,6 +88,10 @@ struct Grouping {
 // `squares` gets the sum of squares that is left, in pixels.
 std::optional<Vector3> meetingOf(const Block& block, std::span<const Sight* const> sights, double* squares = nullptr);
 
+// Points whose images were all taken in about one place, as copies of a photo are: nothing tells how far off these lie, and that the images
+// can't say where is no contradiction.
+std::vector<bool> seenFromOnePlace(const Block& block);
+
 // Finds the places of all points from the sights in use.
 void placePoints(Block& block);
 

@@ -28,13 +28,15 @@ size_t lostIn(const Block& block, const std::vector<KnownPlace>& centres) {
     constexpr double near = 5;
     const Grouping ofImage(block.sights, block.images.size(), [](const Sight&sight) { return sight.image; }),
         ofPoint(block.sights, block.points.size(), [](const Sight&sight) { return sight.point; });
+    const std::vector<bool> sayNothing = seenFromOnePlace(block);
     std::vector<bool> lost(block.images.size());
     std::vector<double> misses;
     for (size_t i = 0; i < lost.size(); ++i) {
         misses.clear();
         for (const int32_t s : ofImage.of(i)) {
             const Sight& sight = block.sights[static_cast<size_t>(s)];
-            if (ofPoint.of(static_cast<size_t>(sight.point)).size() < 2) continue;  // it says nothing
+            const auto point = static_cast<size_t>(sight.point);
+            if (ofPoint.of(point).size() < 2 || sayNothing[point]) continue;
             const auto missed = block.missedBy(sight);
             misses.push_back(missed ? std::hypot(missed->x, missed->y) : INFINITY);
         }
