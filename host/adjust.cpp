@@ -6,6 +6,7 @@
 #include "host/meeting.h"
 #include "host/registration_tables.h"
 #include "host/rows.h"
+#include "host/untied.h"
 
 #include <vexa/raster_dataset.h>
 
@@ -51,6 +52,18 @@ std::set<int64_t> imagesWithOldPoints(ITable* points) {
     return images;
 }
 constexpr const char* needsPoints = "it needs new tie points, as its file may have moved: `vexa tiepoints` finds them";
+
+std::vector<std::string> namesOf(const RegistrationTables& tables, const std::vector<int64_t>& images) {
+    std::vector<std::string> names;
+    for (const int64_t image : images) names.push_back(imageName(tables, image));
+    return names;
+}
+std::string someOf(const std::vector<std::string>& names) {
+    constexpr size_t most = 5;
+    std::string text;
+    for (size_t i = 0; i < names.size() && i < most; ++i) text += (i ? ", " : "") + names[i];
+    return names.size() > most ? text + " and " + std::to_string(names.size() - most) + " more" : text;
+}
 
 VARIANT flag() {
     VARIANT value{};
@@ -146,6 +159,7 @@ void adjustMosaic(const Arguments& arguments) {
         if (withOldPoints.contains(std::stoll(id))) reason = needsPoints;
     const std::optional<Meeting> meeting = meetingOf(tables, words[0]);
     const double hidden = surface ? hiddenPartOf(words[0]) : 0;
+    const std::vector<Untied> untied = untiedGroups(tables);
     if (arguments.json) {
         std::printf("{\"adjusted\": %lld, \"images\": %lld", static_cast<long long>(moved),
                     static_cast<long long>(all));
@@ -155,6 +169,11 @@ void adjustMosaic(const Arguments& arguments) {
                         json(meeting->usual).c_str(), json(meeting->worst).c_str(),
                         quoted(meeting->farthest[0]).c_str(), quoted(meeting->farthest[1]).c_str());
         if (surface) std::printf(", \"hidden\": %s", json(hidden).c_str());
+        if (!untied.empty()) {
+            std::string groups;
+            for (const Untied& one : untied) groups += (groups.empty() ? "" : ", ") + list(namesOf(tables, one.images));
+            std::printf(", \"untied\": [%s]", groups.c_str());
+        }
         std::printf(", \"leftOut\": %s}\n", asJson(leftOut).c_str());
         return;
     }
@@ -172,6 +191,9 @@ void adjustMosaic(const Arguments& arguments) {
     };
     if (std::ranges::any_of(leftOut, hasNoPoints))
         std::fprintf(stderr, "images without any tie point may be new: `vexa tiepoints` looks at them, too\n");
+    for (const Untied& one : untied)
+        std::fprintf(stderr, "%s overlap %s on the map, but too few tie points join them: they may lie apart\n",
+                     someOf(namesOf(tables, one.images)).c_str(), someOf(namesOf(tables, one.others)).c_str());
     Ref<ITable> corrections;
     check(tables.mosaic()->get_ColorCorrectionTable(corrections.out()), "looking for corrected colours");
     if (corrections && countOf(corrections.get(), "ASSOCOBJECTID > 0 AND Raster IS NOT NULL") > 0)

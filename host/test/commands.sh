@@ -373,6 +373,11 @@ expect "points are looked for in it, too" 0 'n .* = [1-9]' \
 expect "it hides no other" 0 '' shown 22
 "$vexa" adjust lost/City.qmd --undo >/dev/null
 expect "it is back, but not one that somebody else has set aside" 0 '' shown 23
+cp -r flight apart
+ogrinfo -q apart/City.qmd -dialect sqlite -sql 'DELETE FROM City_TiePoints WHERE ImageID > 16 AND PointID IN
+  (SELECT PointID FROM City_TiePoints WHERE ImageID BETWEEN 1 AND 16)' >/dev/null
+expect "a strip that nothing joins to the others" 0 'and 3 more overlap .* and 11 more on the map, but too few tie points' \
+  "$vexa" adjust apart/City.qmd
 expect "one solution an image" 0 'Feature Count: 24' ogrinfo -so flight/City.qmd City_Solution
 expect "a report of it" 0 'is written' "$vexa" report flight/City.qmd flight.html
 expect "a report in no known form" 2 'flight.doc ends like no form' "$vexa" report flight/City.qmd flight.doc

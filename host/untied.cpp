@@ -1,0 +1,115 @@
+#include "host/untied.h"
+
+#include <vexa/geometry.h>
+
+#include <algorithm>
+#include <map>
+#include <numeric>
+
+namespace host {
+namespace {
+
+constexpr auto doing = "looking for images that nothing joins";
+
+class Groups {
+public:
+    explicit Groups(size_t count) : next_(count) { std::iota(next_.begin(), next_.end(), size_t{0}); }
+    size_t of(size_t one) {
+        while (next_[one] != one) one = next_[one] = next_[next_[one]];
+        return one;
+    }
+    void join(size_t a, size_t b) { next_[of(a)] = of(b); }
+
+private:
+    std::vector<size_t> next_;
+};
+
+struct Footprint {
+    int64_t image = 0;
+    Ref<IGeometry> shape;
+    double left = 0, bottom = 0, right = 0, top = 0, area = 0;
+};
+
+double areaOf(IGeometry* shape) {
+    double area = 0;
+    const auto measured = queryAs<IAreaCentre>(shape);
+    if (measured) check(measured->get_Area(&area), doing);
+    return area;
+}
+
+std::vector<Footprint> footprintsIn(const RegistrationTables& tables) {
+    const auto filter = create<IQueryFilter>(classes::QueryFilter);
+    check(filter->put_WhereClause(Bstr(std::string("Alignment = 2 AND ") + imagesInUse)), doing);
+    std::vector<Footprint> all;
+    Ref<ICursor> rows;
+    check(tables.catalog()->Search(filter.get(), rows.out()), doing);
+    for (Ref<IRow> row; check(rows->NextRow(row.out()), doing) == S_OK; row = nullptr) {
+        Footprint one;
+        Ref<IEnvelope> box;
+        check(row->get_OID(&one.image), doing);
+        check(row.query<IFeature>()->get_Shape(one.shape.out()), doing);
+        if (!one.shape) continue;
+        check(one.shape->get_Envelope(box.out()), doing);
+        check(box->QueryCoords(&one.left, &one.bottom, &one.right, &one.top), doing);
+        one.area = areaOf(one.shape.get());
+        if (one.area > 0) all.push_back(std::move(one));
+    }
+    std::ranges::sort(all, {}, &Footprint::left);
+    return all;
+}
+
+// The same for all images that enough points join, which the adjustment has used.
+Groups joinedByPoints(const RegistrationTables& tables, const std::vector<Footprint>& images) {
+    std::map<int64_t, size_t> places;
+    for (size_t i = 0; i < images.size(); ++i) places[images[i].image] = i;
+    std::vector<std::pair<int64_t, size_t>> seen;
+    if (const Ref<ITable> points = tables.find(RegistrationTables::solutionPoints))
+        eachRow(points.get(), "ImageID > 0 AND PointID > 0 AND Status > 0", std::array{"ImageID", "PointID"},
+                [&](int64_t, const auto& numbers) {
+                    if (const auto found = places.find(std::lround(numbers[0])); found != places.end())
+                        seen.emplace_back(std::lround(numbers[1]), found->second);
+                });
+    std::ranges::sort(seen);
+    constexpr int enough = 4;  // one or two may be wrong
+    std::map<std::pair<size_t, size_t>, int> shared;
+    Groups groups(images.size());
+    for (size_t from = 0, to; from < seen.size(); from = to)
+        for (to = from; to < seen.size() && seen[to].first == seen[from].first; ++to)
+            for (size_t i = from; i < to; ++i)
+                if (++shared[{seen[i].second, seen[to].second}] == enough) groups.join(seen[i].second, seen[to].second);
+    return groups;
+}
+
+bool overlap(const Footprint& a, const Footprint& b) {
+    constexpr double enough = 0.1;  // of the smaller one: less may show nothing that both have in common
+    const double width = std::min(a.right, b.right) - std::max(a.left, b.left),
+                 height = std::min(a.top, b.top) - std::max(a.bottom, b.bottom),
+                 least = enough * std::min(a.area, b.area);
+    if (!(width > 0) || !(height > 0) || width * height < least) return false;
+    Ref<IGeometry> common;
+    check(a.shape.query<ITopologicalOperator>()->Intersect(b.shape.get(), common.out()), doing);
+    return common && areaOf(common.get()) >= least;
+}
+
+}  // namespace
+
+std::vector<Untied> untiedGroups(const RegistrationTables& tables) {
+    const std::vector<Footprint> images = footprintsIn(tables);
+    Groups tied = joinedByPoints(tables, images), told = tied;
+    std::map<size_t, std::vector<int64_t>> members;
+    for (size_t i = 0; i < images.size(); ++i) members[tied.of(i)].push_back(images[i].image);
+    std::vector<Untied> found;
+    if (members.size() < 2) return found;
+    for (auto& [group, ids] : members) std::ranges::sort(ids);
+    for (size_t i = 0; i < images.size(); ++i)
+        for (size_t k = i + 1; k < images.size() && images[k].left < images[i].right; ++k) {
+            if (told.of(i) == told.of(k) || !overlap(images[i], images[k])) continue;
+            told.join(i, k);
+            Untied groups{members[tied.of(i)], members[tied.of(k)]};
+            if (groups.images.size() > groups.others.size()) std::swap(groups.images, groups.others);
+            found.push_back(std::move(groups));
+        }
+    return found;
+}
+
+}  // namespace host
