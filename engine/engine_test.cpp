@@ -208,6 +208,37 @@ TEST(Engine, AdjustsPhotosThatWereTakenInOnePlace) {
     for (const Json& image : solution["adjustments"]) EXPECT_LT(image["RMS"].get<double>(), 0.4);
 }
 
+// Heights that drift say nothing of how the map is tilted, and all cameras together only do where they look ahead to all sides: else
+// they may be mounted aslant.
+TEST(Engine, TellsWhenNothingSettlesHowTheMapIsTilted) {
+    for (const bool oneHeading : {false, true}) {
+        Json flight = descriptionOf({.controls = false});
+        for (size_t i = 0; i < size_t(TestBlock::images); ++i) {
+            Json& image = flight["images"][i];
+            Json& height = image["XF"]["perspectiveCenter"][2];
+            height = height.get<double>() + 100 * static_cast<double>(i) / TestBlock::images;
+            if (oneHeading)
+                for (const char* angle : {"omega", "phi", "kappa"}) image["XF"][angle] = 0;  // nobody knows any
+            if (!oneHeading || i / TestBlock::frames != 1) continue;  // the strip that was flown back
+            for (Json& point : image["tiepoints"])
+                point["x"] = TestBlock::columns - 1 - point["x"].get<double>(),
+                point["y"] = 1 - TestBlock::rows - point["y"].get<double>();
+        }
+        std::string points;
+        const Json solution = solutionOf(flight, points);
+        for (const Json& image : solution["adjustments"]) {
+            const TestBlock::Camera camera = TestBlock::cameraOf(image["imageId"].get<int>() - 1);
+            const Json& found = image["XF"]["exterior elements"];
+            EXPECT_NEAR(found[3].get<double>(), camera.omega, 1.5);
+            EXPECT_NEAR(found[4].get<double>(), camera.phi, 1.5);
+        }
+        EXPECT_EQ(solution["errors"].size(), oneHeading) << solution["errors"];
+        ASSERT_EQ(solution["warnings"].size(), 1u) << solution["warnings"];
+        EXPECT_TRUE(solution["warnings"][0].get<std::string>().starts_with("The heights that images tell contradict"))
+            << solution["warnings"];
+    }
+}
+
 // As when photos were replaced by others since their points were found.
 TEST(Engine, RefusesPointsThatContradictOneAnother) {
     Json flight = descriptionOf({.controls = false});

@@ -7,6 +7,7 @@
 #include "adjustment_engine/calibration.h"
 #include "adjustment_engine/documents.h"
 #include "adjustment_engine/first_places.h"
+#include "adjustment_engine/lean.h"
 #include "adjustment_engine/levels.h"
 #include "platform/com/error.h"
 #include "platform/com/numbers.h"
@@ -72,8 +73,10 @@ public:
                  "All images say that they were taken in the same place, by which nobody can tell how large "
                  "the ground is that they show.");
         freeInteriors();
+        const std::vector<KnownTurn> told = terms_.turns;
         const Contradictions found = findPlaces(block_, terms_);
-        for (const auto& [images, what] : {std::pair{&found.turns, "angles"}, {&found.places, "places"}}) {
+        for (const auto& [images, what] :
+             {std::pair{&found.turns, "angles"}, {&found.places, "places"}, {&found.heights, "heights"}}) {
             std::string all;
             for (const int32_t image : *images)
                 all += (all.empty() ? "" : ", ") + seen_.images[static_cast<size_t>(image)]->called();
@@ -85,6 +88,11 @@ public:
 
         tellSights();
         seen_.judgeControls();
+        const auto isSurvey = [](const Sightings::Point& point) { return point.isControl() && point.used; };
+        if ((found.isTiltOpen || leanOf(block_, told)) && std::ranges::count_if(seen_.points, isSurvey) < 3)
+            solution_.errors.push_back(
+                "The heights that images tell drift, and nothing else settles how the map is tilted: it may lean, "
+                "and be too long or too short to one side. Three control points settle it.");
         constexpr int32_t least = 4;  // below these an image hangs in the air
         solution_.tellImages([&](size_t image) { return modelOf(image); }, least);
         if (std::ranges::all_of(solution_.images, [](const Json& image) { return image[names::rms] == noPlaceRMS; }))

@@ -160,6 +160,16 @@ void adjustMosaic(const Arguments& arguments) {
     const std::optional<Meeting> meeting = meetingOf(tables, words[0]);
     const double hidden = surface ? hiddenPartOf(words[0]) : 0;
     const std::vector<Untied> untied = untiedGroups(tables);
+    constexpr std::string_view isWrong = "[Error]";  // what makes all of it no success
+    std::string wrong;
+    for (const auto& [name, text] : told)
+        if (text.starts_with(isWrong)) wrong += (wrong.empty() ? "" : " ") + text.substr(isWrong.size());
+    if (meeting && meeting->isFar())
+        wrong += std::string(wrong.empty() ? "" : " ") + "Neighbours lie so far apart that this is no map: " +
+                 (surface || type == "POLYORD0"
+                      ? "what images tell of their places is wrong, or what lies below them."
+                      : "what images tell of their places is wrong, or the ground is too steep to be shown as if it "
+                        "were level; `vexa surface` and `vexa adjust --heights` show it as it is.");
     if (arguments.json) {
         std::printf("{\"adjusted\": %lld, \"images\": %lld", static_cast<long long>(moved),
                     static_cast<long long>(all));
@@ -174,11 +184,14 @@ void adjustMosaic(const Arguments& arguments) {
             for (const Untied& one : untied) groups += (groups.empty() ? "" : ", ") + list(namesOf(tables, one.images));
             std::printf(", \"untied\": [%s]", groups.c_str());
         }
+        if (!wrong.empty()) std::printf(", \"error\": %s", quoted(wrong).c_str());
         std::printf(", \"leftOut\": %s}\n", asJson(leftOut).c_str());
+        if (!wrong.empty()) throw Answered(wrong);
         return;
     }
     for (const auto& [name, text] : told)  // "Messages[1]" says "[Info]24 images ..."
-        if (name.starts_with("Messages[")) std::printf("%s\n", text.substr(text.find(']') + 1).c_str());
+        if (text.starts_with(isWrong)) continue;
+        else if (name.starts_with("Messages[")) std::printf("%s\n", text.substr(text.find(']') + 1).c_str());
         else std::printf("%s: %s\n", name.c_str(), text.c_str());
     for (const auto& [id, reason] : leftOut)
         if (const std::string name = imageName(tables, std::stoll(id));
@@ -208,6 +221,7 @@ void adjustMosaic(const Arguments& arguments) {
         std::printf("; neighbours meet within %s m, %s m at most (%s and %s)", rounded(meeting->usual).c_str(),
                     rounded(meeting->worst).c_str(), meeting->farthest[0].c_str(), meeting->farthest[1].c_str());
     std::printf("\n");
+    if (!wrong.empty()) throw std::runtime_error(wrong);
 }
 
 }  // namespace host

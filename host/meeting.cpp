@@ -114,15 +114,27 @@ std::optional<Meeting> meetingOf(const RegistrationTables& tables, const std::st
         int64_t image;
         WKSPoint at;
     };
+    constexpr double degree = 111195;  // in metres, within a hundredth
+    const auto apart = [](const WKSPoint& a, const WKSPoint& b) {
+        return std::hypot(std::remainder(a.x - b.x, 360) * std::cos(a.y * std::numbers::pi / 180), a.y - b.y) * degree;
+    };
     std::map<int64_t, std::vector<Place>> points;
+    std::vector<double> reaches;
     std::map<int64_t, Seen> images = seenIn(table.get());
     for (const std::string& item : itemsOf(catalog)) {
         const int64_t id = std::stoll(item.substr(item.rfind('=') + 1));
         const auto seen = images.find(id);
         if (seen == images.end() || !bringIntoMap(item, seen->second.places)) continue;
+        std::vector<double> x, y, reach;
         for (size_t i = 0; i < seen->second.points.size(); ++i)
             if (const WKSPoint& at = seen->second.places[i]; std::isfinite(at.x + at.y))
-                points[seen->second.points[i]].push_back({id, at});
+                points[seen->second.points[i]].push_back({id, at}), x.push_back(at.x), y.push_back(at.y);
+        if (!x.empty()) {
+            const WKSPoint middle{middleOf(x), middleOf(y)};
+            for (const WKSPoint& at : seen->second.places)
+                if (std::isfinite(at.x + at.y)) reach.push_back(apart(at, middle));
+            reaches.push_back(middleOf(reach));
+        }
         images.erase(seen);
     }
     std::map<std::pair<int64_t, int64_t>, std::vector<double>> pairs;
@@ -130,11 +142,7 @@ std::optional<Meeting> meetingOf(const RegistrationTables& tables, const std::st
         for (size_t i = 0; i < places.size(); ++i)
             for (size_t k = i + 1; k < places.size(); ++k) {
                 const Place &a = places[i], &b = places[k];
-                constexpr double degree = 111195;  // in metres, within a hundredth
-                pairs[std::minmax(a.image, b.image)].push_back(
-                    std::hypot(std::remainder(a.at.x - b.at.x, 360) * std::cos(a.at.y * std::numbers::pi / 180),
-                               a.at.y - b.at.y) *
-                    degree);
+                pairs[std::minmax(a.image, b.image)].push_back(apart(a.at, b.at));
             }
     Meeting found;
     std::vector<double> usual;
@@ -147,7 +155,7 @@ std::optional<Meeting> meetingOf(const RegistrationTables& tables, const std::st
         found.farthest = {imageName(tables, pair.first), imageName(tables, pair.second)};
     }
     if (usual.empty()) return std::nullopt;
-    found.usual = middleOf(usual);
+    found.usual = middleOf(usual), found.reach = middleOf(reaches);
     return found;
 }
 

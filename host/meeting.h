@@ -14,6 +14,9 @@ struct Meeting {
     double usual = 0,
            worst = 0;  // metres between two images, in the middle of their points: of most pairs, and of the worst
     std::array<std::string, 2> farthest;  // the images of that pair
+    double reach = 0;                     // metres from the middle of an image to its points, usually
+    // So far apart nobody would take them for one map.
+    bool isFar() const { return usual > reach / 4; }
 };
 std::optional<Meeting> meetingOf(const RegistrationTables& tables,
                                  const std::string& catalog);  // none without neighbours

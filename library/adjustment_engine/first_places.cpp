@@ -1,5 +1,6 @@
 #include "adjustment_engine/first_places.h"
 
+#include "adjustment_engine/lean.h"
 #include "adjustment_engine/network.h"
 #include "platform/core/middle.h"
 
@@ -60,22 +61,70 @@ Block partOf(const Block& block, const std::vector<size_t>& images) {
     return part;
 }
 
+// What images tell, as far as it is believed.
+struct Told {
+    BundleTerms terms;
+    std::vector<BlockImage> images;
+    std::vector<int32_t> heights;  // of these lead astray
+    bool isTiltOpen = false;
+};
+
+bool keepsOneHeading(const Block& flight) {
+    constexpr double mostly = 0.7;
+    double x = 0, y = 0, all = 0;
+    for (const BlockImage& image : flight.images)
+        if (image.placed) x += image.rotation[0], y += image.rotation[1], ++all;
+    return std::hypot(x, y) > mostly * all;
+}
+
+// Where a flight leans, it has come to heights that drift. Set upright it goes to the told places in plan alone, and the heights that it
+// shows itself stand for those told, as loosely as these scatter about them.
+void doubtHeights(Block& flight, Told& told) {
+    const auto lean = leanOf(flight, told.terms.turns);
+    if (!lean) return;
+    setUpright(flight, *lean);
+    std::vector<BlockImage> level = told.images;
+    for (int round = 0; round < 3; ++round) {  // each finds more of the size, which heights had made wrong, too
+        std::vector<double> up;
+        for (size_t i = 0; i < level.size(); ++i)
+            if (flight.images[i].placed) up.push_back(told.images[i].centre[2] - flight.images[i].centre[2]);
+        const double usual = middleOf(up);
+        for (size_t i = 0; i < level.size(); ++i)
+            if (flight.images[i].placed) level[i].centre[2] = flight.images[i].centre[2] + usual;
+        bringToPlaces(flight, level);
+    }
+    double squares = 0, count = 0;
+    for (size_t i = 0; i < level.size(); ++i)
+        if (flight.images[i].placed) squares += std::pow(told.images[i].centre[2] - level[i].centre[2], 2), ++count;
+    for (KnownPlace& known : told.terms.centres) {
+        if (!flight.images[static_cast<size_t>(known.of)].placed) continue;
+        known.place[2] = level[static_cast<size_t>(known.of)].centre[2];
+        known.deviations[2] = std::max(known.deviations[2], std::sqrt(squares / count));
+        told.heights.push_back(known.of);
+    }
+    told.images = std::move(level);
+    told.isTiltOpen = told.isTiltOpen || keepsOneHeading(flight);
+}
+
 // Flights apart from each other make networks of their own; each comes to the places that its images tell.
-Block fromNothing(const Block& told, const BundleTerms& terms) {
-    Block found = told;
+Block fromNothing(const Block& start, Told& told) {
+    Block found = start;
     std::vector<size_t> left;
     for (size_t i = 0; i < found.images.size(); ++i) found.images[i].placed = false, left.push_back(i);
+    const std::vector<BlockImage> none = found.images;
     while (left.size() > 2) {
-        Block part = partOf(told, left);
-        const std::vector<BlockImage> known = part.images;
+        Block part = partOf(start, left);
         part.cameras = found.cameras;
-        if (buildNetwork(part, {.cameras = terms.cameras}) < 3) break;
+        if (buildNetwork(part, {.cameras = told.terms.cameras}) < 3) break;
         if (left.size() == found.images.size()) found.cameras = part.cameras;
-        const bool isBrought = bringToPlaces(part, known);
+        Block flight{.images = none, .points = std::move(part.points)};
+        for (size_t i = 0; i < left.size(); ++i) flight.images[left[i]] = part.images[i];
+        const bool isBrought = bringToPlaces(flight, told.images);
+        if (isBrought) doubtHeights(flight, told);
         std::vector<size_t> others;
-        for (size_t i = 0; i < left.size(); ++i) {
-            if (!part.images[i].placed) others.push_back(left[i]);
-            else if (isBrought) found.images[left[i]] = part.images[i];
+        for (const size_t i : left) {
+            if (!flight.images[i].placed) others.push_back(i);
+            else if (isBrought) found.images[i] = flight.images[i];
         }
         left = std::move(others);
     }
@@ -101,10 +150,7 @@ std::vector<int32_t> doubtTurns(std::vector<KnownTurn>& turns, const Block& foun
         };
         const bool isHeadingKnown = known.deviations[2] < unknownHeading;
         if (isHeadingKnown && agrees()) continue;
-        const Eigen::Matrix3d off = told.transpose() * now;
-        Rows(known.rotation.data()) =
-            told * Eigen::AngleAxisd(std::atan2(off(1, 0) - off(0, 1), off(0, 0) + off(1, 1)), Eigen::Vector3d::UnitZ())
-                       .toRotationMatrix();
+        Rows(known.rotation.data()) = withHeadingOf(image.rotation, known.rotation);
         known.deviations[2] = INFINITY;
         if (!agrees()) known.deviations = {INFINITY, INFINITY, INFINITY};
         else if (!isHeadingKnown) continue;
@@ -152,7 +198,9 @@ struct Attempt {
             bringToPlaces(block, told);
             adjust(block, terms);
         }
-        lost = lostIn(block, terms.centres);
+        lost = leanOf(block, known.turns) ? block.images.size() : lostIn(block, terms.centres);
+        // So many receivers aren't astray: it is the heights of all that drift, perhaps.
+        if (4 * contradictions.places.size() > block.images.size()) lost += contradictions.places.size();
     }
 };
 
@@ -166,10 +214,12 @@ Contradictions findPlaces(Block& block, BundleTerms& terms) {
         best.emplace(std::move(told), terms, block.images);
     }
     if (!best || best->lost > 0) {
-        Block found = fromNothing(block, terms);
+        Told told{terms, block.images, {}};
+        Block found = fromNothing(block, told);
         if (std::ranges::any_of(found.images, &BlockImage::placed))
-            if (Attempt other(std::move(found), terms, block.images); !best || other.lost < best->lost)
-                best = std::move(other);
+            if (Attempt other(std::move(found), told.terms, told.images); !best || other.lost < best->lost)
+                best = std::move(other), best->contradictions.heights = std::move(told.heights),
+                best->contradictions.isTiltOpen = told.isTiltOpen;
     }
     if (!best) {  // too few images for a network, perhaps
         placePoints(block);

@@ -17,6 +17,7 @@ TEST(FirstPlaces, AreFoundWhateverWasToldOfHeadings) {
         bool apart;     // two flights that share no points
         size_t contradicting;
         double astray;  // metres, of two images' places
+        double drift;   // metres, of heights during the flight
     } cases[]{
         {"all is well", 0, 0, true, false, 0},
         {"some receivers are astray", 0, 0, true, false, 0, 60},
@@ -25,6 +26,8 @@ TEST(FirstPlaces, AreFoundWhateverWasToldOfHeadings) {
         {"cameras are mounted across", 90, 1, true, false, 24},
         {"nobody tells of headings", 137, 1, false, false, 0},
         {"nor in flights apart from each other", 137, 1, false, true, 0},
+        {"heights drift", 0, 0, true, false, 0, 0, 100},
+        {"and nobody tells of headings", 137, 1, false, false, 0, 0, 100},
     };
     for (const auto& one : cases) {
         SCOPED_TRACE(one.what);
@@ -46,12 +49,15 @@ TEST(FirstPlaces, AreFoundWhateverWasToldOfHeadings) {
             }
         }
         for (const size_t i : {3, 17}) block.images[i].centre[0] += one.astray;
+        for (size_t i = 0; i < block.images.size(); ++i)
+            block.images[i].centre[2] += one.drift * (static_cast<double>(i) / (TestBlock::images - 1) - 0.5);
         BundleTerms terms = views.knownAs(block, 3, 5);
         for (KnownTurn& known : terms.turns)
             if (!one.headings) known.deviations[2] = INFINITY;
         const Contradictions found = findPlaces(block, terms);
         EXPECT_EQ(found.turns.size(), one.contradicting);
         EXPECT_EQ(found.places.size(), one.astray > 0 ? 2u : 0u);
+        EXPECT_EQ(found.heights.size(), one.drift > 0 ? truth.images.size() : 0u);
         for (size_t i = 0; i < truth.images.size(); ++i) {
             const Vector3 &at = block.images[i].centre, &to = truth.images[i].centre;
             EXPECT_LT(std::hypot(at[0] - to[0], at[1] - to[1], at[2] - to[2]), 4) << i;
