@@ -70,7 +70,7 @@ struct Told {
 };
 
 bool keepsOneHeading(const Block& flight) {
-    constexpr double mostly = 0.7;
+    constexpr double mostly = 0.8;  // two that cross are enough
     double x = 0, y = 0, all = 0;
     for (const BlockImage& image : flight.images)
         if (image.placed) x += image.rotation[0], y += image.rotation[1], ++all;
