@@ -232,8 +232,8 @@ TEST(Engine, TellsWhenNothingSettlesHowTheMapIsTilted) {
             EXPECT_NEAR(found[3].get<double>(), camera.omega, 1.5);
             EXPECT_NEAR(found[4].get<double>(), camera.phi, 1.5);
         }
-        EXPECT_EQ(solution["errors"].size(), oneHeading) << solution["errors"];
-        ASSERT_EQ(solution["warnings"].size(), 1u) << solution["warnings"];
+        EXPECT_TRUE(solution["errors"].empty()) << solution["errors"];
+        ASSERT_EQ(solution["warnings"].size(), oneHeading ? 2u : 1u) << solution["warnings"];
         EXPECT_TRUE(solution["warnings"][0].get<std::string>().starts_with("The heights that images tell contradict"))
             << solution["warnings"];
     }

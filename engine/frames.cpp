@@ -90,9 +90,10 @@ public:
         seen_.judgeControls();
         const auto isSurvey = [](const Sightings::Point& point) { return point.isControl() && point.used; };
         if ((found.isTiltOpen || leanOf(block_, told)) && std::ranges::count_if(seen_.points, isSurvey) < 3)
-            solution_.errors.push_back(
-                "The heights that images tell drift, and nothing else settles how the map is tilted: it may lean, "
-                "and be too long or too short to one side. Three control points settle it.");
+            (found.isTiltOpen ? seen_.warnings : solution_.errors)  // most cameras do look where they say
+                .push_back(
+                    "The heights that images tell contradict their angles, and nothing else settles how the map is "
+                    "tilted: it may lean, and be too long or too short to one side. Three control points settle it.");
         constexpr int32_t least = 4;  // below these an image hangs in the air
         solution_.tellImages([&](size_t image) { return modelOf(image); }, least);
         if (std::ranges::all_of(solution_.images, [](const Json& image) { return image[names::rms] == noPlaceRMS; }))

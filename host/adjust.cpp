@@ -164,12 +164,12 @@ void adjustMosaic(const Arguments& arguments) {
     std::string wrong;
     for (const auto& [name, text] : told)
         if (text.starts_with(isWrong)) wrong += (wrong.empty() ? "" : " ") + text.substr(isWrong.size());
-    if (meeting && meeting->isFar())
-        wrong += std::string(wrong.empty() ? "" : " ") + "Neighbours lie so far apart that this is no map: " +
-                 (surface || type == "POLYORD0"
-                      ? "what images tell of their places is wrong, or what lies below them."
-                      : "what images tell of their places is wrong, or the ground is too steep to be shown as if it "
-                        "were level; `vexa surface` and `vexa adjust --heights` show it as it is.");
+    // Steep ground that is shown as if it were level doesn't meet, either, however well the images are placed.
+    const bool isFar = meeting && meeting->isFar(), mayBeSteep = !surface && type != "POLYORD0";
+    if (isFar && !mayBeSteep)
+        wrong += std::string(wrong.empty() ? "" : " ") +
+                 "Neighbours lie so far apart that this is no map: what images tell of their places is wrong, or what "
+                 "lies below them.";
     if (arguments.json) {
         std::printf("{\"adjusted\": %lld, \"images\": %lld", static_cast<long long>(moved),
                     static_cast<long long>(all));
@@ -213,6 +213,12 @@ void adjustMosaic(const Arguments& arguments) {
         std::fprintf(stderr,
                      "their colours were made alike where they lay before: `vexa balance` or `vexa match` does it "
                      "anew\n");
+    if (isFar && mayBeSteep)
+        std::fprintf(
+            stderr,
+            "neighbours lie far apart: the ground is too steep to be shown as if it were level, or what images "
+            "tell of their places is wrong; `vexa surface` and `vexa adjust --heights` show steep ground as it "
+            "is\n");
     if (hidden > 0.005)
         std::fprintf(stderr, "%.0f %% of what the images show is hidden, as %s has no heights there\n", 100 * hidden,
                      heights.c_str());

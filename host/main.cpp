@@ -22,7 +22,8 @@ const host::Command commands[] = {
      "  --heights RASTER              of the ground, as `vexa surface` makes it; else it is level below each photo.\n"
      "                                Photos are shown as far as it reaches: fill=RASTER lets surfaces go on\n"
      "Photos that find no place aren't shown until the next adjustment, or --undo.\n"
-     "It ends as a failure, and says why, where images lie too far apart to make a map, or all of it may lean.\n"},
+     "It ends as a failure, and says why, where images over heights lie too far apart to make a map, or all of it "
+     "leans.\n"},
     {"align", "IMAGE [REFERENCE] [--undo]",
      "put an image that lies wrong, or nowhere, where another one shows the same ground", &host::alignImage,
      "Its pixels stay as they are; the place is kept beside the file. --undo takes the last alignment back.\n"

@@ -77,11 +77,27 @@ bool keepsOneHeading(const Block& flight) {
     return std::hypot(x, y) > mostly * all;
 }
 
+// Cameras that tell no angles may be mounted aslant, and look down a slope: heights that agree with one another are right then.
+bool areHeightsRight(const Block& flight, const BundleTerms& told) {
+    constexpr double enough = 2;  // deviations, squared
+    double squares = 0, count = 0;
+    for (const KnownTurn& known : told.turns)
+        if (flight.images[static_cast<size_t>(known.image)].placed && known.deviations[2] < unknownHeading)
+            return false;
+    for (const KnownPlace& known : told.centres)
+        if (const BlockImage& image = flight.images[static_cast<size_t>(known.of)]; image.placed)
+            squares += std::pow((image.centre[2] - known.place[2]) / known.deviations[2], 2), ++count;
+    return squares < enough * count;
+}
+
 // Where a flight leans, it has come to heights that drift. Set upright it goes to the told places in plan alone, and the heights that it
 // shows itself stand for those told, as loosely as these scatter about them.
 void doubtHeights(Block& flight, Told& told) {
     const auto lean = leanOf(flight, told.terms.turns);
     if (!lean) return;
+    const bool isTiltOpen = keepsOneHeading(flight);
+    told.isTiltOpen = told.isTiltOpen || isTiltOpen;
+    if (isTiltOpen && areHeightsRight(flight, told.terms)) return;
     setUpright(flight, *lean);
     std::vector<BlockImage> level = told.images;
     for (int round = 0; round < 3; ++round) {  // each finds more of the size, which heights had made wrong, too
@@ -103,7 +119,6 @@ void doubtHeights(Block& flight, Told& told) {
         told.heights.push_back(known.of);
     }
     told.images = std::move(level);
-    told.isTiltOpen = told.isTiltOpen || keepsOneHeading(flight);
 }
 
 // Flights apart from each other make networks of their own; each comes to the places that its images tell.

@@ -12,8 +12,8 @@ inline constexpr double unknownHeading = 1.5;
 // Images that tell wrong angles, a wrong place, or heights that drift.
 struct Contradictions {
     std::vector<int32_t> turns, places, heights;
-    bool isTiltOpen =
-        false;  // heights drift, and a flight of one heading doesn't tell how its camera was mounted, either
+    // Heights contradict angles, and a flight of one heading doesn't tell how its camera was mounted, either.
+    bool isTiltOpen = false;
 };
 
 // The block's images stand where they were told to be, and the terms say how sure that is. Afterwards they are near their true places;

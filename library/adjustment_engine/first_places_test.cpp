@@ -1,4 +1,5 @@
 #include "adjustment_engine/first_places.h"
+#include "adjustment_engine/lean.h"
 #include "adjustment_engine/test_views.h"
 
 #include <gtest/gtest.h>
@@ -66,6 +67,30 @@ TEST(FirstPlaces, AreFoundWhateverWasToldOfHeadings) {
             EXPECT_GT(trace, 1 + 2 * std::cos(2 * std::numbers::pi / 180)) << i;
         }
     }
+}
+
+// A camera that nobody knows to be mounted aslant, over a hillside: the same would be seen on level ground, but for the heights.
+TEST(FirstPlaces, BelieveHeightsThatAgreeWithOneAnother) {
+    TestViews views(0.3);
+    Block& block = views.block;
+    constexpr double slope = 0.26;
+    setUpright(block, {slope, 0, 0});
+    for (int i = TestBlock::frames; i < 2 * TestBlock::frames; ++i)  // the strip that was flown back
+        for (size_t k = 0; k < 6; ++k) block.images[static_cast<size_t>(i)].rotation[k] *= -1;
+    for (Sight& sight : block.sights)
+        if (sight.image / TestBlock::frames == 1)
+            sight.pixel = {TestBlock::columns - 1 - sight.pixel.x, TestBlock::rows - 1 - sight.pixel.y};
+    const Block truth = block;
+    views.disturb(2, 1);
+    for (BlockImage& image : block.images) image.rotation = {1, 0, 0, 0, 1, 0, 0, 0, 1};
+    BundleTerms terms = views.knownAs(block, 3, 5);
+    for (KnownTurn& known : terms.turns) known.deviations[2] = INFINITY;
+    const Contradictions found = findPlaces(block, terms);
+    EXPECT_TRUE(found.isTiltOpen);
+    EXPECT_TRUE(found.heights.empty());
+    for (size_t i = 0; i < truth.images.size(); ++i)
+        for (size_t k = 6; k < 9; ++k)
+            EXPECT_NEAR(block.images[i].rotation[k], truth.images[i].rotation[k], slope / 3) << i;
 }
 
 }  // namespace
