@@ -72,6 +72,92 @@ VARIANT flag() {
     return value;
 }
 
+// What has come of an adjustment.
+struct Outcome {
+    int64_t moved = 0, all = 0;
+    std::vector<std::string> lostOnes;
+    std::vector<std::pair<std::string, std::string>> told, leftOut;
+    std::optional<Meeting> meeting;
+    std::vector<Untied> untied;
+    std::string heights;      // the raster below the images, unless they stand on level ground
+    double hidden = 0;        // what part of them it doesn't reach
+    bool mayBeSteep = false;  // neighbours lie far apart, and the ground may be the reason
+};
+
+constexpr std::string_view isWrong = "[Error]";  // begins a text that makes all of it no success
+
+std::string faultsIn(const Outcome& found, bool isNoMap) {
+    std::string all;
+    for (const auto& [name, text] : found.told)
+        if (text.starts_with(isWrong)) all += (all.empty() ? "" : " ") + text.substr(isWrong.size());
+    if (isNoMap)
+        all += std::string(all.empty() ? "" : " ") +
+               "Neighbours lie so far apart that this is no map: what images tell of their places is wrong, or what "
+               "lies below them.";
+    return all;
+}
+
+void printJson(const Outcome& found, const RegistrationTables& tables, const std::string& wrong) {
+    std::printf("{\"adjusted\": %lld, \"images\": %lld", static_cast<long long>(found.moved),
+                static_cast<long long>(found.all));
+    for (const auto& [name, text] : found.told) std::printf(", %s: %s", quoted(name).c_str(), quoted(text).c_str());
+    if (found.meeting)
+        std::printf(", \"meeting\": {\"usual\": %s, \"most\": %s, \"images\": [%s, %s]}",
+                    json(found.meeting->usual).c_str(), json(found.meeting->worst).c_str(),
+                    quoted(found.meeting->farthest[0]).c_str(), quoted(found.meeting->farthest[1]).c_str());
+    if (!found.heights.empty()) std::printf(", \"hidden\": %s", json(found.hidden).c_str());
+    if (!found.untied.empty()) {
+        std::string groups;
+        for (const Untied& one : found.untied)
+            groups += (groups.empty() ? "" : ", ") + list(namesOf(tables, one.images));
+        std::printf(", \"untied\": [%s]", groups.c_str());
+    }
+    if (!wrong.empty()) std::printf(", \"error\": %s", quoted(wrong).c_str());
+    std::printf(", \"leftOut\": %s}\n", asJson(found.leftOut).c_str());
+}
+
+void print(const Outcome& found, const RegistrationTables& tables, ITable* points) {
+    for (const auto& [name, text] : found.told)  // "Messages[1]" says "[Info]24 images ..."
+        if (text.starts_with(isWrong)) continue;
+        else if (name.starts_with("Messages[")) std::printf("%s\n", text.substr(text.find(']') + 1).c_str());
+        else std::printf("%s: %s\n", name.c_str(), text.c_str());
+    for (const auto& [id, reason] : found.leftOut)
+        if (const std::string name = imageName(tables, std::stoll(id));
+            std::ranges::find(found.lostOnes, name) == found.lostOnes.end())
+            std::fprintf(stderr, "%s stays where it was: %s\n", name.c_str(), reason.c_str());
+    for (const std::string& name : found.lostOnes)
+        std::fprintf(stderr, "%s isn't shown until an adjustment finds its place\n", name.c_str());
+    const auto hasNoPoints = [&](const auto& image) {
+        return countOf(points, ("ImageID = " + image.first).c_str()) == 0;
+    };
+    if (std::ranges::any_of(found.leftOut, hasNoPoints))
+        std::fprintf(stderr, "images without any tie point may be new: `vexa tiepoints` looks at them, too\n");
+    for (const Untied& one : found.untied)
+        std::fprintf(stderr, "%s overlap %s on the map, but too few tie points join them: they may lie apart\n",
+                     someOf(namesOf(tables, one.images)).c_str(), someOf(namesOf(tables, one.others)).c_str());
+    Ref<ITable> corrections;
+    check(tables.mosaic()->get_ColorCorrectionTable(corrections.out()), "looking for corrected colours");
+    if (corrections && countOf(corrections.get(), "ASSOCOBJECTID > 0 AND Raster IS NOT NULL") > 0)
+        std::fprintf(stderr,
+                     "their colours were made alike where they lay before: `vexa balance` or `vexa match` does it "
+                     "anew\n");
+    if (found.mayBeSteep)
+        std::fprintf(
+            stderr,
+            "neighbours lie far apart: the ground is too steep to be shown as if it were level, or what images "
+            "tell of their places is wrong; `vexa surface` and `vexa adjust --heights` show steep ground as it "
+            "is\n");
+    if (found.hidden > 0.005)
+        std::fprintf(stderr, "%.0f %% of what the images show is hidden, as %s has no heights there\n",
+                     100 * found.hidden, found.heights.c_str());
+    std::printf("%lld of %lld images adjusted", static_cast<long long>(found.moved), static_cast<long long>(found.all));
+    if (found.meeting)
+        std::printf("; neighbours meet within %s m, %s m at most (%s and %s)", rounded(found.meeting->usual).c_str(),
+                    rounded(found.meeting->worst).c_str(), found.meeting->farthest[0].c_str(),
+                    found.meeting->farthest[1].c_str());
+    std::printf("\n");
+}
+
 }  // namespace
 
 std::string adjustmentOf(const std::string& catalog) {
@@ -150,84 +236,28 @@ void adjustMosaic(const Arguments& arguments) {
         throw;
     }
 
-    const int64_t moved = countOf(tables.catalog().get(), (std::string("Alignment = 2 AND ") + imagesInUse).c_str()),
-                  all = countOf(tables.catalog().get(), imagesInUse);
-    const std::vector<std::string> lostOnes = isOfPhotos ? lost.setAside() : std::vector<std::string>();
-    const auto told = textsIn(messages.get());
-    auto leftOut = leftOutOf(registration.get());
-    for (auto& [id, reason] : leftOut)
+    Outcome found{.moved = countOf(tables.catalog().get(), (std::string("Alignment = 2 AND ") + imagesInUse).c_str()),
+                  .all = countOf(tables.catalog().get(), imagesInUse),
+                  .lostOnes = isOfPhotos ? lost.setAside() : std::vector<std::string>(),
+                  .told = textsIn(messages.get()),
+                  .leftOut = leftOutOf(registration.get()),
+                  .meeting = meetingOf(tables, words[0]),
+                  .untied = untiedGroups(tables),
+                  .heights = heights};
+    for (auto& [id, reason] : found.leftOut)
         if (withOldPoints.contains(std::stoll(id))) reason = needsPoints;
-    const std::optional<Meeting> meeting = meetingOf(tables, words[0]);
-    const double hidden = surface ? hiddenPartOf(words[0]) : 0;
-    const std::vector<Untied> untied = untiedGroups(tables);
-    constexpr std::string_view isWrong = "[Error]";  // what makes all of it no success
-    std::string wrong;
-    for (const auto& [name, text] : told)
-        if (text.starts_with(isWrong)) wrong += (wrong.empty() ? "" : " ") + text.substr(isWrong.size());
+    if (surface) found.hidden = hiddenPartOf(words[0]);
     // Steep ground that is shown as if it were level doesn't meet, either, however well the images are placed.
-    const bool isFar = meeting && meeting->isFar(), mayBeSteep = !surface && type != "POLYORD0";
-    if (isFar && !mayBeSteep)
-        wrong += std::string(wrong.empty() ? "" : " ") +
-                 "Neighbours lie so far apart that this is no map: what images tell of their places is wrong, or what "
-                 "lies below them.";
+    const bool isFar = found.meeting && found.meeting->isFar();
+    found.mayBeSteep = isFar && !surface && type != "POLYORD0";
+    const std::string wrong = faultsIn(found, isFar && !found.mayBeSteep);
     if (arguments.json) {
-        std::printf("{\"adjusted\": %lld, \"images\": %lld", static_cast<long long>(moved),
-                    static_cast<long long>(all));
-        for (const auto& [name, text] : told) std::printf(", %s: %s", quoted(name).c_str(), quoted(text).c_str());
-        if (meeting)
-            std::printf(", \"meeting\": {\"usual\": %s, \"most\": %s, \"images\": [%s, %s]}",
-                        json(meeting->usual).c_str(), json(meeting->worst).c_str(),
-                        quoted(meeting->farthest[0]).c_str(), quoted(meeting->farthest[1]).c_str());
-        if (surface) std::printf(", \"hidden\": %s", json(hidden).c_str());
-        if (!untied.empty()) {
-            std::string groups;
-            for (const Untied& one : untied) groups += (groups.empty() ? "" : ", ") + list(namesOf(tables, one.images));
-            std::printf(", \"untied\": [%s]", groups.c_str());
-        }
-        if (!wrong.empty()) std::printf(", \"error\": %s", quoted(wrong).c_str());
-        std::printf(", \"leftOut\": %s}\n", asJson(leftOut).c_str());
+        printJson(found, tables, wrong);
         if (!wrong.empty()) throw Answered(wrong);
-        return;
+    } else {
+        print(found, tables, points.get());
+        if (!wrong.empty()) throw std::runtime_error(wrong);
     }
-    for (const auto& [name, text] : told)  // "Messages[1]" says "[Info]24 images ..."
-        if (text.starts_with(isWrong)) continue;
-        else if (name.starts_with("Messages[")) std::printf("%s\n", text.substr(text.find(']') + 1).c_str());
-        else std::printf("%s: %s\n", name.c_str(), text.c_str());
-    for (const auto& [id, reason] : leftOut)
-        if (const std::string name = imageName(tables, std::stoll(id));
-            std::ranges::find(lostOnes, name) == lostOnes.end())
-            std::fprintf(stderr, "%s stays where it was: %s\n", name.c_str(), reason.c_str());
-    for (const std::string& name : lostOnes)
-        std::fprintf(stderr, "%s isn't shown until an adjustment finds its place\n", name.c_str());
-    const auto hasNoPoints = [&](const auto& image) {
-        return countOf(points.get(), ("ImageID = " + image.first).c_str()) == 0;
-    };
-    if (std::ranges::any_of(leftOut, hasNoPoints))
-        std::fprintf(stderr, "images without any tie point may be new: `vexa tiepoints` looks at them, too\n");
-    for (const Untied& one : untied)
-        std::fprintf(stderr, "%s overlap %s on the map, but too few tie points join them: they may lie apart\n",
-                     someOf(namesOf(tables, one.images)).c_str(), someOf(namesOf(tables, one.others)).c_str());
-    Ref<ITable> corrections;
-    check(tables.mosaic()->get_ColorCorrectionTable(corrections.out()), "looking for corrected colours");
-    if (corrections && countOf(corrections.get(), "ASSOCOBJECTID > 0 AND Raster IS NOT NULL") > 0)
-        std::fprintf(stderr,
-                     "their colours were made alike where they lay before: `vexa balance` or `vexa match` does it "
-                     "anew\n");
-    if (isFar && mayBeSteep)
-        std::fprintf(
-            stderr,
-            "neighbours lie far apart: the ground is too steep to be shown as if it were level, or what images "
-            "tell of their places is wrong; `vexa surface` and `vexa adjust --heights` show steep ground as it "
-            "is\n");
-    if (hidden > 0.005)
-        std::fprintf(stderr, "%.0f %% of what the images show is hidden, as %s has no heights there\n", 100 * hidden,
-                     heights.c_str());
-    std::printf("%lld of %lld images adjusted", static_cast<long long>(moved), static_cast<long long>(all));
-    if (meeting)
-        std::printf("; neighbours meet within %s m, %s m at most (%s and %s)", rounded(meeting->usual).c_str(),
-                    rounded(meeting->worst).c_str(), meeting->farthest[0].c_str(), meeting->farthest[1].c_str());
-    std::printf("\n");
-    if (!wrong.empty()) throw std::runtime_error(wrong);
 }
 
 }  // namespace host
