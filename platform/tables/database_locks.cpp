@@ -4,11 +4,14 @@
 
 #include <cerrno>
 #include <cstdarg>
+#include <cstdlib>
 #include <fcntl.h>
+#include <filesystem>
 #include <map>
 #include <mutex>
 #include <pthread.h>
 #include <sys/stat.h>
+#include <unistd.h>
 #include <utility>
 
 namespace vexa {
@@ -37,6 +40,41 @@ std::mutex& holdersMutex = *new std::mutex;
 auto& holders = *new std::map<File, Holder>;
 bool isHeir = false;  // a forked process shares its parent's handles, and would give back the parent's locks
 
+struct flock readersLock(short type) {
+    return {.l_type = type, .l_whence = SEEK_SET, .l_start = readersByte, .l_len = readersBytes, .l_pid = 0};
+}
+
+// A host may have locked databases before this was set up.
+bool hasLocks() {
+    std::error_code none;
+    for (const auto& entry : std::filesystem::directory_iterator("/proc/self/fd", none)) {
+        struct flock other = readersLock(F_WRLCK);
+        if (::fcntl(std::atoi(entry.path().filename().c_str()), F_OFD_GETLK, &other) == 0 && other.l_type != F_UNLCK &&
+            other.l_pid == ::getpid())
+            return true;
+    }
+    return false;
+}
+
+// Those locks belong to the process, and would shut ours out. SQLite changes the readers' lock only while it has one: where we
+// hold none, ours takes the place of the old one, and at no time is there neither.
+bool isFromBefore(const struct flock& range, int parts) {
+    return range.l_start == readersByte &&
+           (range.l_type == F_WRLCK ? !(parts & readers) : range.l_type == F_RDLCK && parts == 0);
+}
+bool takeOver(int handle, int holder) {
+    struct flock shared = readersLock(F_RDLCK);
+    if (::fcntl(handle, F_SETLK, &shared) != 0 || ::fcntl(holder, F_OFD_SETLK, &shared) != 0) return false;
+    shared.l_type = F_UNLCK;
+    return ::fcntl(handle, F_SETLK, &shared) == 0;
+}
+
+void remember(const File& file, const Holder& holder) {
+    const std::lock_guard turn(holdersMutex);
+    if (holder.parts) holders[file] = holder;
+    else holders.erase(file);
+}
+
 bool isWritable(int handle) { return (::fcntl(handle, F_GETFL) & O_ACCMODE) != O_RDONLY; }
 
 int setLock(int handle, int command, struct flock& range) {
@@ -54,9 +92,14 @@ int setLock(int handle, int command, struct flock& range) {
         if (const auto found = holders.find(file); found != holders.end()) holder = found->second;
     }
     if (holder.handle < 0) holder.handle = handle;
+    if (command != F_GETLK && isFromBefore(range, holder.parts)) {
+        if (!takeOver(handle, holder.handle)) return -1;
+        holder.parts |= readers;
+        remember(file, holder);
+    }
     if (range.l_type == F_WRLCK && command != F_GETLK && !isWritable(holder.handle) && isWritable(handle)) {
         // Who only reads can't hold this: the readers' lock moves on, and is never away.
-        struct flock shared = {.l_type = F_RDLCK, .l_whence = SEEK_SET, .l_start = readersByte, .l_len = readersBytes};
+        struct flock shared = readersLock(F_RDLCK);
         if (holder.parts & readers && ::fcntl(handle, F_OFD_SETLK, &shared) != 0) return -1;
         struct flock all = {.l_type = F_UNLCK, .l_whence = SEEK_SET};
         ::fcntl(holder.handle, F_OFD_SETLK, &all);
@@ -66,9 +109,7 @@ int setLock(int handle, int command, struct flock& range) {
     if (result != 0 || command == F_GETLK) return result;
     if (range.l_type == F_UNLCK) holder.parts &= ~partsIn(range);
     else holder.parts |= partsIn(range);
-    const std::lock_guard turn(holdersMutex);
-    if (holder.parts) holders[file] = holder;
-    else holders.erase(file);
+    remember(file, holder);
     return result;
 }
 
@@ -93,9 +134,10 @@ void keepDatabaseLocks() {
     std::call_once(once, [] {
         sqlite3_vfs* const files = sqlite3_vfs_find("unix");
         if (!files || files->iVersion < 3 || !files->xSetSystemCall) return;
+        static const bool hadLocks = hasLocks();
         ::pthread_atfork([] { holdersMutex.lock(); }, [] { holdersMutex.unlock(); },
                          [] {
-                             isHeir = isHeir || !holders.empty();
+                             isHeir = isHeir || hadLocks || !holders.empty();
                              holdersMutex.unlock();
                          });
         files->xSetSystemCall(files, "fcntl", reinterpret_cast<sqlite3_syscall_ptr>(&control));

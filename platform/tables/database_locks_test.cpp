@@ -1,0 +1,49 @@
+#include "platform/tables/database_locks.h"
+
+#include <gtest/gtest.h>
+#include <sqlite3.h>
+
+#include <cstdlib>
+#include <filesystem>
+#include <string>
+#include <unistd.h>
+
+namespace vexa {
+
+// In a process of its own, as the locks are set up once.
+TEST(DatabaseLocks, DISABLED_comeLater) {
+    const char* const journal = std::getenv("VEXA_JOURNAL");
+    if (!journal) GTEST_SKIP();
+    const std::string path = testing::TempDir() + "vexa_locks_" + std::to_string(::getpid()) + ".db";
+    sqlite3 *writer = nullptr, *reader = nullptr;
+    const auto run = [](sqlite3* base, const std::string& sql) {
+        EXPECT_EQ(sqlite3_exec(base, sql.c_str(), nullptr, nullptr, nullptr), SQLITE_OK) << sql;
+    };
+    ASSERT_EQ(sqlite3_open(path.c_str(), &writer), SQLITE_OK);
+    ASSERT_EQ(sqlite3_open(path.c_str(), &reader), SQLITE_OK);
+    run(writer, std::string("PRAGMA cache_size = 1; PRAGMA journal_mode = ") + journal);
+    run(writer, "CREATE TABLE a (b); BEGIN; INSERT INTO a VALUES (1)");
+    if (std::getenv("VEXA_MANY"))
+        run(writer, "INSERT INTO a VALUES (zeroblob(1000000))");  // which don't wait for the commit
+    keepDatabaseLocks();
+    run(writer, "INSERT INTO a VALUES (2); COMMIT");
+    run(reader, "SELECT * FROM a");
+    run(writer, "BEGIN; INSERT INTO a VALUES (3); COMMIT");
+    run(reader, "DELETE FROM a");
+    sqlite3_close(writer);
+    sqlite3_close(reader);
+    EXPECT_FALSE(std::filesystem::exists(path + "-wal")) << "the last one out takes its log along";
+    for (const char* end : {"", "-wal", "-shm", "-journal"}) std::filesystem::remove(path + end);
+}
+
+TEST(DatabaseLocks, LetAHostCommitWhatItBeganBefore) {
+    for (const char* host : {"VEXA_JOURNAL=DELETE", "VEXA_JOURNAL=DELETE VEXA_MANY=1", "VEXA_JOURNAL=WAL"})
+        EXPECT_EQ(std::system((std::string(host) + " /proc/" + std::to_string(::getpid()) +
+                               "/exe --gtest_also_run_disabled_tests --gtest_brief=1 "
+                               "--gtest_filter=DatabaseLocks.DISABLED_comeLater")
+                                  .c_str()),
+                  0)
+            << host;
+}
+
+}  // namespace vexa
