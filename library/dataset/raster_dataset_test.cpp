@@ -162,6 +162,7 @@ TEST_F(RasterDatasetTest, BandsAndRastersOutliveTheirFile) {
         dataset.query<IConnectionPointContainer>()->FindConnectionPoint(IRasterDataManagementEvents::iid, point.out()));
     check(point->Advise(listener.query<IUnknown>().get(), &cookie));
 
+    std::ofstream(path("b.tif.aux.xml")) << "<PAMDataset/>";  // of a raster that was removed
     check(files->Rename(Bstr("b.img")));
     EXPECT_EQ(listing(), (std::set<std::string>{"b.tif"}));
     EXPECT_EQ(readable(), S_OK);

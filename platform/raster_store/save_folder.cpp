@@ -71,9 +71,7 @@ void SaveFolder::publish(bool replace) {
     if (exists && !replace) fail(E_FAIL, target_ + " exists.");
     checkOthers();
     if (!exists) {  // a raster appears whole
-        // What an earlier one of this name has left behind would be taken for what belongs to this one.
-        for (const std::string& file : datasetFiles(target_))
-            if (file.starts_with(target_ + ".")) removeFile(file);
+        removeLeftBehind();
         const std::vector<std::string> made = companions();
         try {
             takePlace({});
@@ -103,9 +101,16 @@ void SaveFolder::publish(bool replace) {
 
 void SaveFolder::publishMoved(const std::string& from, const std::vector<std::string>& old) {
     checkOthers();
+    if (!fileExists(target_)) removeLeftBehind();
     noteWhatIsLeft(from, old);
     if (!renameIfFree(from, target_)) fail(E_FAIL, target_ + " exists.");
     finish(old);
+}
+
+// What an earlier raster of this name has left would be taken for what belongs to this one.
+void SaveFolder::removeLeftBehind() const {
+    for (const std::string& file : datasetFiles(target_))
+        if (file.starts_with(target_ + ".")) removeFile(file);
 }
 
 void SaveFolder::checkOthers() const {

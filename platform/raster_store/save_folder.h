@@ -42,7 +42,8 @@ private:
     void send(bool replace) const;  // into a store
     std::vector<std::string> companions() const;
     void takePlace(const std::vector<std::string>& old);  // the companions; the old ones go
-    void checkOthers() const;                             // which other rasters would read
+    void removeLeftBehind() const;
+    void checkOthers() const;  // which other rasters would read
     void noteWhatIsLeft(const std::string& raster, const std::vector<std::string>& old) const;
     void finish(const std::vector<std::string>& old);
     void finishOld();
