@@ -1,6 +1,7 @@
 #include "platform/raster_store/handle_pool.h"
 
 #include "platform/com/text.h"
+#include "platform/core/coarse_time.h"
 #include "platform/core/file.h"
 #include "platform/core/file_rights.h"
 #include "platform/core/path.h"
@@ -20,6 +21,7 @@
 #include <filesystem>
 #include <optional>
 #include <set>
+#include <span>
 #include <sys/resource.h>
 #include <tuple>
 
@@ -43,10 +45,41 @@ int64_t idleLimit() {
     return limit;
 }
 
+double secondsSince(const FileStamp& change) {
+    timespec now;
+    ::clock_gettime(CLOCK_REALTIME_COARSE, &now);
+    return static_cast<double>(now.tv_sec - change.seconds) +
+           static_cast<double>(now.tv_nsec - change.nanoseconds) * 1e-9;
+}
+
+// Two changes of a file can have the same time until the system's clock for files goes on, which takes a few ms.
+bool mayChangeUnseen(std::span<const FileStamp> files) {
+    return std::ranges::any_of(files, [](const FileStamp& file) { return secondsSince(file) < 0.01; });
+}
+
+// Other programs write pyramids and masks in place, the coarsest level last, and GDAL reads zeros where there is nothing yet.
+bool isInTheMaking(const std::string& path, const FileStamp& file) {
+    const double rest = secondsSince(file);
+    if (rest < 0 || rest > 60) return false;  // blocks without data may be left out for good
+    if (rest < 0.1) return true;
+    const GdalErrors unheard(path);
+    const DatasetHandle levels = openByContent(path, GDAL_OF_RASTER | GDAL_OF_READONLY);
+    if (!levels || levels->GetRasterCount() == 0) return true;
+    GDALRasterBand* last = levels->GetRasterBand(1);
+    if (const int more = last->GetOverviewCount()) last = last->GetOverview(more - 1);
+    int width = 0, height = 0;
+    last->GetBlockSize(&width, &height);
+    const std::string block =
+        std::to_string((last->GetXSize() - 1) / width) + "_" + std::to_string((last->GetYSize() - 1) / height);
+    return !last->GetMetadataItem(("BLOCK_OFFSET_" + block).c_str(), "TIFF");
+}
+
 }  // namespace
 
-HandlePool::HandlePool(std::string path) : path_(std::move(path)), file_(stampOfRaster(path_)) {
-    if (file_.number != 0 && file_.seconds == 0) forgetRemote(path_);  // nobody tells whether it is still the same
+HandlePool::HandlePool(std::string path) : path_(std::move(path)), files_(filesNow()) {
+    newFilesSeen_ = newFiles.load(), lastLook_ = hundredthsOfSecond();
+    if (files_[0].number != 0 && files_[0].seconds == 0)
+        forgetRemote(path_);  // nobody tells whether it is still the same
     const std::lock_guard lock(poolsMutex);
     pools.insert(this);
 }
@@ -61,7 +94,23 @@ HandlePool::~HandlePool() {
     idle_.clear();
 }
 
+constexpr std::array besideRaster{".aux.xml", ".ovr", ".msk"};
+
+HandlePool::Files HandlePool::filesNow(std::chrono::milliseconds age) const {
+    Files files{stampOfRaster(path_, age)};
+    if (isWholeName(path_)) return files;
+    for (size_t i = 0; i < besideRaster.size(); ++i) files[i + 1] = stampOf(path_ + besideRaster[i]);
+    return files;
+}
+
+HandlePool::Use HandlePool::take() {
+    lastLook_ = 0;
+    return take(false, false, true);
+}
 HandlePool::Use HandlePool::take(const std::atomic<bool>& closed, bool isStraight) {
+    return take(closed, isStraight, false);
+}
+HandlePool::Use HandlePool::take(const std::atomic<bool>& closed, bool isStraight, bool isAny) {
     uint64_t generation;
     {
         const std::lock_guard lock(mutex_);
@@ -80,7 +129,9 @@ HandlePool::Use HandlePool::take(const std::atomic<bool>& closed, bool isStraigh
     }
     try {
         awaitWriter(path_);
-        return {*this, openRasterFile(path_, isStraight ? FileUse::readOnce : FileUse::read), generation, isStraight};
+        DatasetHandle handle = openRasterFile(path_, isStraight ? FileUse::readOnce : FileUse::read);
+        if (!isAny && isOutdated(std::chrono::seconds(2))) handle.reset();
+        return {*this, std::move(handle), generation, isStraight};
     } catch (...) {
         giveBack({{}, isStraight}, generation);
         throw;
@@ -108,15 +159,16 @@ void HandlePool::giveBack(Idle idle, uint64_t generation) {
     if (idleCount > idleLimit()) closeOldest();
 }
 
-void HandlePool::forget() {
+void HandlePool::forget(bool isOfOthers) {
     std::vector<Idle> old;
-    const FileStamp now = stampOfRaster(path_);
+    const Files now = filesNow();
     {
         const std::lock_guard lock(mutex_);
         ++generation_;
         old.swap(idle_);
         idleCount -= static_cast<int64_t>(old.size());
-        file_ = now;
+        files_ = now;
+        isYoung_ = isOfOthers && mayChangeUnseen(now);
         isKnownOutdated_ = false;
     }
     const GdalErrors errors(path_);
@@ -124,16 +176,29 @@ void HandlePool::forget() {
 }
 
 bool HandlePool::isOutdated(std::chrono::milliseconds age) {
-    const FileStamp now = stampOfRaster(path_, age);
+    Files now = filesNow(age), known;
+    bool isYoung = false;
+    {
+        const std::lock_guard lock(mutex_);
+        known = files_, isYoung = isYoung_;
+    }
+    bool is = now[0] != known[0] || now[1] != known[1] || (isYoung && !mayChangeUnseen(now));
+    for (size_t i = 2; !is && i < now.size(); ++i)  // until they are whole, what was there before serves
+        is = now[i] != known[i] && (now[i] == FileStamp{} || !isInTheMaking(path_ + besideRaster[i - 1], now[i]));
     const std::lock_guard lock(mutex_);
-    return isKnownOutdated_ = now != file_;
+    return isKnownOutdated_ = is && known == files_;  // another thread may have renewed it
+}
+
+bool HandlePool::isRewritten() {
+    const FileStamp now = stampOfRaster(path_);
+    const std::lock_guard lock(mutex_);
+    if (now != files_[0]) isKnownOutdated_ = true;
+    return isKnownOutdated_;
 }
 
 bool HandlePool::seemsOutdated() {
     if (isKnownOutdated_.load(std::memory_order_relaxed)) return true;
-    timespec now;
-    ::clock_gettime(CLOCK_MONOTONIC_COARSE, &now);
-    const int64_t hundredths = int64_t{now.tv_sec} * 100 + now.tv_nsec / 10'000'000;
+    const int64_t hundredths = hundredthsOfSecond();
     const uint64_t files = newFiles;
     if (lastLook_.load(std::memory_order_relaxed) == hundredths &&
         newFilesSeen_.load(std::memory_order_relaxed) == files)

@@ -1,13 +1,15 @@
 // The handles through which one raster file is read. Each is used by one thread at a time and kept open for the next; a
 // process with many rasters keeps only as many files open as the system lets it.
 //
-// A handle knows the file as it was when it was opened. Who finds the pool outdated looks at the file again and then
-// lets the old handles be forgotten. Until then the pool stays outdated, and nobody reads what was there before.
+// A handle knows the file, and what lies beside it, as they were when it was opened. Who finds the pool outdated looks at the
+// file again and then lets the old handles be forgotten. Until then the pool stays outdated, and nobody reads what was there
+// before.
 #pragma once
 
 #include "platform/raster_store/gdal.h"
 #include "platform/raster_store/raster_stamp.h"
 
+#include <array>
 #include <atomic>
 #include <condition_variable>
 #include <mutex>
@@ -41,23 +43,30 @@ public:
     };
     // `isStraight`: one for large parts that are read once (FileUse::readOnce). What isn't packed comes three times as fast by
     // it, small parts a third.
-    // Nothing while `closed` is set: who sets it and then waits for readers has nobody come in behind his back.
+    // Nothing while `closed` is set: who sets it and then waits for readers has nobody come in behind his back. Nothing, either,
+    // when another file has come since the pool was last up to date.
     Use take(const std::atomic<bool>& closed, bool isStraight = false);
-    Use take() { return take(false); }
-    void forget();  // the file has changed: handles from before aren't used again
+    Use take();  // of whatever is there now, to find out what it is
+    // The file has changed: handles from before aren't used again. Where another program did it, which may be at it still, the pool
+    // is outdated once more when the next change gets another time.
+    void forget(bool isOfOthers = false);
     bool isOutdated() { return isOutdated(std::chrono::milliseconds(100)); }  // it has, and nobody told
-    bool seemsOutdated();    // the same, but it looks only now and then: a look takes longer than a read
+    bool isRewritten();                                                       // the file itself has: that takes less
+    bool seemsOutdated();    // any of them, but it looks only now and then: a look takes longer than a read
     size_t readers() const;  // who have a handle now
     void waitForReaders();   // until no handle is in use, but not for ever: a reader may wait for the caller
 
     const std::string& path() const { return path_; }
 
 private:
+    using Files = std::array<FileStamp, 4>;  // the raster's own, then those beside it
+    Files filesNow(std::chrono::milliseconds age = std::chrono::milliseconds(100)) const;
     bool isOutdated(std::chrono::milliseconds age);  // of what a server said
     struct Idle {
         DatasetHandle handle;
         bool isStraight;
     };
+    Use take(const std::atomic<bool>& closed, bool isStraight, bool isAny);
     void giveBack(Idle idle, uint64_t generation);
     std::vector<Idle> takeIdle(uint64_t olderThan);
     static void closeOldest();
@@ -72,7 +81,8 @@ private:
     std::atomic<int64_t> lastLook_ = 0;
     std::atomic<uint64_t> newFilesSeen_ = 0;
     std::atomic<bool> isKnownOutdated_ = false;
-    FileStamp file_;
+    Files files_;
+    bool isYoung_ = false;
 };
 
 // This process has let files take the place of others: readers look at theirs before they go on.

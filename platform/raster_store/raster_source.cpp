@@ -1,5 +1,6 @@
 #include "platform/raster_store/raster_source.h"
 
+#include "platform/core/coarse_time.h"
 #include "platform/core/file.h"
 #include "platform/core/path.h"
 #include "platform/raster_store/computed_raster.h"
@@ -28,6 +29,7 @@
 #include <atomic>
 #include <cmath>
 #include <filesystem>
+#include <thread>
 #include <unistd.h>
 
 namespace vexa {
@@ -51,6 +53,21 @@ bool haveSameCells(const RasterInfo& a, const RasterInfo& b) {
     return a.columns == b.columns && a.rows == b.rows &&
            std::ranges::equal(a.bands, b.bands, {}, &BandInfo::type, &BandInfo::type);
 }
+
+// Whoever holds it is told that he can't have it, and needn't know that it is he.
+class OwnedMutex {
+public:
+    void lock() { mutex_.lock(), owner_ = std::this_thread::get_id(); }
+    bool try_lock() {
+        if (owner_ == std::this_thread::get_id() || !mutex_.try_lock()) return false;
+        return owner_ = std::this_thread::get_id(), true;
+    }
+    void unlock() { owner_ = std::thread::id(), mutex_.unlock(); }
+
+private:
+    std::mutex mutex_;
+    std::atomic<std::thread::id> owner_;
+};
 
 }  // namespace
 
@@ -76,6 +93,7 @@ struct RasterSource::State {
 
     const std::string identity;
     mutable HandlePool handles;
+    const bool isOnDisk = !isWholeName(handles.path());
     // Locks are taken in this order, and before those of the file itself.
     mutable Turns turn;
     mutable std::mutex beginning;
@@ -88,7 +106,7 @@ struct RasterSource::State {
 
     // While something is written and not yet flushed, everybody reads through the writer's handle, one after the other.
     std::atomic<bool> isWriting = false;
-    mutable std::mutex writerMutex;
+    mutable OwnedMutex writerMutex;
     std::optional<WriteClaim> claim;  // goes after the writer
     std::optional<WaitingEdits> edits;
     DatasetHandle writer;
@@ -96,6 +114,7 @@ struct RasterSource::State {
     bool isWhole = false;                  // the file reaches to the end of its last block
     uint64_t writtenFile = 0;              // its number on the disk
     std::atomic<bool> isReplaced = false;  // by a raster with other cells: this one never comes back
+    std::atomic<int64_t> goneUntil = 0;    // when it is looked for again by who doesn't read it
     std::atomic<uint64_t> revision = newRevision();
     uint64_t losses = 0;  // these belong to `writerMutex`
     Failure lastLoss{S_OK};
@@ -162,21 +181,42 @@ struct RasterSource::State {
     void checkIsOurs(bool is) const {
         if (!is) fail(STG_E_FILENOTFOUND, handles.path() + " has been removed or replaced since it was opened.");
     }
-    // After a change by somebody else. Raises when there is another raster by now.
-    void lookAgain() {
+    // After a change by somebody else. Raises when there is another raster by now, which ends this one for those who read.
+    void lookAgain(bool isToRead = true) {
         checkIsOurs(!isReplaced);
         checkIsOurs(isWholeName(handles.path()) || IsSubDataset(handles.path()) || fileExists(handles.path()));
         awaitWriter(handles.path());
         const std::shared_ptr<const RasterInfo> before = info;
         {
             const DatasetHandle fresh = openRasterFile(handles.path());
-            isReplaced = !haveSameCells(*before, describeRaster(handles.path(), *fresh));
+            const bool isSame = haveSameCells(*before, describeRaster(handles.path(), *fresh));
+            isReplaced = isToRead && !isSame;
+            checkIsOurs(isSame);
         }
-        checkIsOurs(!isReplaced);
-        renew();
+        renew(true);
     }
-    void renew() {
-        handles.forget();
+    // True when others had changed the files. Who doesn't read waits for nobody.
+    bool catchUp(bool isToRead = true) {
+        if (!handles.seemsOutdated()) return false;
+        std::unique_lock lock(writerMutex, std::defer_lock);
+        if (isToRead) lock.lock();
+        else if (!lock.try_lock() || isBeingWritten(handles.path())) return true;
+        if (!writer && handles.isOutdated()) lookAgain(isToRead);
+        return true;
+    }
+    // For questions about the raster. One that is gone stays what it was for whoever doesn't read it.
+    void follow() {
+        if (!isOnDisk || isReplaced || isWriting) return;  // servers are asked by reads alone
+        if (goneUntil != 0 && hundredthsOfSecond() < goneUntil) return;
+        try {
+            catchUp(false);
+            if (goneUntil != 0) goneUntil = 0;
+        } catch (const Failure&) {  // who reads hears why
+            goneUntil = hundredthsOfSecond() + 10;
+        }
+    }
+    void renew(bool isOfOthers = false) {
+        handles.forget(isOfOthers);
         forgetSharedTiles(revision);
         revision = newRevision();
         describe(*handles.take());
@@ -314,11 +354,13 @@ int64_t RasterSource::stamp() const {
 const std::string& RasterSource::path() const { return state_->handles.path(); }
 
 std::shared_ptr<const RasterInfo> RasterSource::info() const {
+    state_->follow();
     const std::lock_guard lock(state_->infoMutex);
     return state_->info;
 }
 
 std::shared_ptr<const SourceShape> RasterSource::shape() const {
+    state_->follow();
     const std::lock_guard lock(state_->infoMutex);
     return state_->shape;
 }
@@ -340,11 +382,7 @@ void RasterSource::use(const std::function<void(GDALDataset&)>& work, bool isStr
             const std::lock_guard lock(state.writerMutex);
             if (state.writer) return state.writing([&] { work(*state.writer); });
         }
-        if (state.handles.seemsOutdated()) {
-            const std::lock_guard lock(state.writerMutex);
-            if (!state.writer && state.handles.isOutdated()) state.lookAgain();
-            continue;
-        }
+        if (state.catchUp()) continue;
         if (HandlePool::Use handle = state.handles.take(state.isWriting, isStraight)) {
             try {
                 work(*handle);
@@ -433,7 +471,7 @@ void RasterSource::readInside(int32_t first, const CellArea& area, std::span<con
     // A file that another program writes anew meanwhile gives some pixels of both. For small parts a look takes too long.
     const auto isOfTwo = [&] {
         return !planes.empty() && planes[0].size() >= 1 << 14 && !isWholeName(path()) && !state_->isWriting &&
-               state_->handles.isOutdated();
+               state_->handles.isRewritten();
     };
     try {
         int turns = 3;
@@ -505,6 +543,7 @@ void RasterSource::whileAtRest(const std::function<void()>& work) {
 }
 
 uint64_t RasterSource::revision() const {
+    state_->follow();
     const std::lock_guard lock(state_->writerMutex);  // what is being written has its number already
     const auto computed = state_->computedPixels();
     return computed ? std::max(computed->revision(), state_->revision.load()) : state_->revision.load();

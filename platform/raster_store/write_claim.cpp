@@ -76,16 +76,18 @@ WriteClaim::~WriteClaim() {
     if (handle_ >= 0) ::close(handle_);
 }
 
+bool isBeingWritten(const std::string& path) {
+    if (!isPlainFile(path)) return false;
+    const int handle = ::open(path.c_str(), O_RDONLY | O_CLOEXEC);
+    if (handle < 0) return false;  // who opens it will tell why
+    struct flock byte = claimedByte(F_RDLCK);
+    const bool free = ::fcntl(handle, F_OFD_GETLK, &byte) != 0 || byte.l_type == F_UNLCK;
+    ::close(handle);
+    return !free;
+}
+
 void awaitWriter(const std::string& path) {
-    if (!isPlainFile(path)) return;
-    await(path, [&] {
-        const int handle = ::open(path.c_str(), O_RDONLY | O_CLOEXEC);
-        if (handle < 0) return true;  // who opens it will tell why
-        struct flock byte = claimedByte(F_RDLCK);
-        const bool free = ::fcntl(handle, F_OFD_GETLK, &byte) != 0 || byte.l_type == F_UNLCK;
-        ::close(handle);
-        return free;
-    });
+    await(path, [&] { return !isBeingWritten(path); });
 }
 
 }  // namespace vexa

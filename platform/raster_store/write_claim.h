@@ -18,6 +18,7 @@ private:
     int handle_ = -1;
 };
 
+bool isBeingWritten(const std::string& path);
 void awaitWriter(const std::string& path);  // raises like the claim; no time is lost while there is none
 
 }  // namespace vexa
