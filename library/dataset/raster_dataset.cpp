@@ -62,6 +62,7 @@ void RasterDataset::bind(std::shared_ptr<RasterSource> source, const std::string
     if (!goesOn) dropBands();
     take(path, nameInFolder(path));  // others may have opened it by another name
     open_->exchange(std::move(source));
+    revision();
     if (workspace_.get() != workspace) workspace_ = Ref(workspace);
     if (extent_) extent_.reset();
     permanent_ = true;  // a temporary dataset that is given another file must not delete that one
@@ -122,6 +123,15 @@ void RasterDataset::leaveWorkspace() {
     const std::lock_guard lock(openDatasets());
     if (!std::exchange(entered_, false)) return;
     if (const auto place = workspace_.query<IRasterWorkspaceImpl>()) place->UnregisterOpenDataset(Bstr(ownPath()));
+}
+
+uint64_t RasterDataset::revision() {
+    const auto now = open_->isOpen() ? file()->shape() : nullptr;
+    const std::lock_guard lock(placing_);
+    if (now && lay_ && !(now->grid == lay_->grid && now->reference == lay_->reference))
+        movedAt_ = nextArgumentsRevision();
+    if (now) lay_ = now;
+    return movedAt_;
 }
 
 bool RasterDataset::isCurrent() {

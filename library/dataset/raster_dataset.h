@@ -7,6 +7,7 @@
 #include <vexa/raster_dataset.h>
 
 #include "platform/com/class_entry.h"
+#include "platform/function_rasters/function_arguments.h"
 #include "raster/band_collection.h"
 #include "raster/raster_band.h"
 #include "raster/raw_blocks.h"
@@ -24,7 +25,7 @@ class RasterDataset final
                     BandCollection, IMetadata, IMetadataEdit, IRasterPyramid, IRasterGeometryOps, IRasterDatasetPrivate,
                     INativeTypeInfo, ITemporaryDataset, RawBlocks, IRasterKeyProperties, IWorldFileExport,
                     IWorldFileExport2, IDatasetFileStat3, IDatasetAnalyze, IRasterStorage, IRasterDatasetEdit2,
-                    IRasterDatasetImpl, IKestrowRasterDataset, ConnectionPointContainer> {
+                    IRasterDatasetImpl, IKestrowRasterDataset, IArgumentsRevision, ConnectionPointContainer> {
 public:
     static constexpr Guid clsid = classes::RasterDataset;
     static constexpr auto className = "RasterDataset";
@@ -133,6 +134,8 @@ public:
     // its name gets another dataset.
     bool isCurrent();
 
+    uint64_t revision() override;  // another one when it has come to lie elsewhere, for what is computed from it
+
     // IRasterStorage
     HRESULT get_StorageDef(IRasterStorageDef** definition) override;
     HRESULT get_Files(IStringArray** paths) override;
@@ -233,9 +236,11 @@ private:
     std::string path_, name_;
     Members bands_ = std::make_shared<const std::vector<Member>>();
     std::optional<Box2> extent_;                // in place of the file's
-    std::mutex placing_;                        // threads may share a dataset: for these two
+    std::mutex placing_;                        // threads may share a dataset: for these four
     std::shared_ptr<const RasterInfo> placed_;  // the file as it was when its transform was made
     Ref<IGeodataXform> xform_;
+    std::shared_ptr<const SourceShape> lay_;
+    uint64_t movedAt_ = 0;
     bool permanent_ = true, registered_ = true, entered_ = false;
 };
 

@@ -4,6 +4,7 @@
 
 #include "mosaic/member_filters.h"
 #include "platform/com/activation.h"
+#include "platform/core/coarse_time.h"
 #include "platform/raster_store/value_scale.h"
 
 #include <algorithm>
@@ -51,11 +52,18 @@ void MosaicMembers::readCatalog() {
 }
 
 bool MosaicMembers::follow() {
+    // The files of the others may lie elsewhere by now. Of thousands that is looked at less often.
+    const int64_t time = hundredthsOfSecond();
+    const bool areDue = !catalog.isGiven() && time >= nextLook_;
+    if (areDue) nextLook_ = time + 1 + static_cast<int64_t>(all.size()) / 10;
     bool isAny = false;
     for (MosaicMember& member : all) {
-        if (!member.isHeld) continue;
+        if (!member.isHeld && !(areDue && member.raster.query<IPixelSource>())) continue;
         SourceBands now = pixelsOf(member.raster.get());
-        if (now.source == member.pixels.source && now.first == member.pixels.first) continue;
+        const auto place = now.source->shape(), before = member.pixels.source->shape();
+        if (member.isHeld ? now.source == member.pixels.source && now.first == member.pixels.first
+                          : place->grid == before->grid && place->reference == before->reference)
+            continue;
         member.pixels = std::move(now);
         isAny = true;
     }

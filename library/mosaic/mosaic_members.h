@@ -5,6 +5,7 @@
 #include "mosaic/catalog_images.h"
 #include "platform/raster_store/descriptions.h"
 
+#include <atomic>
 #include <optional>
 
 namespace vexa {
@@ -29,7 +30,7 @@ struct MosaicMembers {
     void checkFree() const;  // members of a catalog come and go with it alone
     void readCatalog();
     void clear() { all.clear(), shown.reset(); }
-    bool follow();  // those that somebody else holds; true when one has changed
+    bool follow();  // those that somebody else holds, or whose files lie elsewhere; true when one has changed
 
     bool has(int32_t index) const { return index >= 0 && index < static_cast<int32_t>(all.size()); }
     size_t shownCount() const { return shown ? shown->size() : all.size(); }
@@ -38,6 +39,9 @@ struct MosaicMembers {
     std::vector<SourceBands> images() const;
     std::vector<Ref<IUnknown>> names() const;  // of their datasets, to store them by
     Ref<IArray> storable() const;              // as objects that have a text form
+
+private:
+    std::atomic<int64_t> nextLook_ = 0;
 };
 
 }  // namespace vexa

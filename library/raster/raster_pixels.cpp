@@ -109,7 +109,12 @@ void BasicRaster::readPixels(int32_t column, int32_t row, int32_t band, IPixelBl
             const std::lock_guard turn(renewing_);  // nobody shows another grid meanwhile
             pixels = view(grid());
         }
-        pixels->readFrom(std::max(band, 0) + 1, column, row, std::span(planes).first(std::min(wanted, planes.size())));
+        try {
+            pixels->readFrom(std::max(band, 0) + 1, column, row,
+                             std::span(planes).first(std::min(wanted, planes.size())));
+        } catch (const Failure&) {
+            if (turns == 1 || moves == RasterSource::moves()) throw;
+        }
         if (moves == RasterSource::moves()) return;
         followBands();  // a file may have taken the place of another one on the way, and lie elsewhere
     }

@@ -3,6 +3,7 @@
 #include <vexa/dataset_edit.h>
 
 #include "platform/com/activation.h"
+#include "platform/core/coarse_time.h"
 #include "platform/core/containers.h"
 #include "platform/core/path.h"
 #include "platform/function_rasters/chain_input.h"
@@ -29,7 +30,10 @@ uint64_t lastChangeIn(const FunctionChain& chain) {
         if (own) last = std::max(last, own->revision());
     if (chain.arguments)
         for (const Ref<IUnknown>& input : inputsOf(chain.arguments.get())) {
-            const auto known = input.query<IArgumentsRevision>();
+            Ref<IRasterDataset> shown;
+            if (const auto raster = input.query<IRaster2>())
+                raster->get_RasterDataset(shown.out());  // if it is a single one
+            const auto known = (shown ? Ref<IUnknown>(shown) : input).query<IArgumentsRevision>();
             last = std::max(last, known ? known->revision() : lastChangeIn(functionOf(input.get())));
         }
     if (chain.function.query<IFunctionTemplate>())
@@ -114,11 +118,14 @@ public:
     HRESULT put_AutoRefresh(VARIANT_BOOL on) override { return refreshes_ = on != 0, S_OK; }
     HRESULT get_AutoRefresh(VARIANT_BOOL* on) override { return give(on, refreshes_); }
 
-    // Looks once after each change of any arguments: all datasets above ask, and each would go through all that lies below.
+    // Looks once after each change of any arguments, and now and then at the files: all datasets above ask, and each would go
+    // through all that lies below.
     uint64_t revision() override {
         const std::lock_guard turn(inside_.filling());
-        if (const uint64_t now = lastArgumentsRevision(); std::exchange(lookedAt_, now) != now) {
-            lastChange_ = now;  // for all that is known, when what lies below can't be looked at
+        const uint64_t now = lastArgumentsRevision();
+        const bool isChanged = std::exchange(lookedAt_, now) != now;
+        if (const int64_t time = hundredthsOfSecond(); std::exchange(lookedWhen_, time) != time || isChanged) {
+            if (isChanged) lastChange_ = now;  // for all that is known, when what lies below can't be looked at
             lastChange_ = lastChangeIn(chain_);
         }
         return lastChange_;
@@ -302,11 +309,13 @@ private:
             throw;
         }
     }
+    // Files below may lie elsewhere by now, too.
     void catchUp() {
         const uint64_t now = lastArgumentsRevision();
-        if (!refreshes_ || seen_ == now) return;
+        const int64_t time = hundredthsOfSecond();
+        if (!refreshes_ || (seen_ == now && seenWhen_.exchange(time) == time)) return;
         const std::lock_guard turn(inside_.filling());
-        if (binding_ || !chain_.function || seen_ == now) return;
+        if (binding_ || !chain_.function) return;
         if (revision() > boundAt_) rebind();
         else seen_ = now;
     }
@@ -348,7 +357,9 @@ private:
     std::string file_;      // from which it was read, or to which it was saved
     uint64_t boundAt_ = 0;  // changes of arguments until then
     std::atomic<uint64_t> seen_ = 0;
+    std::atomic<int64_t> seenWhen_ = 0;
     uint64_t lookedAt_ = 0, lastChange_ = 0;
+    int64_t lookedWhen_ = 0;
     bool refreshes_ = true, binding_ = false;
 };
 REGISTER_CLASS(FunctionRasterDataset);

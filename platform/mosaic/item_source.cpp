@@ -13,6 +13,7 @@
 
 #include <cpl_vsi.h>
 
+#include <atomic>
 #include <deque>
 #include <map>
 #include <mutex>
@@ -62,6 +63,7 @@ const Keeper keeper([] {
 });
 
 class ItemSource;
+std::atomic<uint64_t> movedImages = 0;
 
 // Those that are shared, by the hashes of the image's path and of all that its row says. Never destroyed, either.
 using SharedBy = std::pair<size_t, size_t>;
@@ -103,7 +105,24 @@ private:
     void readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
                     Resampling resampling) const override {
         const Deeper here;  // a function raster can show the very catalog that it is an image of
-        open()->read(first, area, planes, resampling);
+        const std::shared_ptr<RasterSource> file = open();
+        file->read(first, area, planes, resampling);
+        if (!isWhereItWas(*file)) failAsMoved();
+    }
+
+    // After a look at the file, which reading it takes.
+    bool isWhereItWas(const RasterSource& file) const {
+        const uint64_t moves = RasterSource::moves();
+        if (moves == movesSeen_) return true;
+        const std::lock_guard lock(mutex_);
+        const auto now = file.shape();
+        if (!opened_ || !(now->grid == opened_->grid && now->reference == opened_->reference)) return false;
+        movesSeen_ = moves;
+        return true;
+    }
+    [[noreturn]] void failAsMoved() const {
+        if (!isMoved_.exchange(true)) ++movedImages, RasterSource::noteMove();
+        fail(E_FAIL, item_.raster.path + " has changed since it came into its catalog.");
     }
 
     std::shared_ptr<RasterSource> open() const {
@@ -113,10 +132,12 @@ private:
                                              : isComputed()      ? openImage(item_.raster.path)
                                                                  : RasterSource::open(item_.raster, item_.stamp);
         const auto now = file->shape();
-        if (now->grid != shape_->grid || now->bands != shape_->bands)
-            fail(E_FAIL, item_.raster.path + " has changed since it came into its catalog.");
+        if (now->grid != shape_->grid || now->bands != shape_->bands ||
+            (opened_ && !(now->reference == opened_->reference)))
+            failAsMoved();
         keepOpen(file);
         file_ = file;
+        opened_ = now;
         return file;
     }
 
@@ -125,9 +146,14 @@ private:
     const std::optional<SharedBy> key_;
     mutable std::mutex mutex_;
     mutable std::weak_ptr<RasterSource> file_;
+    mutable std::shared_ptr<const SourceShape> opened_;  // how it lay then
+    mutable std::atomic<uint64_t> movesSeen_ = 0;        // of any raster
+    mutable std::atomic<bool> isMoved_ = false;
 };
 
 }  // namespace
+
+uint64_t imagesFoundElsewhere() { return movedImages; }
 
 std::shared_ptr<RasterSource> openImage(const std::string& path) {
     return RasterSource::open(isComputedPath(path) ? nameOf(pixelsBehind(Variant(path))) : path);

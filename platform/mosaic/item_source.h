@@ -24,11 +24,12 @@ struct MemoryFolder {
     const std::string path;
 };
 
-// Reading raises E_FAIL when the file has become another raster since it was described.
+// Reading raises E_FAIL when the file has become another raster since it was described, or lies elsewhere.
 std::shared_ptr<const PixelSource> newItemSource(ItemRecord item);
 // The same for all who read this row at the moment: a catalog of 100,000 images may be open many times. `packed` is what the row
 // holds, so that one who finds it changed gets another.
 std::shared_ptr<const PixelSource> sharedItemSource(ItemRecord item, std::span<const uint8_t> packed);
+uint64_t imagesFoundElsewhere();  // so many until now: whoever shows a catalog follows its images then
 // As a dataset, without a place in any workspace.
 Ref<IRasterDataset2> newItemPixels(ItemRecord item);
 

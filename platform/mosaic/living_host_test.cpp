@@ -1,10 +1,15 @@
 // Hosts that live on while catalogs change under them, and the library comes and goes.
+#include <vexa/function_raster.h>
+#include <vexa/mosaic_raster.h>
+#include <vexa/statistics.h>
+
 #include "platform/mosaic/test_folder.h"
 #include "platform/core/containers.h"
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_store/raster_input.h"
 
 #include <dlfcn.h>
+#include <gdal_priv.h>
 
 #include <thread>
 
@@ -114,6 +119,96 @@ TEST_F(LivingHost, ReadsEachPlaceWhereItWasTold) {
     std::this_thread::sleep_for(std::chrono::milliseconds(20));
     for (int turn = 0; turn < 3; ++turn) EXPECT_EQ(pixel(fixed, 2), -1) << turn;
     EXPECT_EQ(pixel(fixed, 7), 9);
+}
+
+// Another program corrects the place of a file, and what it shows, or what lies beside it. Whatever shows the file, and whatever is
+// asked of that first, tells what is there now.
+TEST_F(LivingHost, ShowsWhatOthersHaveMadeOfAFile) {
+    struct Shown {
+        const char* name;
+        Ref<IUnknown> object;
+        int more;  // than the file has
+    };
+    const auto rasterOf = [](const Ref<IUnknown>& object) {
+        Ref<IRaster> raster = object.query<IRaster>();
+        if (!raster) check(object.query<IRasterDataset2>()->CreateFullRaster(raster.out()));
+        return raster;
+    };
+    const auto valueIn = [&](const Ref<IUnknown>& object, double cells) {
+        const OwnedPlane read(1, 1, PT_U8);
+        pixelsOf(rasterOf(object).get()).read({0, 0, cells, cells}, {&read.plane(), 1});
+        return read.plane().valid.isValid(0) ? int{read.plane().as<uint8_t>().at(0, 0)} : -1;
+    };
+    const std::pair<const char*, std::function<int(const Ref<IUnknown>&)>> questions[] = {
+        {"extent", [](const auto& object) { return static_cast<int>(extentOfDataset(object).xMin); }},
+        {"statistics",
+         [](const auto& object) {
+             Ref<IRasterBand> band;
+             Ref<IRasterStatistics> found;
+             double mean = 0;
+             const auto bands = object.template query<IRasterBandCollection>();
+             if (!bands) return -1;
+             check(bands->Item(0, band.out()));
+             check(band->get_Statistics(found.out()));
+             check(found->get_Mean(&mean));
+             return static_cast<int>(mean);
+         }},
+        {"pixel", [&](const auto& object) { return valueIn(object, 1); }},
+        {"pyramid", [&](const auto& object) { return valueIn(object, 2); }}};
+
+    for (const auto& [first, ask] : questions) {
+        SCOPED_TRACE(std::string(first) + " first");
+        const std::string name = std::string(first) + ".tif", file = image(name, 500000, 7);
+        std::filesystem::remove(path("City.qmd"));
+        MosaicStore::create(path("City.qmd"), utm33).add({file});
+        const auto terms = create<IRasterFunctionArguments>(classes::ArithmeticFunctionArguments);
+        const auto sum = create<IFunctionRasterDataset>(classes::FunctionRasterDataset);
+        const auto joined = create<IRaster>(classes::MosaicRaster);
+        const Ref<IUnknown> dataset = openDataset(file);
+        check(terms->PutValue(Bstr("Raster"), Variant(openDataset(file))));
+        check(terms->PutValue(Bstr("Raster2"), Variant(1)));
+        check(sum->Init(create<IUnknown>(classes::ArithmeticFunction).get(), terms.get()));
+        check(joined.query<IRasterCollection>()->Append(rasterOf(openDataset(file)).get()));
+        const Shown all[] = {{"dataset", dataset, 0}, {"sum", sum, 1}, {"mosaic", joined, 0}, {"catalog", open(), 0}};
+        const auto expect = [&](const auto& question, const Shown& shown, int left, int value, int zoomed) {
+            const std::string asked = question.first;
+            const int answer = question.second(shown.object);
+            if (answer != -1 || asked != "statistics") {
+                EXPECT_EQ(answer, asked == "extent" ? left : shown.more + (asked == "pyramid" ? zoomed : value))
+                    << asked << " of the " << shown.name;
+            }
+        };
+        const auto askAll = [&](int left, int value, int zoomed) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(150));
+            for (const Shown& shown : all) {
+                expect(std::pair(first, ask), shown, left, value, zoomed);
+                for (const auto& question : questions) expect(question, shown, left, value, zoomed);
+            }
+        };
+        const auto byAnother = [&](unsigned access, const auto& work) {
+            const GDALDatasetUniquePtr opened(GDALDataset::Open(file.c_str(), GDAL_OF_RASTER | access));
+            work(*opened);
+        };
+        const auto buildPyramid = [&](int value) {
+            byAnother(GDAL_OF_READONLY, [&](GDALDataset& other) {
+                int levels[] = {2};
+                ASSERT_EQ(other.BuildOverviews("NEAREST", 1, levels, 0, nullptr, nullptr, nullptr), CE_None);
+                ASSERT_EQ(other.GetRasterBand(1)->GetOverview(0)->Fill(value), CE_None);
+            });
+        };
+        askAll(500000, 7, 7);
+        buildPyramid(8);
+        askAll(500000, 7, 8);
+        byAnother(GDAL_OF_UPDATE, [](GDALDataset& other) {
+            double place[] = {500100, 10, 0, 5000000, 0, -10};
+            ASSERT_EQ(other.SetGeoTransform(place), CE_None);
+            ASSERT_EQ(other.GetRasterBand(1)->Fill(9), CE_None);
+        });
+        askAll(500100, 9, 8);
+        std::filesystem::remove(file + ".ovr");
+        buildPyramid(10);
+        askAll(500100, 9, 10);
+    }
 }
 
 // A host reads a raster, and a mosaic that has it, while its catalog grows.

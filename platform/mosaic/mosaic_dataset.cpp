@@ -5,6 +5,7 @@
 #include "platform/com/activation.h"
 #include "platform/com/class_entry.h"
 #include "platform/com/give.h"
+#include "platform/core/coarse_time.h"
 #include "platform/core/containers.h"
 #include "platform/core/file.h"
 #include "platform/core/file_stamp.h"
@@ -16,6 +17,7 @@
 #include "platform/geometry/objects.h"
 #include "platform/mosaic/catalog_raster.h"
 #include "platform/mosaic/dataset_of_images.h"
+#include "platform/mosaic/item_source.h"
 #include "platform/mosaic/mosaic_definition.h"
 #include "platform/raster_core/raster_info_object.h"
 #include "platform/raster_store/computed_raster.h"
@@ -26,6 +28,7 @@
 #include "platform/tables/objects.h"
 
 #include <atomic>
+#include <limits>
 #include <map>
 #include <mutex>
 #include <thread>
@@ -238,6 +241,10 @@ protected:
     IUnknown* whole() const override { return outer(); }
     // Rows are hidden, changed and deleted through the catalog itself, too, by this process and others.
     void ready() override {
+        if (shownFiles_ != 0 && (followed_ != imagesFoundElsewhere() || hundredthsOfSecond() >= nextLook_)) {
+            const std::lock_guard turn(inside_.filling());
+            if (followed_ != imagesFoundElsewhere() || hundredthsOfSecond() >= nextLook_) followed(store());
+        }
         if (shownFiles_ != 0 && stateOfFiles() != shownFiles_) {
             const std::lock_guard turn(inside_.filling());
             const int64_t files = stateOfFiles();
@@ -301,10 +308,15 @@ private:
             if (reasons) give(reasons, newStringArray(texts));
         });
     }
-    // A catalog that can't be written still shows what it knows.
-    static MosaicStore followed(MosaicStore store) {
+    // A catalog that can't be written still shows what it knows. A small one looks at the files of its images now and then; a large
+    // one would keep its readers waiting, and does it when one of them was found elsewhere.
+    MosaicStore followed(MosaicStore store) {
+        nextLook_ = std::numeric_limits<int64_t>::max();
+        followed_ = imagesFoundElsewhere();
         try {
             store.followImages();
+            if (const int64_t images = store.catalog().count(); images <= 100)
+                nextLook_ = hundredthsOfSecond() + 2 + images / 2;  // which takes a hundredth of the time
         } catch (const Failure& failure) {
             if (failure.code() == E_OUTOFMEMORY) throw;
             if (traces(1)) writeTrace("mosaic.follow", failure.text());
@@ -344,6 +356,8 @@ private:
     int64_t stateOfFiles() const { return stampOfAll({stampOf(state.path), stampOf(state.path + "-wal")}); }
 
     std::atomic<int64_t> shownFiles_ = 0;  // as they were when the images below were read; 0: never
+    std::atomic<uint64_t> followed_ = 0;   // the images that were found elsewhere until then
+    std::atomic<int64_t> nextLook_ = 0;    // for others
     uint64_t shownRows_ = 0;               // belongs to who fills the dataset inside, and so does all below
     std::shared_ptr<const PixelSource> pixels_;
     std::string shownAs_;  // by which the dataset inside reads them
