@@ -18,6 +18,7 @@
 #include <algorithm>
 #include <array>
 #include <atomic>
+#include <cmath>
 #include <filesystem>
 #include <optional>
 #include <set>
@@ -60,7 +61,7 @@ bool mayChangeUnseen(std::span<const FileStamp> files) {
 // Other programs write pyramids and masks in place, the coarsest level last, and GDAL reads zeros where there is nothing yet.
 bool isInTheMaking(const std::string& path, const FileStamp& file) {
     const double rest = secondsSince(file);
-    if (rest < 0 || rest > 60) return false;  // blocks without data may be left out for good
+    if (std::abs(rest) > 60) return false;  // blocks without data may be left out for good; or its clock is another
     if (rest < 0.1) return true;
     const GdalErrors unheard(path);
     const DatasetHandle levels = openByContent(path, GDAL_OF_RASTER | GDAL_OF_READONLY);
