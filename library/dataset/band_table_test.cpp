@@ -14,6 +14,7 @@
 #include <gdal_rat.h>
 
 #include <functional>
+#include <thread>
 
 namespace vexa {
 namespace {
@@ -147,6 +148,22 @@ TEST_F(BandTable, IsThatBesideTheRaster) {
 
     writeDbf(path("a.tif.vat.dbf"), Database::inMemory().createTable("rows", schema("Code")));
     EXPECT_EQ(fieldIndex(tableOf(band).get(), "Code"), -1) << "a table that doesn't speak of values";
+}
+
+TEST_F(BandTable, IsThatWhichAnotherProgramHasWritten) {
+    const Ref<IRasterBand> band = bandOf(make("a.tif", 1, PT_U8));
+    for (const int rows : {3, 7}) {
+        GDALDefaultRasterAttributeTable written;
+        written.CreateColumn("Value", GFT_Integer, GFU_MinMax);
+        written.CreateColumn("Count", GFT_Integer, GFU_PixelCount);
+        for (int i = 0; i < rows; ++i) written.SetValue(i, 0, i), written.SetValue(i, 1, 1);
+        GDALDatasetUniquePtr(GDALDataset::Open(path("a.tif").c_str(), GDAL_OF_RASTER))
+            ->GetRasterBand(1)
+            ->SetDefaultRAT(&written);
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+        nameValues(tableOf(band), "a");
+        EXPECT_EQ(column(tableOf(band), "Class").size(), static_cast<size_t>(rows)) << "none is lost";
+    }
 }
 
 TEST_F(BandTable, IsBuiltAndReplacedByTheDataset) {

@@ -420,6 +420,36 @@ TEST_F(RasterSourceTest, changesNoFileByAnotherDriver) {
     EXPECT_EQ(valueOf(found.plane(), 5, 5), 7);
 }
 
+// By what is known of the old one, a new reader would take other pixels for its own.
+TEST_F(RasterSourceTest, readsNoOtherFileThatTakesItsPlace) {
+    makeFile(path("a.tif"), "GTiff", GDT_Byte, 1);
+    makeFile(path("b.tif"), "GTiff", GDT_Int16, 1);
+    const auto source = RasterSource::open(path("a.tif"));
+    const OwnedPlane pixel(1, 1, PT_U8);
+    source->read(1, {0, 0, 1, 1}, pixel.plane());
+    source->use([&](GDALDataset&) {
+        std::filesystem::rename(path("b.tif"), path("a.tif"));
+        std::jthread([&] { EXPECT_THROW(source->read(1, {0, 0, 1, 1}, pixel.plane()), Failure); }).join();
+    });
+}
+
+// Where the clock for files goes on in steps.
+TEST_F(RasterSourceTest, noticesChangesOfOneTime) {
+    makeFile(path("a.tif"), "GTiff", GDT_Byte, 1);
+    const auto source = RasterSource::open(path("a.tif"));
+    const auto time = std::filesystem::file_time_type::clock::now() + std::chrono::milliseconds(300);
+    const auto valueAfterFilling = [&](int value) {
+        DatasetHandle(GDALDataset::Open(path("a.tif").c_str(), GDAL_OF_UPDATE))->GetRasterBand(1)->Fill(value);
+        std::filesystem::last_write_time(path("a.tif"), time);
+        std::this_thread::sleep_for(std::chrono::milliseconds(value == 1 ? 20 : 400));
+        const OwnedPlane pixel(1, 1, PT_U8);
+        source->read(1, {0, 0, 1, 1}, pixel.plane());
+        return valueOf(pixel.plane(), 0, 0);
+    };
+    EXPECT_EQ(valueAfterFilling(1), 1);
+    EXPECT_EQ(valueAfterFilling(2), 2);
+}
+
 // GDAL's threads leave what they couldn't unpack among the blocks that are ready.
 TEST_F(RasterSourceTest, tellsOfDamagedBlocksEachTime) {
     constexpr int32_t columns = 1100, rows = 1000;
