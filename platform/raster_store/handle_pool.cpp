@@ -105,7 +105,7 @@ HandlePool::Files HandlePool::filesNow(std::chrono::milliseconds age) const {
 }
 
 HandlePool::Use HandlePool::take() {
-    lastLook_ = 0;
+    lastLook_ = -hundredthsOfSecond();
     return take(false, false, true);
 }
 HandlePool::Use HandlePool::take(const std::atomic<bool>& closed, bool isStraight) {
@@ -131,7 +131,7 @@ HandlePool::Use HandlePool::take(const std::atomic<bool>& closed, bool isStraigh
     try {
         awaitWriter(path_);
         DatasetHandle handle = openRasterFile(path_, isStraight ? FileUse::readOnce : FileUse::read);
-        if (!isAny && isOutdated(std::chrono::seconds(2))) handle.reset();
+        if (!isAny && isRewritten(std::chrono::seconds(2))) handle.reset();
         return {*this, std::move(handle), generation, isStraight};
     } catch (...) {
         giveBack({{}, isStraight}, generation);
@@ -190,18 +190,19 @@ bool HandlePool::isOutdated(std::chrono::milliseconds age) {
     return isKnownOutdated_ = is && known == files_;  // another thread may have renewed it
 }
 
-bool HandlePool::isRewritten() {
-    const FileStamp now = stampOfRaster(path_);
+bool HandlePool::isRewritten(std::chrono::milliseconds age) {
+    const FileStamp now = stampOfRaster(path_, age);
     const std::lock_guard lock(mutex_);
     if (now != files_[0]) isKnownOutdated_ = true;
     return isKnownOutdated_;
 }
 
-bool HandlePool::seemsOutdated() {
+bool HandlePool::seemsOutdated(bool isToRead) {
     if (isKnownOutdated_.load(std::memory_order_relaxed)) return true;
     const int64_t hundredths = hundredthsOfSecond();
     const uint64_t files = newFiles;
-    if (lastLook_.load(std::memory_order_relaxed) == hundredths &&
+    const int64_t last = lastLook_.load(std::memory_order_relaxed);
+    if ((last == hundredths || (!isToRead && last == -hundredths)) &&
         newFilesSeen_.load(std::memory_order_relaxed) == files)
         return false;
     lastLook_ = hundredths, newFilesSeen_ = files;

@@ -51,8 +51,10 @@ public:
     // is outdated once more when the next change gets another time.
     void forget(bool isOfOthers = false);
     bool isOutdated() { return isOutdated(std::chrono::milliseconds(100)); }  // it has, and nobody told
-    bool isRewritten();                                                       // the file itself has: that takes less
-    bool seemsOutdated();    // any of them, but it looks only now and then: a look takes longer than a read
+    // The file itself has, whatever lies beside it: that takes less.
+    bool isRewritten(std::chrono::milliseconds age = std::chrono::milliseconds(100));
+    // Any of them, but it looks only now and then: a look takes longer than a read. The first one who reads is sure.
+    bool seemsOutdated(bool isToRead);
     size_t readers() const;  // who have a handle now
     void waitForReaders();   // until no handle is in use, but not for ever: a reader may wait for the caller
 
@@ -78,7 +80,7 @@ private:
     uint64_t generation_ = 0;
     uint64_t lastUse_ = 0;
     size_t inUse_ = 0;
-    std::atomic<int64_t> lastLook_ = 0;
+    std::atomic<int64_t> lastLook_ = 0;  // below 0: the raster was described then, and hasn't been read yet
     std::atomic<uint64_t> newFilesSeen_ = 0;
     std::atomic<bool> isKnownOutdated_ = false;
     Files files_;

@@ -197,7 +197,7 @@ struct RasterSource::State {
     }
     // True when others had changed the files. Who doesn't read waits for nobody.
     bool catchUp(bool isToRead = true) {
-        if (!handles.seemsOutdated()) return false;
+        if (!handles.seemsOutdated(isToRead)) return false;
         std::unique_lock lock(writerMutex, std::defer_lock);
         if (isToRead) lock.lock();
         else if (!lock.try_lock() || isBeingWritten(handles.path())) return true;
