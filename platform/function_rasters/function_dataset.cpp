@@ -316,7 +316,13 @@ private:
         if (!refreshes_ || (seen_ == now && seenWhen_.exchange(time) == time)) return;
         const std::lock_guard turn(inside_.filling());
         if (binding_ || !chain_.function) return;
-        if (revision() > boundAt_) rebind();
+        uint64_t last = 0;
+        try {
+            last = revision();
+        } catch (const Failure&) {
+            if (seen_ != now) throw;  // arguments of hosts may not tell what is below
+        }
+        if (last > boundAt_) rebind();
         else seen_ = now;
     }
     PlacedPixels bound() {  // a copy: another thread may bind it anew meanwhile
