@@ -160,7 +160,7 @@ TEST_F(BandTable, IsThatWhichAnotherProgramHasWritten) {
         GDALDatasetUniquePtr(GDALDataset::Open(path("a.tif").c_str(), GDAL_OF_RASTER))
             ->GetRasterBand(1)
             ->SetDefaultRAT(&written);
-        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+        std::this_thread::sleep_for(std::chrono::milliseconds(150));
         nameValues(tableOf(band), "a");
         EXPECT_EQ(column(tableOf(band), "Class").size(), static_cast<size_t>(rows)) << "none is lost";
     }

@@ -53,9 +53,9 @@ void MosaicMembers::readCatalog() {
 
 bool MosaicMembers::follow() {
     // The files of the others may lie elsewhere by now. Of thousands that is looked at less often.
-    const int64_t time = hundredthsOfSecond();
-    const bool areDue = !catalog.isGiven() && time >= nextLook_;
-    if (areDue) nextLook_ = time + 1 + static_cast<int64_t>(all.size()) / 10;
+    const int64_t start = hundredthsOfSecond(), usualRest = 1 + static_cast<int64_t>(all.size()) / 10;
+    const bool areDue = !catalog.isGiven() && start >= nextLook_;
+    if (areDue) nextLook_ = start + usualRest;  // for other threads
     bool isAny = false;
     for (MosaicMember& member : all) {
         if (!member.isHeld && !(areDue && member.raster.query<IPixelSource>())) continue;
@@ -67,6 +67,7 @@ bool MosaicMembers::follow() {
         member.pixels = std::move(now);
         isAny = true;
     }
+    if (areDue) nextLook_ = nextLookAfter(start, usualRest);
     return isAny;
 }
 

@@ -205,7 +205,11 @@ bool HandlePool::seemsOutdated(bool isToRead) {
     if ((last == hundredths || (!isToRead && last == -hundredths)) &&
         newFilesSeen_.load(std::memory_order_relaxed) == files)
         return false;
+    const bool isFirst = last <= 0 || newFilesSeen_ != files;
     lastLook_ = hundredths, newFilesSeen_ = files;
+    // Others change less often, and are more: each look takes its time on the network.
+    if (!isFirst && hundredths < nextLookBeside_) return isRewritten(std::chrono::seconds(2));
+    nextLookBeside_ = hundredths + 10;
     return isOutdated(std::chrono::seconds(2));
 }
 void noteNewFiles() { ++newFiles; }

@@ -81,6 +81,7 @@ private:
     uint64_t lastUse_ = 0;
     size_t inUse_ = 0;
     std::atomic<int64_t> lastLook_ = 0;  // below 0: the raster was described then, and hasn't been read yet
+    std::atomic<int64_t> nextLookBeside_ = 0;
     std::atomic<uint64_t> newFilesSeen_ = 0;
     std::atomic<bool> isKnownOutdated_ = false;
     Files files_;
