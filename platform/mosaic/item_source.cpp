@@ -107,7 +107,7 @@ private:
         const Deeper here;  // a function raster can show the very catalog that it is an image of
         const std::shared_ptr<RasterSource> file = open();
         file->read(first, area, planes, resampling);
-        if (!isWhereItWas(*file)) failAsMoved();
+        if (!isWhereItWas(*file)) noteAsMoved();  // shown as the catalog knows it, which may be beyond change
     }
 
     // After a look at the file, which reading it takes.
@@ -120,9 +120,8 @@ private:
         movesSeen_ = moves;
         return true;
     }
-    [[noreturn]] void failAsMoved() const {
+    void noteAsMoved() const {
         if (!isMoved_.exchange(true)) ++movedImages, RasterSource::noteMove();
-        fail(E_FAIL, item_.raster.path + " has changed since it came into its catalog.");
     }
 
     std::shared_ptr<RasterSource> open() const {
@@ -132,11 +131,13 @@ private:
                                              : isComputed()      ? openImage(item_.raster.path)
                                                                  : RasterSource::open(item_.raster, item_.stamp);
         const auto now = file->shape();
-        if (now->grid != shape_->grid || now->bands != shape_->bands ||
-            (opened_ && !(now->reference == opened_->reference)))
-            failAsMoved();
+        if (now->grid != shape_->grid || now->bands != shape_->bands) {
+            noteAsMoved();
+            fail(E_FAIL, item_.raster.path + " has changed since it came into its catalog.");
+        }
         keepOpen(file);
         file_ = file;
+        if (opened_ && !(now->reference == opened_->reference)) noteAsMoved();
         opened_ = now;
         return file;
     }

@@ -24,7 +24,7 @@ struct MemoryFolder {
     const std::string path;
 };
 
-// Reading raises E_FAIL when the file has become another raster since it was described, or lies elsewhere.
+// Reading raises E_FAIL when the file was another raster when it was opened; one that moves later stays where the row has it.
 std::shared_ptr<const PixelSource> newItemSource(ItemRecord item);
 // The same for all who read this row at the moment: a catalog of 100,000 images may be open many times. `packed` is what the row
 // holds, so that one who finds it changed gets another.

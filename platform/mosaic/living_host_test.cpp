@@ -172,11 +172,14 @@ TEST_F(LivingHost, ShowsWhatOthersHaveMadeOfAFile) {
         const Shown all[] = {{"dataset", dataset, 0}, {"sum", sum, 1}, {"mosaic", joined, 0}, {"catalog", open(), 0}};
         const auto expect = [&](const auto& question, const Shown& shown, int left, int value, int zoomed) {
             const std::string asked = question.first;
-            const int answer = question.second(shown.object);
-            if (answer != -1 || asked != "statistics") {
-                EXPECT_EQ(answer, asked == "extent" ? left : shown.more + (asked == "pyramid" ? zoomed : value))
-                    << asked << " of the " << shown.name;
+            const int right = asked == "extent" ? left : shown.more + (asked == "pyramid" ? zoomed : value);
+            int answer = 0;
+            for (int turn = 0; turn < 100; ++turn) {  // a busy machine looks seldom
+                answer = question.second(shown.object);
+                if (answer == right || (answer == -1 && asked == "statistics")) return;
+                std::this_thread::sleep_for(std::chrono::milliseconds(50));
             }
+            ADD_FAILURE() << asked << " of the " << shown.name << ": " << answer << ", not " << right;
         };
         const auto askAll = [&](int left, int value, int zoomed) {
             std::this_thread::sleep_for(std::chrono::milliseconds(150));
@@ -209,6 +212,32 @@ TEST_F(LivingHost, ShowsWhatOthersHaveMadeOfAFile) {
         buildPyramid(10);
         askAll(500100, 9, 10);
     }
+}
+
+// While somebody else writes into a catalog, or where it lies beyond change, an image that was moved is shown as before.
+TEST_F(LivingHost, NeitherWaitsForAMovedImageNorLosesIt) {
+    const std::string file = image("a.tif", 500000, 7);
+    MosaicStore::create(path("City.qmd"), utm33).add({file});
+    const auto city = open();
+    ASSERT_EQ(valueAt(city), 7);
+    const auto start = std::chrono::steady_clock::now();
+    {
+        const Database other = Database::open(path("City.qmd"));
+        const Transaction writing(other);
+        double place[] = {500100, 10, 0, 5000000, 0, -10};
+        ASSERT_EQ(GDALDatasetUniquePtr(GDALDataset::Open(file.c_str(), GDAL_OF_UPDATE))->SetGeoTransform(place),
+                  CE_None);
+        for (int turn = 0; turn < 3; ++turn) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(50));
+            EXPECT_EQ(valueAt(city), 7) << turn;
+            EXPECT_EQ(extentOfDataset(city).xMin, 500000) << turn;
+        }
+    }
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(20));  // who waits does so for 30
+    for (int turn = 0; turn < 100 && extentOfDataset(city).xMin == 500000; ++turn)
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    EXPECT_EQ(extentOfDataset(city).xMin, 500100);
+    EXPECT_EQ(valueAt(city), 7);
 }
 
 // A host reads a raster, and a mosaic that has it, while its catalog grows.

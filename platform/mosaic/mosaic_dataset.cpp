@@ -243,7 +243,7 @@ protected:
     void ready() override {
         if (shownFiles_ != 0 && (followed_ != imagesFoundElsewhere() || hundredthsOfSecond() >= nextLook_)) {
             const std::lock_guard turn(inside_.filling());
-            if (followed_ != imagesFoundElsewhere() || hundredthsOfSecond() >= nextLook_) followed(store());
+            if (followed_ != imagesFoundElsewhere() || hundredthsOfSecond() >= nextLook_) followed(store(), false);
         }
         if (shownFiles_ != 0 && stateOfFiles() != shownFiles_) {
             const std::lock_guard turn(inside_.filling());
@@ -309,14 +309,15 @@ private:
         });
     }
     // A catalog that can't be written still shows what it knows. A small one looks at the files of its images now and then; a large
-    // one would keep its readers waiting, and does it when one of them was found elsewhere.
-    MosaicStore followed(MosaicStore store) {
+    // one would keep its readers waiting, and does it when one of them was found elsewhere. Readers don't wait for writers, either.
+    MosaicStore followed(MosaicStore store, bool waits = true) {
+        const int64_t start = hundredthsOfSecond();
         nextLook_ = std::numeric_limits<int64_t>::max();
         followed_ = imagesFoundElsewhere();
         try {
-            store.followImages();
-            if (const int64_t images = store.catalog().count(); images <= 100)
-                nextLook_ = hundredthsOfSecond() + 2 + images / 2;  // which takes a hundredth of the time
+            const bool isDone = store.followImages(waits);
+            const int64_t images = store.catalog().count();
+            if (images <= 100 || !isDone) nextLook_ = nextLookAfter(start, 2 + images / 2);
         } catch (const Failure& failure) {
             if (failure.code() == E_OUTOFMEMORY) throw;
             if (traces(1)) writeTrace("mosaic.follow", failure.text());

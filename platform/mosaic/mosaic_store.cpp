@@ -22,6 +22,7 @@
 #include "platform/raster_store/dataset_files.h"
 #include "platform/raster_store/path_tests.h"
 #include "platform/raster_store/sensor_product.h"
+#include "platform/tables/connection.h"
 
 #include <algorithm>
 #include <cmath>
@@ -409,7 +410,18 @@ std::vector<std::string> MosaicStore::images() const {
     return paths;
 }
 
-void MosaicStore::followImages() {
+namespace {
+
+// By this thread, too: what follows from files mustn't fall into a host's own transaction.
+bool isBeingWritten(const std::string& path) {
+    const Connection other(path, SQLITE_OPEN_READWRITE);
+    sqlite3_busy_timeout(other.handle(), 0);
+    return (sqlite3_exec(other.handle(), "BEGIN IMMEDIATE; ROLLBACK", nullptr, nullptr, nullptr) & 0xFF) == SQLITE_BUSY;
+}
+
+}  // namespace
+
+bool MosaicStore::followImages(bool waits) {
     std::vector<std::string> changed;
     {
         const Table rows = catalog();
@@ -424,7 +436,10 @@ void MosaicStore::followImages() {
             if (stampOfAll(companionsOf(item.raster.path, &names)) != item.stamp) changed.push_back(item.raster.path);
         }
     }
-    if (!changed.empty()) add(changed);
+    if (changed.empty()) return true;
+    if (!waits && isBeingWritten(base_.path())) return false;
+    add(changed);
+    return true;
 }
 
 int64_t MosaicStore::replaceFolders(std::vector<std::pair<std::string, std::string>> folders, ITrackCancel* cancel) {

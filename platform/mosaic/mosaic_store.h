@@ -49,8 +49,9 @@ public:
 
     std::vector<std::string> images() const;  // their paths
 
-    // Images whose files have changed since they were described are looked at anew, such as one that was aligned later.
-    void followImages();
+    // Images whose files have changed since they were described are looked at anew, such as one that was aligned later. False
+    // when that has to wait for another writer, and `waits` is false.
+    bool followImages(bool waits = true);
 
     // For images that were moved: whole leading folders, old and new, of which the longest that fits counts. All rows
     // change or none. Gives the number of those that did.
