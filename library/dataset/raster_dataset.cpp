@@ -298,8 +298,10 @@ HRESULT RasterDataset::get_GeodataXform(IGeodataXform** xform) {
 HRESULT RasterDataset::get_SpatialReference(ISpatialReference** reference) {
     if (!reference) return E_POINTER;
     *reference = nullptr;
-    return guarded(
-        [&] { return xform() ? xform()->get_SpatialReference(reference) : get_NativeSpatialReference(reference); });
+    return guarded([&] {
+        file()->shape();  // looks at the file
+        return xform() ? xform()->get_SpatialReference(reference) : get_NativeSpatialReference(reference);
+    });
 }
 HRESULT RasterDataset::get_NativeSpatialReference(ISpatialReference** reference) {
     if (!reference) return E_POINTER;
@@ -378,7 +380,7 @@ HRESULT RasterDataset::CreateDefaultRaster(IRaster** raster) {
     if (!raster) return E_POINTER;
     *raster = nullptr;
     return guarded([&] {
-        file();
+        file()->shape();  // looks at the file
         const auto made = create<IRaster>(classes::Raster);
         check(made.query<IRasterBandCollection>()->AppendBands(this));
         return give(raster, made);

@@ -335,7 +335,7 @@ bool RasterSource::isStillTrue() {
     const std::lock_guard lock(state_->writerMutex);
     if (state_->writer && stampOfRaster(path()).number != state_->writtenFile) state_->isReplaced = true;
     if (state_->isReplaced || state_->writer) return !state_->isReplaced;
-    const bool same = !state_->handles.isOutdated() && state_->companions == companionsOf(path());
+    const bool same = !state_->handles.isRewritten() && state_->companions == companionsOf(path());
     if (same && state_->info->driver != "VRT") return true;  // which shows files that we know nothing of
     try {
         return state_->lookAgain(), true;
@@ -354,7 +354,6 @@ int64_t RasterSource::stamp() const {
 const std::string& RasterSource::path() const { return state_->handles.path(); }
 
 std::shared_ptr<const RasterInfo> RasterSource::info() const {
-    state_->follow();
     const std::lock_guard lock(state_->infoMutex);
     return state_->info;
 }
@@ -433,6 +432,7 @@ std::optional<std::pair<int32_t, int32_t>> sharedTile(const RasterInfo& info, co
 void RasterSource::readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
                               Resampling resampling) const {
     if (const auto computed = state_->computedPixels()) return computed->read(first, area, planes, resampling);
+    state_->follow();
     const std::shared_ptr<const RasterInfo> info = this->info();
     state_->checkIsThere(first, planes.size(), area);
     const bool isOnce = !planes.empty() && isReadOnce(*info, area, planes[0]);
@@ -543,7 +543,6 @@ void RasterSource::whileAtRest(const std::function<void()>& work) {
 }
 
 uint64_t RasterSource::revision() const {
-    state_->follow();
     const std::lock_guard lock(state_->writerMutex);  // what is being written has its number already
     const auto computed = state_->computedPixels();
     return computed ? std::max(computed->revision(), state_->revision.load()) : state_->revision.load();
