@@ -101,13 +101,14 @@ OpenPixels BasicRaster::view(const GridGeometry& grid) {
 
 void BasicRaster::readPixels(int32_t column, int32_t row, int32_t band, IPixelBlock* block) {
     const std::vector<Plane> planes = planesOf(block);
-    const size_t wanted = band < 0 ? bands_.size() : 1;
     for (int turns = 3; turns > 0; --turns) {
         const uint64_t moves = RasterSource::moves();
         OpenPixels pixels;
+        size_t wanted = 1;
         {
             const std::lock_guard turn(renewing_);  // nobody shows another grid meanwhile
             pixels = view(grid());
+            if (band < 0) wanted = bands_.size();
         }
         try {
             pixels->readFrom(std::max(band, 0) + 1, column, row,
