@@ -299,7 +299,7 @@ HRESULT RasterDataset::get_SpatialReference(ISpatialReference** reference) {
     if (!reference) return E_POINTER;
     *reference = nullptr;
     return guarded([&] {
-        file()->shape();  // looks at the file
+        file()->follow();
         return xform() ? xform()->get_SpatialReference(reference) : get_NativeSpatialReference(reference);
     });
 }
@@ -380,7 +380,7 @@ HRESULT RasterDataset::CreateDefaultRaster(IRaster** raster) {
     if (!raster) return E_POINTER;
     *raster = nullptr;
     return guarded([&] {
-        file()->shape();  // looks at the file
+        file()->follow();
         const auto made = create<IRaster>(classes::Raster);
         check(made.query<IRasterBandCollection>()->AppendBands(this));
         return give(raster, made);

@@ -202,7 +202,7 @@ void BasicRaster::takeNextPlace() {
     try {
         for (const auto& band : bands_) {
             const Ref<RasterBand> own = implementation<RasterBand>(band.get());
-            if (own) own->file()->shape();  // notices here what has changed
+            if (own) own->file()->follow();
         }
     } catch (const Failure&) {}  // who reads hears why
     const std::lock_guard turn(renewing_);

@@ -161,7 +161,7 @@ void computeStatistics(const std::shared_ptr<RasterSource>& file, std::span<cons
 }
 
 std::shared_ptr<const BandScan> RasterBand::lastScan() const {
-    file()->shape();  // looks at the file
+    file()->follow();
     const uint64_t revision = file()->revision();
     number();  // raises when the band was taken out
     const std::lock_guard lock(state_->scanMutex);
@@ -193,7 +193,7 @@ HRESULT RasterBand::get_Statistics(IRasterStatistics** statistics) {
     if (!statistics) return E_POINTER;
     *statistics = nullptr;
     return guarded([&] {
-        file()->shape();  // looks at the file
+        file()->follow();
         std::optional<StoredStatistics> found = info().statistics;
         if (!found) found = scanned()->statistics;
         return found ? give(statistics, statisticsObject(*found, this)) : S_FALSE;
@@ -203,7 +203,7 @@ HRESULT RasterBand::get_Histogram(IRasterHistogram** histogram) {
     if (!histogram) return E_POINTER;
     *histogram = nullptr;
     return guarded([&] {
-        file()->shape();  // looks at the file
+        file()->follow();
         std::optional<BandHistogram> found = file()->histogram(number());
         if (!found) found = scanned()->histogram;
         if (!found) fail(E_FAIL, "The band has no finite values to count.");

@@ -70,7 +70,7 @@ std::optional<AttributeTable> RasterBand::likelyValues() const {
 
 HRESULT RasterBand::HasTable(VARIANT_BOOL* has) {
     return guarded([&] {
-        file()->shape();  // looks at the file
+        file()->follow();
         return give(has, hasValueTable(*file(), number()));
     });
 }
@@ -80,7 +80,7 @@ HRESULT RasterBand::get_AttributeTable(ITable** table) {
     *table = nullptr;
     return guarded([&] {
         if (!isInteger(info().type)) return S_FALSE;
-        file()->shape();  // looks at the file
+        file()->follow();
         const auto ownership = std::make_shared<Ownership>();
         std::optional<Table> found = openValueTable(file(), number(), ownership);
         if (!found && GetRegInt(RasterRegistry::path, "FileSystemTableMode", 0) == 2) return S_FALSE;

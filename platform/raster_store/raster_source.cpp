@@ -358,6 +358,8 @@ std::shared_ptr<const RasterInfo> RasterSource::info() const {
     return state_->info;
 }
 
+void RasterSource::follow() const { state_->follow(); }
+
 std::shared_ptr<const SourceShape> RasterSource::shape() const {
     state_->follow();
     const std::lock_guard lock(state_->infoMutex);

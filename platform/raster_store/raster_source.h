@@ -45,7 +45,8 @@ public:
 
     const std::string& path() const;
     std::shared_ptr<const RasterInfo> info() const;  // as it was known last: the same in the middle of a piece of work
-    // Looks now and then whether other programs have changed the files. So does reading.
+    // Looks now and then whether other programs have changed the files; never raises. So do `shape` and reading.
+    void follow() const;
     std::shared_ptr<const SourceShape> shape() const override;
 
     // Band 0 stands for the raster itself, here and in setMetadata.
