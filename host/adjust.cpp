@@ -90,10 +90,13 @@ std::string faultsIn(const Outcome& found, bool isNoMap) {
     std::string all;
     for (const auto& [name, text] : found.told)
         if (text.starts_with(isWrong)) all += (all.empty() ? "" : " ") + text.substr(isWrong.size());
-    if (isNoMap)
+    if (isNoMap) {
         all += std::string(all.empty() ? "" : " ") +
-               "Neighbours lie so far apart that this is no map: what images tell of their places is wrong, or what "
-               "lies below them.";
+               "Neighbours lie so far apart that this is no map: what images tell of their places is wrong";
+        if (!found.heights.empty())  // each adjustment may come to another level, as when photos were added
+            all += ", or " + found.heights + " has other heights than they show: `vexa surface` makes one that fits";
+        all += ".";
+    }
     return all;
 }
 
