@@ -4,6 +4,7 @@
 #include "platform/core/file.h"
 #include "platform/core/path.h"
 #include "platform/raster_store/computed_raster.h"
+#include "platform/raster_store/gdal_gaps/bitmap_file.h"
 #include "platform/raster_store/gdal_gaps/cut_file.h"
 #include "platform/raster_store/dataset_files.h"
 #include "platform/raster_store/derived_data.h"
@@ -238,6 +239,8 @@ struct RasterSource::State {
             fail(E_FAIL, handles.path() + " can't be changed in place: its format is written as a whole.");
         if (info->compression == "LZW" && hasOldLzw(*handles.take()))
             fail(E_FAIL, handles.path() + " can't be changed in place: its way of packing isn't written any more.");
+        if (info->driver == "BMP" && sharesBytes(handles.path()))
+            fail(E_FAIL, handles.path() + " can't be changed in place: several of its pixels share a byte.");
         isWriting = true;
         try {
             handles.waitForReaders();

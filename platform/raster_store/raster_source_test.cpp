@@ -636,6 +636,22 @@ TEST_F(RasterSourceTest, keepsMasksThatWereMadeAfterPyramids) {
     }
 }
 
+TEST_F(RasterSourceTest, refusesChangesOfBitmapsWhosePixelsShareBytes) {
+    constexpr size_t pixels = 62, rows = 8;
+    std::string file("BM\x7e\0\0\0\0\0\0\0\x3e\0\0\0\x28\0\0\0\x08\0\0\0\x08\0\0\0\x01\0\x01\0", 30);
+    file.resize(pixels + 4 * rows);
+    std::ofstream(path("a.bmp"), std::ios::binary) << file;
+    const auto source = RasterSource::open(path("a.bmp"));
+    const OwnedPlane written(8, 8, PT_U8);
+    written.plane().valid.setAll();
+    try {
+        source->write(1, 0, 0, written.plane()), source->flush();
+        ADD_FAILURE();
+    } catch (const Failure& failure) {
+        EXPECT_NE(failure.text().find("share a byte"), std::string::npos) << failure.text();
+    }
+}
+
 TEST_F(RasterSourceTest, endsPyramidsAtOneCell) {
     makeFile(path("a.tif"), "GTiff", GDT_Byte, 1);
     const auto source = RasterSource::open(path("a.tif"));
