@@ -324,8 +324,8 @@ private:
         if (!toExtent_ && images_.reference().isKnown()) toExtent_.emplace(images_.reference(), made_.map);
         if (!toExtent_ || !std::isfinite(place.x + place.y)) return false;
         const Coord at = toExtent_->apply(place);
-        if (!firstPlace_) firstPlace_ = at;
-        constexpr double near = 100'000, trifle = 0.01;  // metres; nobody sees such a part of a height
+        if (!firstPlace_) return firstPlace_ = at, false;  // whatever the map makes of it: somebody has to be left here
+        constexpr double near = 100'000, trifle = 0.01;    // metres; nobody sees such a part of a height
         if (std::hypot(at.x - firstPlace_->x, at.y - firstPlace_->y) * made_.map.unitFactor() < near) return false;
         const Coord here = groundUnits(made_.map, at), there = groundUnits(made_.map, *firstPlace_);
         return !(std::fabs(here.x - there.x) < trifle && std::fabs(here.y - there.y) < trifle);
