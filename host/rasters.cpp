@@ -250,11 +250,16 @@ std::string text(const Variables& variables) {
 
 Ref<IRasterDataset> openRaster(const std::string& name) {
     if (name.empty()) throw Usage("a raster has a name");
+    Ref<IWorkspace> workspace = workspaceOf(std::filesystem::current_path().string());
     Ref<IRasterDataset> dataset;
-    check(workspaceOf(std::filesystem::current_path().string())
-              .query<IRasterWorkspace>()
-              ->OpenRasterDataset(Bstr(name), dataset.out()),
-          "opening " + name);
+    // NETCDF:"/data/2021/model.nc":rain: a workspace takes a part of a file elsewhere from its own file of that name, as it
+    // may have been copied.
+    Bstr file;
+    std::error_code none;
+    check(workspace.query<IRasterWorkspaceImpl>()->GetSubdatasetFileName(Bstr(name), file.out()), "opening " + name);
+    if (std::filesystem::exists(file.str(), none))
+        workspace = workspaceOf(std::filesystem::absolute(file.str()).lexically_normal().parent_path().string());
+    check(workspace.query<IRasterWorkspace>()->OpenRasterDataset(Bstr(name), dataset.out()), "opening " + name);
     return dataset;
 }
 

@@ -289,6 +289,12 @@ gdal_translate -q -of netCDF -b 1 -b 1 ramp.tif cube.nc
 expect "a file of several variables" 0 'Band1; others are cube.nc/Band2' "$vexa" info cube.nc
 expect "a copy of one of them" 0 'copies Band1; others are cube.nc/Band2' "$vexa" copy cube.nc one.tif
 expect "the other one" 0 'two.tif is written' "$vexa" copy cube.nc/Band2 two.tif
+# In another folder that has a file of the same name.
+mkdir elsewhere && gdal_translate -q -of netCDF -scale 0 1 7 7 -b 1 -b 1 -b 1 -srcwin 0 0 5 5 ramp.tif elsewhere/cube.nc
+expect "a part of a file that is named here, too" 0 'size +40 x 30' \
+  env -C elsewhere "$vexa" info "NETCDF:\"$folder/cube.nc\":Band1"
+expect "a mosaic of such parts" 0 '1 added' "$vexa" mosaic parts.qmd 'NETCDF:"cube.nc":Band1'
+expect "the same from another folder" 0 'to 2939' env -C elsewhere "$vexa" stats ../parts.qmd
 expect "help on a command" 0 'pixeltype=TYPE' "$vexa" copy --help
 expect "help on a command, asked the other way" 0 'pixeltype=TYPE' "$vexa" help copy
 expect "copy over the source" 1 'exists' "$vexa" copy ramp.tif ramp.tif

@@ -25,6 +25,7 @@
 #include "platform/raster_store/path_tests.h"
 #include "platform/raster_store/save_raster.h"
 #include "platform/raster_store/small_tiff.h"
+#include "platform/raster_store/variable_path.h"
 
 #include <algorithm>
 #include <cmath>
@@ -207,11 +208,18 @@ std::shared_ptr<RasterSource> openWithStatistics(const std::string& path) {
     return RasterSource::open(name);
 }
 
+// A catalog is read from any folder, and what its rows name is opened without a look at what else it may be called. Parts of
+// files and products keep the names by which they were given.
+std::string nameInRow(const std::string& image) {
+    if (fileExists(image)) return absolutePath(image);
+    const std::string file = rasterNamed(image);  // the only variable of a file is the file
+    return fromAnyFolder(fileExists(file) ? file : image);
+}
+
 }  // namespace
 
 ItemRecord ItemRecord::of(const std::string& image) {
-    // A catalog is read from any folder. Names that are no files (a variable of one) stay as they are.
-    const std::string path = fileExists(image) ? absolutePath(image) : image;
+    const std::string path = nameInRow(image);
     const auto source = openImage(path);
     source->checkIsWhole();  // or whatever looks at the whole catalog would fail at it
     ItemRecord record{.raster = *source->info(), .stamp = source->stamp()};
