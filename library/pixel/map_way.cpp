@@ -61,6 +61,15 @@ bool standsOnHeights(const Ref<IGeodataXform>& step) {
     return !!heights;
 }
 
+// Grids of the whole earth, from 0 to 360, often name no reference; pixels without a place don't go round.
+bool mayBeDegrees(const GridGeometry& grid, const SpatialReference& map) {
+    if (!map.isGeographic()) return false;
+    const double unit = map.degreesPerUnit(), beyond = grid.cellWidth;
+    const Box2 extent = grid.extent();
+    return extent.width() - beyond <= 360 / unit && extent.yMin + grid.cellHeight >= -90 / unit &&
+           extent.yMax - grid.cellHeight <= 90 / unit;
+}
+
 // Models of sensors find a place whatever turn its longitude is told in.
 bool seesGlobe(const Ref<IGeodataXform>& step) { return !!step.query<ISensorXform>(); }
 
@@ -82,6 +91,7 @@ MapWay::MapWay(const GridGeometry& grid, const SpatialReference& own, Ref<IGeoda
     if (side_.isKnown() && map_.isKnown() && !side_.sameAs(map_))
         toSource_ = CoordinateChain(map_, side_, transformations_.get());
     if (toSource_) test_ = testBetween(side_, map_);
+    if (!side_.isKnown() && !xform_ && mayBeDegrees(grid_, map_)) side_ = map_;
     makeReady(xform_.get());
     smooth_ = !xform_ || std::ranges::none_of(stepsOf(*xform_), standsOnHeights);
     divide();

@@ -329,14 +329,18 @@ TEST(RasterView, leavesNoGapBetweenWaysFromDatumToDatum) {
     EXPECT_TRUE(pixels.plane().valid.allValid()) << pixels.plane().valid.countValid();
 }
 
+// Many a grid of the whole earth names no reference: it lies in that of whoever looks at it.
 TEST(RasterView, leavesNoGapAtTheDateLine) {
-    const auto source = rampIn({-180, 90, 10, 10, 36, 18}, "EPSG:4326");
-    for (const double longitude : {-186.0, -184.0, -180.1, 180.1, 184.0, 186.0}) {
-        const RasterView view({{longitude - 5, 5, 10, 10, 1, 1}, source->shape()->reference, nullptr, ResampleBilinear},
-                              onlyBandOf(source), PT_F32);
-        const OwnedPlane pixel(1, 1, PT_F32);
-        view.readFrom(1, 0, 0, {&pixel.plane(), 1});
-        EXPECT_TRUE(pixel.plane().valid.isValid(0)) << longitude;
+    for (const char* own : {"EPSG:4326", ""}) {
+        const auto source = rampIn({-180, 90, 10, 10, 36, 18}, own);
+        for (const double longitude : {-186.0, -184.0, -180.1, 180.1, 184.0, 186.0}) {
+            const RasterView view(
+                {{longitude - 5, 5, 10, 10, 1, 1}, SpatialReference::fromCode(4326), nullptr, ResampleBilinear},
+                onlyBandOf(source), PT_F32);
+            const OwnedPlane pixel(1, 1, PT_F32);
+            view.readFrom(1, 0, 0, {&pixel.plane(), 1});
+            EXPECT_TRUE(pixel.plane().valid.isValid(0)) << longitude << own;
+        }
     }
 }
 
