@@ -416,6 +416,8 @@ TEST_F(RasterSettingsTest, DatumsAreTransformedAsCallersWish) {
         for (const Coord corner : corners) exact.add(corner);
         EXPECT_NEAR(moved.width(), exact.width(), 0.01) << "it doesn't hold another way's place, too";
         EXPECT_NEAR(moved.yMin, exact.yMin, 0.01);
+        const CoordinateChain toWeb(SpatialReference::fromCode(4230), SpatialReference::fromCode(3857), set.get());
+        EXPECT_NEAR(toWeb.apply(TransformForward, Box2{-180, -80, 180, 80}).width(), 40075017, 2000);
     }
     for (size_t i = 0; i < extents.size(); ++i)
         EXPECT_GT(std::abs(extents[i].xMin - extents[(i + 1) % 3].xMin) +

@@ -60,9 +60,12 @@ Box2 CoordinateChain::apply(vexaTransformDirection direction, const Box2& box) c
     apply(direction, edge);
     best.apply(usual);
     target.wrap(usual);
+    const double most =
+        target.system.isGeographic() ? 10 / target.system.degreesPerUnit() : 1e6 / target.system.unitFactor();
     Box2 chosen, known;
     for (size_t i = 0; i < edge.size(); ++i) {
-        if (!std::isfinite(edge[i].x + edge[i].y + usual[i].x + usual[i].y)) continue;
+        // Where the map ends, one of the two ways may lead to its other end.
+        if (!(std::hypot(edge[i].x - usual[i].x, edge[i].y - usual[i].y) < most)) continue;
         chosen.add(edge[i]), known.add(usual[i]);
     }
     if (chosen.isEmpty()) return result;

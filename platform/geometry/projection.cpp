@@ -171,10 +171,41 @@ bool holdsPole(const Box2& box, const Projection& projection, double pole) {
     return box.contains(place) && std::fabs(projection.apply(place).y - pole) <= 1e-6;
 }
 
+// Degrees into a map of another datum, whose cut the area ends at: the shift between the datums would carry its edge across,
+// to the map's other end.
+class MoveToCut {
+public:
+    static std::optional<MoveToCut> of(const Projection& projection, const Box2& area) {
+        constexpr double most = 0.1;  // degrees that a shift may move
+        const SpatialReference &from = projection.from(), &to = projection.to();
+        if (!from.isGeographic() || !to.isProjected()) return std::nullopt;
+        const double middle = area.centre().x,
+                     left = leftLongitudeOf(to) + middle - wrappedLongitude(middle, leftLongitudeOf(to));
+        if ((area.xMin > left + most && area.xMax < left + 360 - most) || from.sameDatum(to)) return std::nullopt;
+        return MoveToCut(projection, left);
+    }
+    void operator()(std::span<Coord> points, double* z) const {
+        constexpr double inside = 1e-9;
+        const std::vector<Coord> before(points.begin(), points.end());
+        projectArea(shift_, points, z);
+        for (size_t i = 0; i < points.size(); ++i)
+            if (before[i].x >= left_ && before[i].x <= left_ + 360 && !std::isnan(points[i].x))
+                points[i].x = std::clamp(points[i].x, left_ + inside, left_ + 360 - inside);
+        up_.apply(points, z);
+    }
+
+private:
+    MoveToCut(const Projection& projection, double left)
+        : shift_(projection.from(), projection.to().geographic()), up_(shift_.to(), projection.to()), left_(left) {}
+    Projection shift_, up_;
+    double left_;
+};
+
 // The way of an area, on which what doesn't lead back becomes not-a-number.
 class TrueMove {
 public:
-    TrueMove(const Projection& projection, const Box2& area) : projection_(projection), test_(projection.from()) {
+    TrueMove(const Projection& projection, const Box2& area)
+        : projection_(projection), toCut_(MoveToCut::of(projection, area)), test_(projection.from()) {
         if (!test_.isNeeded()) return;
         // Where the corners lead back, all between them does: the outlines of maps bend outwards.
         Coord corners[] = {
@@ -184,6 +215,7 @@ public:
         isTested_ = std::ranges::any_of(corners, [](Coord p) { return std::isnan(p.x); });
     }
     void operator()(std::span<Coord> points, double* z = nullptr) const {
+        if (toCut_) return (*toCut_)(points, z);
         if (!isTested_) return projectArea(projection_, points, z);
         const std::vector<Coord> before(points.begin(), points.end());
         projectArea(projection_, points, z);
@@ -194,6 +226,7 @@ public:
 
 private:
     const Projection projection_;
+    const std::optional<MoveToCut> toCut_;
     const ReturnTest test_;
     bool isTested_ = false;
 };

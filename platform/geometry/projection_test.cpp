@@ -258,6 +258,16 @@ TEST(Projection, KeepsAreasWhole) {
         EXPECT_NEAR(areaOf(projected(polygonOf(world), Projection(degrees, SpatialReference::fromCode(datum)))),
                     360 * 180, 10);
     }
+    // Its edges lie where the map of the web is cut, whatever datum counts them: some metres beside it.
+    const Box2 inhabited{-180, -80, 180, 80};
+    for (const int datum : {4326, 4322, 4230, 4267}) {
+        const Projection toWeb(SpatialReference::fromCode(datum), SpatialReference::fromCode(3857));
+        EXPECT_NEAR(projected(inhabited, toWeb).width(), 2 * 20037508.34, 200) << datum;
+        EXPECT_NEAR(extentOf(projected(polygonOf(inhabited), toWeb)).width(), 2 * 20037508.34, 200) << datum;
+        EXPECT_NEAR(areaOf(projected(polygonOf(inhabited), toWeb)), 2 * 20037508.34 * 2 * 15538711, 1e12) << datum;
+        const Box2 islands = projected(Box2{165, -50, 180, -30}, toWeb);
+        EXPECT_NEAR(islands.width(), 15 * 111319.5, 2000) << datum;
+    }
 }
 
 // The middle of the area may be where longitudes end, or a pole.
