@@ -135,9 +135,11 @@ std::optional<std::array<double, 4>> boxOfShapes(const std::string& prj) {
 }  // namespace
 
 SpatialReference referenceBeside(const std::string& raster, GDALDataset& dataset) {
-    const SpatialReference reference = referenceBeside(raster);
     std::array<double, 6> t;
-    if (!reference.isKnown() || dataset.GetGeoTransform(t.data()) != CE_None) return reference;
+    const bool isPlaced = dataset.GetGeoTransform(t.data()) == CE_None;
+    if (!isPlaced && dataset.GetGCPCount() == 0) return {};
+    const SpatialReference reference = referenceBeside(raster);
+    if (!reference.isKnown() || !isPlaced) return reference;
     const auto shapes = boxOfShapes(prjFileOf(raster));
     if (!shapes) return reference;
     // Points that were measured around a raster lie beside it, but hardly farther away than it is large.

@@ -23,7 +23,8 @@ Ref<IUnknown> storedXform(const std::string& raster);  // null when there is non
 // a.prj beside a.tif: the reference of rasters that tell none themselves. Empty without one.
 std::string prjFileOf(const std::string& raster);
 SpatialReference referenceBeside(const std::string& raster);  // what it says; unknown without one that can be read
-// The same, but unknown where it tells of shapes, and these lie elsewhere by their numbers: in another map than the raster.
+// The same, but unknown where nothing places the raster, or where it tells of shapes, and these lie elsewhere by their
+// numbers: in another map than the raster.
 SpatialReference referenceBeside(const std::string& raster, GDALDataset& dataset);
 
 // The coefficients of a rational polynomial model from a_rpc.txt or a.rpb, else from the raster's own tags: offsets of line,

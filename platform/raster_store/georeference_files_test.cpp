@@ -9,6 +9,8 @@
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_store/dataset_files.h"
 #include "platform/raster_store/gdal.h"
+#include "platform/raster_store/handle_pool.h"
+#include "platform/raster_store/raster_describe.h"
 #include "platform/raster_store/raster_writer.h"
 #include "platform/raster_store/test_folder.h"
 
@@ -128,6 +130,7 @@ TEST_F(GeoreferenceFilesTest, goAlongWithTheirRaster) {
         RasterSource::open(raster)->setReference(other);
         const auto moved = placeOf(raster);
         EXPECT_EQ(std::get<0>(moved), 25832);
+        EXPECT_TRUE(ownReferenceOf(*openRasterFile(raster)).isKnown()) << "other programs don't look into .prj files";
         const SpatialReference beside = referenceBeside(raster);
         EXPECT_TRUE(kind.ofAll.contains(stemOf(raster) + ".prj") || !beside.isKnown() || beside == other);
         const std::string renamed = scene + "/c" + extensionOf(raster);
@@ -148,6 +151,8 @@ TEST_F(GeoreferenceFilesTest, goAlongWithTheirRaster) {
 
 // What tells the reference of a shapefile is that of a raster, too, where both lie in one map.
 TEST_F(GeoreferenceFilesTest, areNotThoseOfShapesElsewhere) {
+    replaceFile(path("a.prj"), SpatialReference::fromCode(25833).prjText());
+    EXPECT_EQ(RasterSource::open(path("a.tif"))->info()->reference.code(), 0) << "a scan that lies nowhere";
     replaceFile(path("a.tfw"), "10\n0\n0\n-10\n500005\n4999995\n");
     const struct {
         int32_t code;

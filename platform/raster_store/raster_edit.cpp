@@ -335,9 +335,6 @@ void RasterSource::setReference(const SpatialReference& reference) {
     const bool isShared = !beside.empty() && vexa::isShared(path(), beside);
     if (!reference.isKnown() && isShared) fail(E_FAIL, beside + " also tells the reference of others.");
     if (isShared) beside.clear();
-    if (!beside.empty() && reference.isKnown() &&
-        SpatialReference::fromText(reference.prjText()).sameAs(reference))  // such texts know no heights
-        return tellInPrjFile(path(), beside, reference), refresh();
     const OGRSpatialReference text = gdalReferenceOf(reference);
     change({.make = [&](GDALDataset& dataset) { return dataset.SetSpatialRef(reference.isKnown() ? &text : nullptr); },
             .isThere =
