@@ -5,6 +5,7 @@
 #include <vexa/transfer.h>
 
 #include "command/data_stores.h"
+#include "command/images_below.h"
 #include "command/new_command.h"
 #include "command/run_commands.h"
 #include "platform/com/class_entry.h"
@@ -15,7 +16,9 @@
 #include "platform/core/path.h"
 #include "platform/core/progress.h"
 #include "platform/core/server_site.h"
+#include "platform/raster_store/dataset_files.h"
 #include "platform/raster_store/files.h"
+#include "platform/raster_store/path_tests.h"
 #include "store/connection_file.h"
 #include "command/store_place.h"
 #include "store/store_registry.h"
@@ -103,6 +106,21 @@ public:
     HRESULT Next(IUnknown** result) override { return result ? (*result = nullptr, S_FALSE) : E_POINTER; }
 
 private:
+    // A virtual raster would still show what is in the old folder, or nothing; so would a part of a product of many files.
+    static void checkIsWhole(IDataset* item, IRasterStoreHelper* stores) {
+        for (const Ref<IRasterDataset>& image : imagesBelow(item)) {
+            Bstr name, format;
+            check(image->get_CompleteName(name.out()));
+            check(image->get_Format(format.out()));
+            const std::string file = ExtractFileName(name.str()), folder = splitPath(file).folder;
+            const bool staysHere = folder.empty() || isWholeName(file) || stores->IsRegistered(Bstr(folder)) == S_OK;
+            // GDAL doesn't count parts of files among those of a virtual raster.
+            if (!staysHere && (format.str() == "VRT" || showsOtherFiles(file)))
+                fail(E_FAIL,
+                     file + " shows other files and wouldn't find them from another folder. Nothing was transferred.");
+        }
+    }
+
     // Of all images that lie in no store that everybody reaches: their folders, with the files in each as one input, and
     // those that can't stand in a list as further ones.
     static std::map<std::string, std::vector<std::string>> filesOfItems(IUnknown* mosaic, ITrackCancel* cancel) {
@@ -117,10 +135,13 @@ private:
             if (!goesOn) fail(E_ABORT, "The transfer was cancelled.");
             Ref<IStringArray> files;
             check(item.query<IDatasetFiles>()->get_Files(files.out()));
-            for (const std::string& file : valuesOf(files.get()))
-                if (lowerCase(file).find("/vsimem/") == std::string::npos &&
-                    check(heights->IsDefaultElevation(Bstr(file))) != S_OK)  // everybody has those
-                    all.insert(file);
+            for (const std::string& name : valuesOf(files.get()))
+                for (const std::string& file :
+                     IsSubDataset(name) ? datasetFiles(ExtractFileName(name)) : std::vector{name})
+                    if (lowerCase(file).find("/vsimem/") == std::string::npos &&
+                        check(heights->IsDefaultElevation(Bstr(file))) != S_OK)  // everybody has those
+                        all.insert(file);
+            checkIsWhole(item.get(), stores.get());
         }
         if (all.empty()) fail(E_INVALIDARG, "The mosaic dataset has no files.");
         std::map<std::string, std::vector<std::string>> inputs;

@@ -12,6 +12,7 @@
 #include "platform/raster_store/files.h"
 #include "platform/raster_store/raster_writer.h"
 #include "platform/raster_store/test_folder.h"
+#include "platform/raster_store/test_variables.h"
 #include "store/copy_file.h"
 #include "store/transfer_result.h"
 
@@ -257,6 +258,31 @@ TEST_F(Transfers, MovesTheImagesOfAMosaicDataset) {
         ASSERT_EQ(item.query<IRasterDataset>()->CreateDefaultRaster(raster.out()), S_OK);
         ASSERT_EQ(raster.query<IRasterProps>()->get_Height(&height), S_OK);
         EXPECT_EQ(height, rows);
+    }
+}
+
+// Parts of files come with the whole file. What shows files of other folders is named before anything moves.
+TEST_F(Transfers, MovesTheFilesOfPartsAndRefusesVirtualRasters) {
+    makeFolders(path("a"));
+    writeSea(path("a/sea.nc"));
+    const std::string variable = "NETCDF:\"" + path("a/sea.nc") + "\":temp", shown = path("a/shown.vrt");
+    const DatasetHandle sea(GDALDataset::Open(variable.c_str(), GDAL_OF_RASTER));
+    DatasetHandle(GetGDALDriverManager()->GetDriverByName("VRT")->CreateCopy(shown.c_str(), sea.get(), false, nullptr,
+                                                                             nullptr, nullptr));
+    for (const auto& [image, answer] : {std::pair(variable, S_OK), std::pair(shown, E_FAIL)}) {
+        const std::string out = path(answer == S_OK ? "parts" : "virtual");
+        const auto city = create<IMosaicDatasetEdit>(classes::MosaicDataset);
+        check(city->Create(Bstr(out + ".qmd"), nullptr));
+        check(city->AddItems(newStringArray(std::vector{image}).get(), nullptr, nullptr, nullptr));
+        EXPECT_EQ(transfer->TransferMosaicDatasetItems(city.get(), Bstr(out), nullptr, nullptr), answer) << image;
+        EXPECT_EQ(std::filesystem::exists(out), answer == S_OK);
+        Ref<IEnumDataset> items;
+        Ref<IDataset> item;
+        Ref<IStringArray> found;
+        check(city.query<IMemberDatasets>()->get_Members(items.out()));
+        check(items->Next(item.out()));
+        check(item.query<IDatasetFiles>()->get_Files(found.out()));
+        EXPECT_EQ(valuesOf(found.get()).front(), answer == S_OK ? "NETCDF:\"" + out + "/a/sea.nc\":temp" : shown);
     }
 }
 
