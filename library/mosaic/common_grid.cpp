@@ -98,11 +98,15 @@ std::vector<SourceBands> broughtInto(const GridGeometry& grid, const SpatialRefe
             return grid.window(extent).common({0, 0, grid.columns, grid.rows});
         };
         CellWindow place = placeOf(extents[i]);
-        // The grid may end where the image crosses the date line, and show the rest of it on its other side.
-        if (const double turn = turnOf(reference); turn > 0 && moves(shape->reference, reference))
+        const bool isMoved = moves(shape->reference, reference);
+        bool isSeenInOtherTurn = false;
+        // The grid may end where the image crosses the date line, and show the rest of it on its other side; or it has more than
+        // one turn, in each of which the same place shows the same. A single column is but the grid's last one, cut short.
+        if (const double turn = turnOf(reference); turn > 0)
             for (const double by : {-turn, turn}) {
                 const CellWindow other = placeOf(shifted(extents[i], by));
-                if (other.isEmpty()) continue;
+                if (other.isEmpty() || (!isMoved && other.columns == 1)) continue;
+                isSeenInOtherTurn = true;
                 if (place.isEmpty()) place = other;
                 const int64_t end = std::max(place.column + place.columns, other.column + other.columns);
                 place.column = std::min(place.column, other.column), place.columns = end - place.column;
@@ -111,7 +115,7 @@ std::vector<SourceBands> broughtInto(const GridGeometry& grid, const SpatialRefe
             all.emplace_back();
             continue;
         }
-        if (!moves(shape->reference, reference) && hasCellsOf(grid, shape->grid, method == ResampleNearest)) {
+        if (!isMoved && !isSeenInOtherTurn && hasCellsOf(grid, shape->grid, method == ResampleNearest)) {
             all.push_back(image);
             continue;
         }

@@ -251,6 +251,13 @@ TEST_F(MosaicRaster, JoinsImagesAcrossTheDateLine) {
         EXPECT_EQ(valueAt(179.5), 20);
         EXPECT_EQ(valueAt(-179.5), 30);
     }
+
+    // All of the earth and an image that goes on beyond its end make more than one turn: each place is shown in both.
+    renew();
+    check(members->Append(inMemory(4326, {177, 3, 1, 1, 5, 5}, 9).get()));
+    check(members->Append(inMemory(4326, {-180, 90, 1, 1, 360, 180}, 5).get()));
+    for (const double longitude : {-179.5, 177.5, 181.5}) EXPECT_EQ(valueAt(longitude), 9) << longitude;
+    for (const double longitude : {-177.5, 0.5}) EXPECT_EQ(valueAt(longitude), 5) << longitude;
 }
 
 // An operator that somebody puts in does what the rule of the same name does, where no fraction is left to lose.
