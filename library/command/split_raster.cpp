@@ -11,6 +11,7 @@
 #include "platform/core/path.h"
 #include "platform/core/record.h"
 #include "platform/geometry/objects.h"
+#include "platform/geometry/projection.h"
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_core/nodata.h"
 #include "platform/raster_store/formats.h"
@@ -36,6 +37,7 @@ bool clip(IRaster* raster, IGeometry* area, double overlap) {
         shape = wider;
     }
     const GridGeometry grid = gridOf(raster);
+    shape = newGeometry(inTurnOf(grid.extent(), shapeOf(shape.get()), systemOf(reference.get())), reference.get());
     Ref<IEnvelope> around;
     check(shape->get_Envelope(around.out()));
     const CellWindow window =

@@ -125,11 +125,12 @@ public:
         catalogChanged();
         return evaluated([&] {
             if (!area) return;
-            const Box2 box = boxIn(area, newReference(place_.reference).get());
+            const std::vector<Box2> boxes = boxesIn(area, newReference(place_.reference).get(), place_.extent);
             const std::vector<Box2> extents = extentsIn(place_.reference, members_.images());
             std::vector<size_t> shown;
             for (size_t i = 0; i < extents.size(); ++i)
-                if (isArea(extents[i].common(box))) shown.push_back(i);
+                if (std::ranges::any_of(boxes, [&](const Box2& box) { return isArea(extents[i].common(box)); }))
+                    shown.push_back(i);
             members_.shown = std::move(shown);
         });
     }

@@ -36,6 +36,9 @@ Ref<IGeometry> newUnion(const Shape& a, const Shape& b, ISpatialReference* refer
 Box2 boxOf(IEnvelope* envelope);  // null is empty
 Ref<IEnvelope> newEnvelope(const Box2& box, ISpatialReference* reference = nullptr);
 Box2 boxIn(IEnvelope* envelope, ISpatialReference* reference);  // as shapeIn
+// The same in each turn of longitudes that `whole` reaches, which is a map in that reference: whoever looks there with one box
+// loses all on one side of the date line, or west of Greenwich. The first one is boxIn's.
+std::vector<Box2> boxesIn(IEnvelope* envelope, ISpatialReference* reference, const Box2& whole);
 Ref<IPoint> newPoint(Coord coord, ISpatialReference* reference = nullptr);
 Ref<IPoint> newPoint(Coord coord, double z, ISpatialReference* reference = nullptr);
 

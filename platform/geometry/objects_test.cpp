@@ -3,8 +3,11 @@
 #include "platform/com/object.h"
 #include "platform/core/test_persisted.h"
 #include "platform/geometry/objects.h"
+#include "platform/geometry/projection.h"
 
 #include <gtest/gtest.h>
+
+#include <algorithm>
 
 namespace vexa {
 namespace {
@@ -374,6 +377,29 @@ TEST(GeometryObjects, AskImageSpacesForTheWay) {
     EXPECT_NEAR(x, Projection(SpatialReference::fromCode(4326), SpatialReference::fromCode(32632)).apply({12, 51}).x,
                 1e-3);
     EXPECT_NEAR(boxIn(newEnvelope({0, 0, 10, 10}, image.get()).get(), image->map.get()).xMax, 11, 1e-9);
+}
+
+// Whoever looks for what lies in an area finds it on both sides of the date line, and in maps from 0 to 360.
+TEST(GeometryObjects, AreasLieInEachTurnOfLongitudes) {
+    const SpatialReference degrees = SpatialReference::fromCode(4326);
+    const Ref<ISpatialReference> reference = newReference(degrees);
+    const Ref<IEnvelope> islands = newEnvelope({100000, 0, 250000, 200000},
+                                               newReference(SpatialReference::fromCode(32601)).get()),
+                         west = newEnvelope({-70, 0, -60, 10}, reference.get());
+    const auto holds = [&](const Ref<IEnvelope>& area, const Box2& whole, double longitude) {
+        return std::ranges::any_of(boxesIn(area.get(), reference.get(), whole), [&](const Box2& box) {
+            return box.contains({longitude, 1});
+        });
+    };
+    const Box2 plain{-180, -90, 180, 90}, climate{0, -90, 360, 90};
+    EXPECT_TRUE(holds(islands, plain, 179.8) && holds(islands, plain, -179.8) && holds(islands, climate, 180.2));
+    EXPECT_FALSE(holds(islands, plain, 0));
+    EXPECT_TRUE(holds(west, climate, 295));
+    EXPECT_EQ(boxesIn(west.get(), reference.get(), plain).size(), 1U);
+
+    const Shape shape = polygonOf({-70, 0, -60, 10});
+    EXPECT_EQ(extentOf(inTurnOf(climate, shape, degrees)).xMin, 290);
+    EXPECT_EQ(extentOf(inTurnOf(plain, shape, degrees)).xMin, -70);
 }
 
 TEST(GeometryObjects, UseTheTransformationThatWasChosen) {

@@ -138,6 +138,18 @@ Box2 boxIn(IEnvelope* envelope, ISpatialReference* reference) {
     check(copy->Project(reference));
     return boxOf(copy.get());
 }
+std::vector<Box2> boxesIn(IEnvelope* envelope, ISpatialReference* reference, const Box2& whole) {
+    std::vector<Box2> boxes{boxIn(envelope, reference)};
+    const Box2 box = boxes[0];
+    const SpatialReference system = systemOf(reference);
+    if (!system.isGeographic() || box.isEmpty()) return boxes;
+    for (const int turns : {-2, -1, 1, 2}) {
+        const double by = turns * 360 / system.degreesPerUnit();
+        if (box.xMin + by < whole.xMax && box.xMax + by > whole.xMin)
+            boxes.push_back({box.xMin + by, box.yMin, box.xMax + by, box.yMax});
+    }
+    return boxes;
+}
 Ref<IEnvelope> newEnvelope(const Box2& box, ISpatialReference* reference) {
     const Ref<Envelope> made = make<Envelope>();
     made->state.box = box;

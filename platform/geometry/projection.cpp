@@ -306,6 +306,14 @@ Box2 folded(const Box2& box, const SpatialReference& reference, double leftLongi
     return scaled(folded(scaled(box, unit), leftLongitude), 1 / unit);
 }
 
+Shape inTurnOf(const Box2& area, const Shape& shape, const SpatialReference& reference) {
+    if (!reference.isGeographic() || shape.isEmpty()) return shape;
+    const Box2 degrees = scaled(area, reference.degreesPerUnit());
+    constexpr double close = 1e-6;
+    if (degrees.xMin >= -180 - close && degrees.xMax <= 180 + close) return shape;
+    return folded(shape, reference, degrees.centre().x - 180);
+}
+
 void projectPoints(Shape& shape, const Projection& projection, double leftLongitude) {
     projection.apply(shape.points, shape.hasZ() ? shape.z.data() : nullptr);
     if (!projection.to().isGeographic() || projection.isIdentity()) return;

@@ -64,6 +64,8 @@ Box2 projected(const Box2& box, const Projection& projection, double leftLongitu
 // Into the turn of longitudes that begins at `leftLongitude`, which is in degrees whatever the reference counts in.
 Shape folded(const Shape& shape, const SpatialReference& reference, double leftLongitude);
 Box2 folded(const Box2& box, const SpatialReference& reference, double leftLongitude);
+// A shape as a map sees it that shows `area`: one that goes on beyond 180 degrees has what lies there in its own turn.
+Shape inTurnOf(const Box2& area, const Shape& shape, const SpatialReference& reference);
 
 // The size of a cell in another reference, measured in the middle of `extent` (or of the area of use). False when it
 // can't be told.

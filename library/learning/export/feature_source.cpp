@@ -8,6 +8,7 @@
 #include "platform/com/activation.h"
 #include "platform/com/text.h"
 #include "platform/geometry/objects.h"
+#include "platform/geometry/projection.h"
 #include "platform/geometry/shape_algebra.h"
 #include "platform/geometry/shape_json.h"
 #include "platform/raster_core/raster_grid.h"
@@ -108,10 +109,15 @@ FeatureSource::FeatureSource(const Args& args, Ref<IFeatureClass> table, ImagePl
 Ref<ICursor> FeatureSource::search(const Box2& area) const {
     Ref<IQueryFilter> filter = filter_;
     if (drawnField_ < 0) {
-        const Box2 near = boxIn(newEnvelope(area, image_.reference.get()).get(), own_.get()).grown(buffer_, buffer_);
+        // Tables count longitudes from -180 on, or from 0.
+        const double half = 180 / systemOf(own_.get()).degreesPerUnit();
+        std::vector<Shape> near;
+        for (const Box2& box :
+             boxesIn(newEnvelope(area, image_.reference.get()).get(), own_.get(), {-half, 0, 2 * half, 0}))
+            near.push_back(polygonOf(box.grown(buffer_, buffer_)));
         const auto within = create<ISpatialFilter>(classes::SpatialFilter);
-        check(within->putref_Geometry(newGeometry(polygonOf(near), own_.get()).get()));
-        check(within->put_SpatialRel(SpatialEnvelopeIntersects));
+        check(within->putref_Geometry(newGeometry(near.size() == 1 ? near[0] : unionOf(near), own_.get()).get()));
+        check(within->put_SpatialRel(near.size() == 1 ? SpatialEnvelopeIntersects : SpatialIntersects));
         filter = CombineQueryFilters(filter_.get(), within.get());
     }
     Ref<ICursor> rows;
@@ -131,7 +137,8 @@ std::vector<Shape> FeatureSource::shapesOf(IRow* row) const {
         check(queryAs<IFeature>(row)->get_Shape(geometry.out()));
         if (!geometry) return {};
         if (buffer_ > 0) geometry = newGeometry(bufferOf(shapeOf(geometry.get()), buffer_), own_.get());
-        return {shapeIn(geometry.get(), image_.reference.get())};
+        return {inTurnOf(image_.cells.extent(), shapeIn(geometry.get(), image_.reference.get()),
+                         systemOf(image_.reference.get()))};
     }
     Variant value;
     check(row->get_Value(drawnField_, value.out()));

@@ -210,10 +210,15 @@ void fillTiles(const TileSettings& settings, const TileFilling& job, ITrackCance
         run.places = log.toFill();
     } else {
         run.places = merges ? settings.placesOf(job.input, run) : placesUnmasked(job.input, run);
-        const CellWindow wanted =
-            job.extent ? run.tiles.window(boxIn(job.extent.get(), run.reference.get())) : run.tiles.all();
+        std::vector<CellWindow> wanted;
+        if (!job.extent) wanted.push_back(run.tiles.all());
+        else
+            for (const Box2& box : boxesIn(job.extent.get(), run.reference.get(), run.tiles.cells.extent()))
+                wanted.push_back(run.tiles.window(box));
         std::erase_if(run.places, [&](const TilePlace& at) {
-            return wanted.common({at.column, at.row, 1, 1}).isEmpty();
+            return std::ranges::all_of(wanted, [&](const CellWindow& part) {
+                return part.common({at.column, at.row, 1, 1}).isEmpty();
+            });
         });
     }
     const bool isWhole =

@@ -13,6 +13,8 @@
 #include "platform/com/object.h"
 #include "platform/geometry/objects.h"
 #include "platform/raster_core/block_planes.h"
+#include "platform/raster_core/nodata.h"
+#include "platform/raster_core/owned_plane.h"
 #include "platform/raster_core/pixel_source_object.h"
 #include "platform/raster_core/raster_grid.h"
 #include "platform/raster_core/raster_info_object.h"
@@ -563,6 +565,40 @@ TEST_F(Generation, ARasterIsMergedWhereItLies) {
     EXPECT_EQ(log.text(), "flight 12") << "somebody else's, and no list of failed tiles";
     EXPECT_EQ(helper_->Generate(output.get(), nullptr, output.get(), nullptr), E_INVALIDARG);
     EXPECT_EQ(helper_->Mosaic(openDataset(source).get(), 1, output.get(), nullptr), E_INVALIDARG);
+}
+
+TEST_F(Generation, ARasterAcrossTheDateLineIsMergedOnBothSides) {
+    const auto filled = [&](const char* name, int code, const std::array<double, 6>& transform, int32_t width,
+                            double value) {
+        NewRaster shape;
+        shape.columns = width, shape.rows = 40, shape.type = PT_U8, shape.noData = 0;
+        shape.transform = transform;
+        shape.reference = SpatialReference::fromCode(code);
+        shape.options = {"TILED=YES", "BLOCKXSIZE=256", "BLOCKYSIZE=256"};
+        RasterWriter writer(path(name), formatNamed("TIFF"), shape);
+        const OwnedPlane pixels(width, 40, PT_U8);
+        fillPlane(pixels.plane(), value);
+        pixels.plane().valid.setAll();
+        writer.write(0, 0, {&pixels.plane(), 1});
+        writer.finish();
+        return path(name);
+    };
+    const std::string islands = filled("islands.tif", 32601, {100000, 5000, 0, 200000, 0, -5000}, 30, 7);
+    check(helper_->put_BundleFactor(1));
+    for (const double left : {-180.0, 0.0}) {
+        SCOPED_TRACE(left);
+        const std::string earth =
+            filled(left < 0 ? "earth.tif" : "climate.tif", 4326, {left, 0.25, 0, 5, 0, -0.25}, 1440, 1);
+        check(helper_->Mosaic(rasterBehind(Variant(islands)).get(), 7, openDataset(earth).get(), nullptr));
+        const OwnedPlane merged(1440, 40, PT_U8);
+        RasterSource::open(earth)->read(1, {0, 0, 1440, 40}, merged.plane());
+        const auto at = [&](double longitude) {
+            return merged.plane().as<uint8_t>().at(static_cast<int32_t>((longitude - left) * 4), 16);
+        };
+        EXPECT_EQ(at(179.8), 8);
+        EXPECT_EQ(at(left < 0 ? -179.8 : 180.2), 8);
+        EXPECT_EQ(at(170), 1);
+    }
 }
 
 TEST(BundleLog, DamagedOnesAreRefused) {
