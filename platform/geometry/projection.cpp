@@ -1,5 +1,6 @@
 #include "platform/geometry/projection.h"
 
+#include "platform/core/middle.h"
 #include "platform/core/trace.h"
 #include "platform/geometry/geodesy.h"
 #include "platform/geometry/horizon.h"
@@ -429,71 +430,102 @@ bool isPlainAround(const SpatialReference& map, double pole) {
 
 }  // namespace
 
+namespace {
+
+// A cell around a place as another map shows it: the lengths of its middle lines there.
+class CellsElsewhere {
+public:
+    CellsElsewhere(const Projection& projection, double width, double height)
+        : projection_(projection), width_(width), height_(height) {}
+
+    bool isOnEarth(Coord place) const {
+        TrueMove(projection_, {place.x, place.y, place.x, place.y})({&place, 1});
+        return !std::isnan(place.x);
+    }
+    // Whole: not torn apart by the end of the longitudes, nor by the map's.
+    struct Cell {
+        Coord size;
+        bool isWhole;
+    };
+    Cell at(Coord place) const {
+        Coord p[] = {{place.x - width_ / 2, place.y},
+                     {place.x + width_ / 2, place.y},
+                     {place.x, place.y - height_ / 2},
+                     {place.x, place.y + height_ / 2},
+                     place};
+        projection_.apply(p);
+        const auto between = [&](int a, int b) { return std::hypot(p[b].x - p[a].x, p[b].y - p[a].y); };
+        const auto isWhole = [&](int a, int b) {
+            return between(a, b) > 0 && between(a, b) <= 8 * std::min(between(a, 4), between(4, b));
+        };
+        Cell cell{{between(0, 1), between(2, 3)}, isWhole(0, 1) && isWhole(2, 3)};
+        if (!cell.isWhole || !projection_.from().isProjected() || !projection_.to().isGeographic()) return cell;
+        // Close to the outline of some maps cells are long splinters in degrees, which lie side by side: their length says
+        // nothing of how finely they show the earth.
+        const double area = std::fabs((p[1].x - p[0].x) * (p[3].y - p[2].y) - (p[1].y - p[0].y) * (p[3].x - p[2].x));
+        if (area > 0 && area < cell.size.x * cell.size.y / 8)
+            cell.size.x = cell.size.y = area / std::min(cell.size.x, cell.size.y);
+        return cell;
+    }
+
+private:
+    const Projection& projection_;
+    const double width_, height_;
+};
+
+// Where somebody uses the map, for those who don't say which part of it they mean.
+Coord usualPlace(const SpatialReference& from, const SpatialReference& to) {
+    const auto area = (from.isProjected() ? from : to).areaOfUse();
+    const Coord place = area ? Coord{wrappedLongitude(area->xMin + wrappedLongitude(area->xMax - area->xMin, 0) / 2),
+                                     (area->yMin + area->yMax) / 2}
+                             : Coord{};
+    return Projection(from.geographic().inDegrees(), from.withVertical(0)).apply(place);
+}
+
+// Of a map; all over it, or along the middle of degrees, whose cells are told for there.
+std::vector<Coord> placesAllOver(const Box2& extent, const Projection& down) {
+    constexpr int across = 5;
+    std::vector<Coord> places;
+    for (int i = 0; i < across * across; ++i) {
+        const double column = (i % across + 0.5) / across, row = (i / across + 0.5) / across;
+        if (down.from().isProjected())
+            places.push_back({std::lerp(extent.xMin, extent.xMax, column), std::lerp(extent.yMin, extent.yMax, row)});
+        else places.push_back({std::lerp(extent.xMin, extent.xMax, (i + 0.5) / (across * across)), extent.centre().y});
+    }
+    if (down.from().isProjected())  // perhaps only a corner lies on the earth
+        places.push_back(down.apply(projected(extent, down).centre(), TransformReverse));
+    return places;
+}
+
+}  // namespace
+
+// The cell in the middle tells it. Where that lies beside the earth or is torn, or the area goes round a pole, close to which
+// degrees mean little, the usual one of many all over the area does.
 bool ProjectCellSize(double& width, double& height, const SpatialReference& from, const SpatialReference& to,
                      const Box2& extent) {
     if (from.sameAs(to, SpatialReference::exceptHeights)) return true;
     if (!from.isKnown() || !to.isKnown()) return false;
     try {
         const Projection projection(from.withVertical(0), to.withVertical(0));
-        Coord middle = extent.centre();
-        if (extent.isEmpty()) {
-            const auto area = (from.isProjected() ? from : to).areaOfUse();
-            const Coord place =
-                area ? Coord{wrappedLongitude(area->xMin + wrappedLongitude(area->xMax - area->xMin, 0) / 2),
-                             (area->yMin + area->yMax) / 2}
-                     : Coord{};
-            middle = Projection(from.geographic().inDegrees(), from.withVertical(0)).apply(place);
-        }
-        const auto goesRound = [&](double pole) {
-            return holdsPole(extent, Projection(from.withVertical(0), from.geographic().inDegrees()), pole) &&
-                   !isPlainAround(to, pole);
-        };
-        const bool goesRoundPole = from.isProjected() && (goesRound(90) || goesRound(-90));
-        const auto isOnEarth = [&](Coord place) {
-            TrueMove(projection, {place.x, place.y, place.x, place.y})({&place, 1});
-            return !std::isnan(place.x);
-        };
-        std::vector<Coord> places{middle};
-        for (const double share : {0.25, 0.75, 0.05})
-            places.push_back({std::lerp(extent.xMin, extent.xMax, share),
-                              from.isProjected() ? std::lerp(extent.yMin, extent.yMax, share) : middle.y});
-        if (from.isProjected() && !extent.isEmpty() && !isOnEarth(middle)) {  // perhaps only a corner lies on it
+        const CellsElsewhere cells(projection, width, height);
+        const Coord middle = extent.isEmpty() ? usualPlace(from, to) : extent.centre();
+        const auto [first, isWhole] = cells.at(middle);
+        Coord size = first;
+        if (!extent.isEmpty()) {
             const Projection down(from.withVertical(0), from.geographic().inDegrees());
-            places.push_back(down.apply(projected(extent, down).centre(), TransformReverse));
-        }
-        // Where a cell in the middle lies beside the earth, is torn apart by the end of the longitudes, or goes round a pole,
-        // another one tells more.
-        double newWidth = 0, newHeight = 0;
-        for (size_t i = 0; i < places.size(); ++i) {
-            const Coord place = places[i];
-            Coord edges[] = {{place.x - width / 2, place.y},
-                             {place.x + width / 2, place.y},
-                             {place.x, place.y - height / 2},
-                             {place.x, place.y + height / 2},
-                             place};
-            projection.apply(edges);
-            const auto between = [&](int a, int b) {
-                return std::hypot(edges[b].x - edges[a].x, edges[b].y - edges[a].y);
+            const auto goesRound = [&](double pole) {
+                return from.isProjected() && holdsPole(extent, down, pole) && !isPlainAround(to, pole);
             };
-            const auto isWhole = [&](int a, int b) {
-                return between(a, b) > 0 && between(a, b) <= 8 * std::min(between(a, 4), between(4, b));
-            };
-            const bool isGood =
-                isWhole(0, 1) && isWhole(2, 3) && !(i == 0 && goesRoundPole) && (extent.isEmpty() || isOnEarth(place));
-            if (isGood || i == 0) newWidth = between(0, 1), newHeight = between(2, 3);
-            if (isGood && from.isProjected() && to.isGeographic()) {
-                // Close to the outline of some maps cells are long splinters in degrees, which lie side by side: their length
-                // says nothing of how finely they show the earth.
-                const double area = std::fabs((edges[1].x - edges[0].x) * (edges[3].y - edges[2].y) -
-                                              (edges[1].y - edges[0].y) * (edges[3].x - edges[2].x));
-                if (area > 0 && area < newWidth * newHeight / 8)
-                    newWidth = newHeight = area / std::min(newWidth, newHeight);
+            if (!isWhole || !cells.isOnEarth(middle) || goesRound(90) || goesRound(-90)) {
+                std::vector<double> widths, heights;
+                for (const Coord place : placesAllOver(extent, down))
+                    if (const auto cell = cells.at(place); cell.isWhole && cells.isOnEarth(place))
+                        widths.push_back(cell.size.x), heights.push_back(cell.size.y);
+                if (!widths.empty()) size = {middleOf(widths), middleOf(heights)};
             }
-            if (isGood || extent.isEmpty()) break;
         }
-        if (!(newWidth > 0) || !(newHeight > 0)) return false;
-        width = newWidth;
-        height = newHeight;
+        if (!(size.x > 0) || !(size.y > 0)) return false;
+        width = size.x, height = size.y;
         return true;
     } catch (const Failure&) {
         return false;

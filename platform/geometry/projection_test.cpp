@@ -285,6 +285,32 @@ TEST(Projection, MeasuresCellsWhereTheyAreWhole) {
     EXPECT_GT(std::min(width, height), 0.2);
 }
 
+// Wherever in it the pole lies, the cells of a map are as large in another one.
+TEST(Projection, MeasuresCellsAroundPolesAlike) {
+    const struct {
+        const char* name;
+        int from, to;
+        double cell;
+        Box2 extent;
+        double least, most;
+    } cases[] = {
+        {"pole in the middle", 3413, 4326, 30000, {-3e6, -3e6, 3e6, 3e6}, 0.4, 1.1},
+        {"beside it", 3413, 4326, 30000, {-2.9e6, -3.2e6, 3.1e6, 2.8e6}, 0.4, 1.1},
+        {"in a quarter", 3413, 4326, 30000, {-1.5e6, -1.5e6, 4.5e6, 4.5e6}, 0.4, 1.1},
+        {"close to a side", 3413, 4326, 30000, {-0.1e6, -3e6, 5.9e6, 3e6}, 0.3, 1.1},
+        {"the other pole", 3031, 4326, 30000, {-1.5e6, -1.5e6, 4.5e6, 4.5e6}, 0.4, 1.1},
+        {"torn where longitudes end", 4326, 3857, 1, {0, -60, 360, 60}, 111319, 111322},
+        {"across the date line", 32601, 4326, 1000, {1e5, 0, 2.5e5, 2e5}, 0.0089, 0.0092},
+    };
+    for (const auto& one : cases) {
+        double width = one.cell, height = one.cell;
+        ASSERT_TRUE(ProjectCellSize(width, height, SpatialReference::fromCode(one.from),
+                                    SpatialReference::fromCode(one.to), one.extent));
+        EXPECT_GT(std::min(width, height), one.least) << one.name;
+        EXPECT_LT(std::max(width, height), one.most) << one.name;
+    }
+}
+
 // Tiles of ten degrees, only a part of which lies on the earth: its outline shears their cells, or leaves them a corner.
 TEST(Projection, MeasuresCellsAtTheOutlineOfTheMap) {
     const SpatialReference degrees = SpatialReference::fromCode(4326),
