@@ -1,6 +1,7 @@
 #include "platform/raster_core/grid_geometry.h"
 
 #include "platform/com/error.h"
+#include "platform/raster_core/seen_cells.h"
 
 #include <gtest/gtest.h>
 
@@ -45,4 +46,16 @@ TEST(GridGeometry, findsCells) {
     EXPECT_EQ(grid.idOf(1, 2), 10);
     EXPECT_EQ(grid.cellOf(10), std::pair(1, 2));
     EXPECT_THROW(grid.cellOf(41), Failure);
+}
+
+// A mosaic 5,000 km wide in cells of 2 cm has more parts of cells than 32 bits can count.
+TEST(SeenCells, lieInTheirGridHoweverFineTheyAre) {
+    const GridGeometry wide{0, 100, 0.02, 0.02, 250'000'000, 5000};
+    for (const double share : {4.0, 1.0, 0.05}) {
+        const CellArea area{200'000'000, 1000, 400 * share, 200 * share};
+        const SeenCells cells(wide, area, 400, 200);
+        EXPECT_EQ(cells.window.common({0, 0, cells.grid.columns, cells.grid.rows}), cells.window) << share;
+        EXPECT_NEAR(cells.grid.extentOf(cells.window).xMin, 4e6, 1e-3) << share;
+        EXPECT_NEAR(cells.grid.extentOf(cells.window).yMax, 80, 1e-3) << share;
+    }
 }
