@@ -412,11 +412,13 @@ std::vector<std::string> MosaicStore::images() const {
 
 namespace {
 
-// By this thread, too: what follows from files mustn't fall into a host's own transaction.
-bool isBeingWritten(const std::string& path) {
+// What the database answers to who wants to write now; a journal beside it is asked for, too. It may be this thread that is
+// writing: what follows from files mustn't fall into a host's own transaction.
+int answerToWriter(const std::string& path) {
     const Connection other(path, SQLITE_OPEN_READWRITE);
     sqlite3_busy_timeout(other.handle(), 0);
-    return (sqlite3_exec(other.handle(), "BEGIN IMMEDIATE; ROLLBACK", nullptr, nullptr, nullptr) & 0xFF) == SQLITE_BUSY;
+    const int answer = sqlite3_exec(other.handle(), "BEGIN IMMEDIATE; CREATE TABLE Any(X)", nullptr, nullptr, nullptr);
+    return answer & 0xFF;  // closing takes it back
 }
 
 }  // namespace
@@ -437,7 +439,10 @@ bool MosaicStore::followImages(bool waits) {
         }
     }
     if (changed.empty()) return true;
-    if (!waits && isBeingWritten(base_.path())) return false;
+    const int answer = answerToWriter(base_.path());
+    if (answer == SQLITE_BUSY && !waits) return false;
+    // Whoever may only read would open all of them each time, and couldn't keep what he has seen.
+    if (answer == SQLITE_READONLY || answer == SQLITE_CANTOPEN || answer == SQLITE_PERM) return true;
     add(changed);
     return true;
 }
