@@ -652,6 +652,21 @@ TEST_F(RasterSourceTest, refusesChangesOfBitmapsWhosePixelsShareBytes) {
     }
 }
 
+// Somebody may use pyramids as a raster, whose first image is marked as one of them.
+TEST_F(RasterSourceTest, keepsAFirstImageThatIsMarkedAsPyramids) {
+    makeFile(path("a.tif"), "GTiff", GDT_Byte, 1);
+    RasterSource::open(path("a.tif"))->buildPyramids(Resampling::nearest, 2);
+    std::filesystem::rename(path("a.tif.ovr"), path("half.tif"));
+    const auto source = RasterSource::open(path("half.tif"));
+    const OwnedPlane before(2, 1, PT_U8), after(2, 1, PT_U8);
+    source->read(1, {0, 0, 2, 1}, before.plane());
+    source->write(1, 0, 0, before.plane());
+    source->flush();
+    RasterSource::open(path("half.tif"))->read(1, {0, 0, 2, 1}, after.plane());
+    EXPECT_EQ(valueOf(after.plane(), 1, 0), valueOf(before.plane(), 1, 0));
+    EXPECT_TRUE(source->info()->bands[0].pyramids.empty());
+}
+
 TEST_F(RasterSourceTest, endsPyramidsAtOneCell) {
     makeFile(path("a.tif"), "GTiff", GDT_Byte, 1);
     const auto source = RasterSource::open(path("a.tif"));

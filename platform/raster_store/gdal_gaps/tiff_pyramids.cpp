@@ -29,7 +29,7 @@ bool dropTiffPyramids(const std::string& path) {
     uint64_t link = file.linkToFirst();
     for (uint64_t directory = file.number(link, file.placeWidth()); directory != TiffFile::noDirectory;) {
         const uint64_t behind = file.linkBehind(directory), next = file.number(behind, file.placeWidth());
-        const bool goes = isReduced(directory);
+        const bool goes = !seen.empty() && isReduced(directory);    // the first is the raster, whatever it says
         if (!file || !seen.insert(directory).second) return false;  // it is damaged
         if (!goes) {
             if (skipped) changes.emplace_back(link, file.placeAsBytes(directory));
