@@ -278,6 +278,22 @@ TEST_F(EditJournalTest, LosesNothingOnAFullDisk) {
     EXPECT_EQ(pixels, (std::array<uint8_t, 9>{42, 42, 42, 4, 5, 6, 7, 8, 9}));
 }
 
+// Whose disk may have been plugged in again since, with other numbers; another raster has another size or time.
+TEST_F(EditJournalTest, StaysWithItsRaster) {
+    const std::string state = "2049 17 4000 1766000000 5 \n/a.tif\n";
+    for (const auto& [now, stays] : {std::pair("2065 3 4000 1766000000 5 \n/a.tif\n", true),
+                                     {"2049 17 4001 1766000000 5 \n/a.tif\n", false},
+                                     {"2049 17 4000 1766000009 5 \n/a.tif\n", false}}) {
+        {
+            EditJournal journal(path("a.edit"), PT_U8, state);
+            journal.start(1);
+            stashNine(journal, 0, 0, {1, 2, 3});
+        }
+        EXPECT_EQ(EditJournal(path("a.edit"), PT_U8, now).hasEdits(), stays) << now;
+        removeJournal(path("a.edit"));
+    }
+}
+
 TEST_F(EditJournalTest, BelongsToOneBandOfOneFileAndOneEditor) {
     const std::string name = journalPath(path("a/dem.tif"), "");
     EXPECT_EQ(name, journalPath(path("b/../a/dem.tif"), ""));

@@ -88,8 +88,14 @@ std::string stateOfRaster(const std::string& path, std::string_view band) {
         text += std::to_string(part) + " ";
     return Owner{text, wholeName(path), std::string(band)}.text();
 }
+// By size and time: disks that are plugged in or mounted again have another number, and some number their files anew, too.
 bool isSameState(std::string_view before, std::string_view now) {
-    return before.substr(0, before.find('\n')) == now.substr(0, now.find('\n'));
+    const auto sizeAndTime = [](std::string_view state) {
+        state = state.substr(0, state.find('\n'));
+        for (int number = 0; number < 2; ++number) state.remove_prefix(state.find(' ') + 1);
+        return state;
+    };
+    return sizeAndTime(before) == sizeAndTime(now);
 }
 
 WaitingEdits::~WaitingEdits() {
