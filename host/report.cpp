@@ -40,9 +40,10 @@ public:
     std::string inner() const { return path_ + "/report"; }
 
 private:
+    static constexpr uint64_t inTwentyDigits = 10'000'000'000'000'000'000u;  // as long as the libraries' unique names
     const std::string path_ =
-        std::filesystem::temp_directory_path() /
-        (".report" + std::to_string(::getpid()) + "-" + std::to_string(std::time(nullptr)) + ".scratch");
+        std::filesystem::temp_directory_path() / (".report" + std::to_string(::getpid()) + "-" +
+                                                  std::to_string(inTwentyDigits + std::time(nullptr)) + ".scratch");
     int lock_ = -1;
 };
 

@@ -430,12 +430,12 @@ expect "an adjustment undone" 0 'back in their first places' "$vexa" adjust flig
 expect "a report of what was undone" 1 'no adjustment' "$vexa" report flight/City.qmd x.html
 expect "a surface of what was undone" 1 'no adjusted points' "$vexa" surface flight/City.qmd x.tif cellsize=2
 gdal_translate -q -of VRT -outsize 60000 60000 ramp.tif huge.vrt
-stopped .huge.tif.saving "$vexa" copy huge.vrt huge.tif 2>/dev/null
+stopped .huge.tif-vexa.saving "$vexa" copy huge.vrt huge.tif 2>/dev/null
 start=$SECONDS
-expect "a stopped operation" 1 'nothing was written' stopped .huge.tif.saving "$vexa" run Fill Surface=huge.vrt Fill=huge.tif
+expect "a stopped operation" 1 'nothing was written' stopped .huge.tif-vexa.saving "$vexa" run Fill Surface=huge.vrt Fill=huge.tif
 [ $((SECONDS - start)) -lt 60 ] || { echo "an operation took $((SECONDS - start)) s to stop"; wrong=1; }
-expect "nothing left of a stopped copy" 1 '' [ -e huge.tif -o -e .huge.tif.saving ]
-expect "nothing left of failures" 1 '' [ -e x.tif -o -e x.img -o -e .x.img.saving ]
+expect "nothing left of a stopped copy" 1 '' [ -e huge.tif -o -e .huge.tif-vexa.saving ]
+expect "nothing left of failures" 1 '' [ -e x.tif -o -e x.img -o -e .x.img-vexa.saving ]
 expect "a failure for scripts" 1 '"error": "There is no' "$vexa" info nothing.tif --json
 expect "info of nothing" 1 'There is no' "$vexa" info nothing.tif
 exit $wrong

@@ -26,6 +26,8 @@ namespace fs = std::filesystem;
 namespace {
 
 constexpr std::string_view besideTarget = ".saving", amongTemporary = ".scratch";
+// What no name of a user's own has before these endings: either this, or "-" and a unique name.
+constexpr std::string_view foundMark = "-vexa";
 
 std::string hiddenName(std::string_view prefix, std::string_view ending) {
     return GetUniqueName("." + std::string(prefix) + std::to_string(::getpid()) + "-") + std::string(ending);
@@ -54,6 +56,11 @@ bool isLocalDisk(int handle) {
 bool isInMemory(const std::string& folder) {
     struct statfs disk;
     return ::statfs(folder.c_str(), &disk) == 0 && (disk.f_type == TMPFS_MAGIC || disk.f_type == RAMFS_MAGIC);
+}
+
+bool isStillAt(const std::string& path, const struct stat& held) {
+    struct stat there;
+    return ::lstat(path.c_str(), &there) == 0 && held.st_ino == there.st_ino && held.st_dev == there.st_dev;
 }
 
 // Only this user's: the folder may be one where everybody writes. A raster that is half published is finished by those who
@@ -153,13 +160,17 @@ bool isTrusted(const struct stat& facts, const std::string& target) {
 
 }  // namespace
 
+std::string FoundFolder::nameBeside(const std::string& target) {
+    const std::string name = "." + splitPath(target).name;
+    return joinPath(folderOf(target), name + std::string(foundMark) + std::string(besideTarget));
+}
 FoundFolder::FoundFolder(std::string path, const std::string& target, std::chrono::milliseconds patience)
     : path_(std::move(path)) {
     const auto refuse = [&](const char* why) {
         fail(STG_E_ACCESSDENIED, target + " can't be written: " + path_ + " " + why + ".");
     };
     const auto end = std::chrono::steady_clock::now() + patience;
-    struct stat held, there;
+    struct stat held;
     for (;;) {
         if (::mkdir(path_.c_str(), 0777) != 0 && errno != EEXIST) failWithErrno(target, "can't be written");
         handle_ = ::open(path_.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
@@ -167,9 +178,7 @@ FoundFolder::FoundFolder(std::string path, const std::string& target, std::chron
         if (handle_ < 0 && (errno == ENOTDIR || errno == ELOOP)) refuse("is in its way");
         if (handle_ < 0) failWithErrno(target, "can't be written");
         const bool isOurs = lock(handle_, LOCK_EX | LOCK_NB);
-        if (isOurs && ::fstat(handle_, &held) == 0 && ::lstat(path_.c_str(), &there) == 0 &&
-            held.st_ino == there.st_ino && held.st_dev == there.st_dev)
-            break;
+        if (isOurs && ::fstat(handle_, &held) == 0 && isStillAt(path_, held)) break;
         ::close(std::exchange(handle_, -1));
         if (isOurs) continue;
         if (std::chrono::steady_clock::now() > end)
@@ -202,7 +211,12 @@ std::string temporaryFolder() {
 bool isDraft(std::string_view path) {
     const size_t slash = path.rfind('/');
     const std::string_view name = slash == std::string_view::npos ? path : path.substr(slash + 1);
-    return name.starts_with('.') && (name.ends_with(besideTarget) || name.ends_with(amongTemporary));
+    const size_t end = name.rfind('.');
+    if (!name.starts_with('.') || (name.substr(end) != besideTarget && name.substr(end) != amongTemporary))
+        return false;
+    const std::string_view begin = name.substr(0, end);
+    const size_t mark = begin.rfind('-');
+    return begin.ends_with(foundMark) || (mark != std::string_view::npos && isUniqueName(begin.substr(mark + 1)));
 }
 
 void clearDrafts(const std::string& folder) {

@@ -44,6 +44,7 @@ public:
     // Made if need be, and held by one at a time, thread or process. What a killed one left is still in it. `target`: what is
     // made there, by which failures are told.
     FoundFolder(std::string path, const std::string& target, std::chrono::milliseconds patience);
+    static std::string nameBeside(const std::string& target);
     FoundFolder(const FoundFolder&) = delete;
     ~FoundFolder();  // gone, with all that is in it, unless it stays
 
@@ -57,7 +58,7 @@ private:
     bool stays_ = false;
 };
 
-bool isDraft(std::string_view path);
+bool isDraft(std::string_view path);          // never what a user has called so: ".old.saving"
 std::string temporaryFolder();                // raises E_FAIL with its name when it isn't there
 void clearDrafts(const std::string& folder);  // of killed processes
 // A text that tells of files as their user knows them, not of the hidden folders where they are made.

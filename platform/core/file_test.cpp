@@ -1,5 +1,7 @@
 #include "platform/core/file.h"
 
+#include "platform/core/draft.h"
+
 #include <gtest/gtest.h>
 
 #include <csignal>
@@ -7,6 +9,7 @@
 #include <unistd.h>
 
 #include <filesystem>
+#include <fstream>
 #include <set>
 #include <sys/stat.h>
 #include <thread>
@@ -81,6 +84,21 @@ TEST_F(Files, LeaveNothingOfAKilledWriter) {
         EXPECT_EQ(names(), (std::set<std::string>{"a", "b"}));
     }
     EXPECT_GT(left, 0u);
+}
+
+TEST_F(Files, OfTheUserStayWhateverTheyAreCalled) {
+    for (const char* name : {".scratch", ".saving", ".notes.scratch", ".run-7.scratch"}) {
+        std::filesystem::create_directory(at(name));
+        replaceFile(at(name) + "/notes", "mine");
+    }
+    for (const char* name : {".old.saving", ".a.tif.saving"}) std::ofstream(at(name)) << "mine";
+    const auto count = [&] { return std::distance(std::filesystem::recursive_directory_iterator(folder), {}); };
+    const auto before = count();
+    FoundFolder(FoundFolder::nameBeside(at("a.tif")), at("a.tif"), {}).stay();  // as a killed process leaves it
+    EXPECT_EQ(count(), before + 1);
+    replaceFile(at("a"), "");
+    EXPECT_EQ(count(), before + 1);
+    EXPECT_TRUE(std::filesystem::exists(at("a")));
 }
 
 }  // namespace

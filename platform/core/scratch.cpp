@@ -11,13 +11,19 @@
 
 namespace vexa {
 
+constexpr std::string_view signs = "0123456789abcdefghijklmnopqrstuv";
+constexpr size_t uniqueLength = 20;
+
 std::string GetUniqueName(std::string_view prefix) {
     // A hundred random bits: no clock, process number or counter has to be unique among machines.
-    unsigned char random[20];
+    unsigned char random[uniqueLength];
     if (::getrandom(random, sizeof random, 0) != sizeof random) failWithErrno("A unique name", "can't be made");
     std::string name(prefix);
-    for (const unsigned char byte : random) name += "0123456789abcdefghijklmnopqrstuv"[byte % 32];
+    for (const unsigned char byte : random) name += signs[byte % 32];
     return name;
+}
+bool isUniqueName(std::string_view name) {
+    return name.size() == uniqueLength && name.find_first_not_of(signs) == std::string_view::npos;
 }
 
 std::string temporaryPath(const std::string& name, const std::string& extension) {

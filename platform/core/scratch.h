@@ -15,6 +15,7 @@ namespace vexa {
 
 // A name unique among all calls, threads and processes: the prefix, then letters and digits.
 std::string GetUniqueName(std::string_view prefix = {});
+bool isUniqueName(std::string_view name);  // made so, without a prefix
 
 // A path in the folder for temporary files; nothing is made there.
 std::string temporaryPath(const std::string& name, const std::string& extension = {});

@@ -25,11 +25,6 @@ namespace fs = std::filesystem;
 
 namespace {
 
-std::string folderFor(const std::string& target) {
-    const PathParts parts = splitPath(target);
-    return joinPath(parts.folder.empty() ? "." : parts.folder, "." + parts.name + ".saving");
-}
-
 uint64_t numberOf(const std::string& path) {
     struct stat facts;
     return ::stat(path.c_str(), &facts) == 0 ? facts.st_ino : 0;
@@ -46,7 +41,7 @@ SaveFolder::SaveFolder(std::string target, Others others) : target_(std::move(ta
     const PathParts parts = splitPath(target_);
     if (parts.name.empty() || parts.name == "." || parts.name == "..")
         fail(E_INVALIDARG, "\"" + target_ + "\" is no name for a raster.");
-    folder_ = folderFor(target_);
+    folder_ = FoundFolder::nameBeside(target_);
     path_ = joinPath(folder_, parts.name);
 
     clearDrafts(parts.folder.empty() ? "." : parts.folder);
@@ -181,7 +176,7 @@ void SaveFolder::finishOld() {
 }
 
 void SaveFolder::finishFor(const std::string& target) {
-    if (isWholeName(target) || !fileExists(folderFor(target) + "/.publishing")) return;
+    if (isWholeName(target) || !fileExists(FoundFolder::nameBeside(target) + "/.publishing")) return;
     try {
         SaveFolder(target, Others::wait);
     } catch (const Failure&) {}  // who may only read has to take the raster as it is

@@ -1,6 +1,7 @@
 // Rasters come from anybody, in archives and in folders where others write, and what lies beside them can name any file. What
 // their user does with them changes nothing outside of their folder, and shows none of it.
 #include "platform/com/error.h"
+#include "platform/core/draft.h"
 #include "platform/core/file.h"
 #include "platform/core/test_service.h"
 #include "platform/raster_core/owned_plane.h"
@@ -81,7 +82,7 @@ std::string commonJournal(const std::string& file) {
 }
 
 TEST_F(Strangers, ChangeNothingOutsideOfTheirFolder) {
-    const std::string dem = path("data/dem.tif"), saving = path("data/.dem.tif.saving"), home = path("home"),
+    const std::string dem = path("data/dem.tif"), saving = FoundFolder::nameBeside(dem), home = path("home"),
                       thesis = path("home/thesis.docx");
     const OwnedPlane one(1, 1, PT_U8);
     one.plane().valid.setAll();
@@ -105,7 +106,7 @@ TEST_F(Strangers, ChangeNothingOutsideOfTheirFolder) {
     };
     const Case cases[] = {
         {"a link in place of the folder where companions are made",
-         [&] { fs::create_symlink(home, path("data/.dem.tif.aux.xml.saving")); },
+         [&] { fs::create_symlink(home, FoundFolder::nameBeside(dem + ".aux.xml")); },
          [&] { open()->setMetadata("Place", "Here"); }, false},
         {"a link in place of the folder where a raster is made", [&] { fs::create_symlink(home, saving); },
          [&] { RasterWriter(dem, formatNamed("TIFF"), {.columns = 5, .rows = 5}, true).finish(); }, false},
