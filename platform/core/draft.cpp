@@ -64,14 +64,14 @@ bool isStillAt(const std::string& path, const struct stat& held) {
 }
 
 // Only this user's: the folder may be one where everybody writes. A raster that is half published is finished by those who
-// open it.
+// open it. The lock may be that of a folder whose owner has just finished, while somebody else begins under the same name.
 void clearDraft(const std::string& path) {
     const int handle = ::open(path.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC);
     if (handle < 0) return;
     struct stat facts;
     std::error_code ignored;
     if (isLocalDisk(handle) && ::fstat(handle, &facts) == 0 && facts.st_uid == ::geteuid() &&
-        lock(handle, LOCK_EX | LOCK_NB) && !fileExists(path + "/.publishing"))
+        lock(handle, LOCK_EX | LOCK_NB) && isStillAt(path, facts) && !fileExists(path + "/.publishing"))
         fs::remove_all(path, ignored);
     ::close(handle);
 }

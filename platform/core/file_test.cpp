@@ -4,6 +4,7 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <csignal>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -99,6 +100,20 @@ TEST_F(Files, OfTheUserStayWhateverTheyAreCalled) {
     replaceFile(at("a"), "");
     EXPECT_EQ(count(), before + 1);
     EXPECT_TRUE(std::filesystem::exists(at("a")));
+}
+
+// Who clears a folder may get its lock when its owner has just finished, and the next one has begun.
+TEST_F(Files, AreNotClearedAwayWhileSomebodyBegins) {
+    std::atomic<bool> isOver = false;
+    std::jthread other([&] {
+        while (!isOver) clearDrafts(folder);
+    });
+    for (int i = 0; i < 1000; ++i) {
+        const FoundFolder made(FoundFolder::nameBeside(at("a")), at("a"), std::chrono::seconds(5));
+        ASSERT_NO_THROW(std::ofstream(made.path() + "/a") << "new");
+        ASSERT_TRUE(std::filesystem::exists(made.path() + "/a")) << i;
+    }
+    isOver = true;
 }
 
 }  // namespace
