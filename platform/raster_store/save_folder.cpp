@@ -167,8 +167,9 @@ void SaveFolder::takePlace(const std::vector<std::string>& old) {
 void SaveFolder::finishOld() {
     std::string note;
     if (!readFileIfThere(notePath(), note)) return;
-    std::vector<std::string> lines = splitList(note, "\n");
-    if (lines.empty() || lines[0] != std::to_string(numberOf(target_))) return;  // the old raster is still there
+    const std::vector<std::string> lines = splitList(note, "\n");
+    const uint64_t number = numberOf(target_);
+    if (number == 0 || lines.empty() || lines[0] != std::to_string(number)) return;  // it hasn't taken its place
     std::vector<std::string> old;
     for (auto name = lines.begin() + 1; name != lines.end(); ++name)
         if (name->find('/') == std::string::npos) old.push_back(fs::path(splitPath(target_).folder) / *name);

@@ -119,6 +119,16 @@ TEST_F(Strangers, ChangeNothingOutsideOfTheirFolder) {
                                                       "\n../home/thesis.docx\n..\\home\\thesis.docx\n");
          },
          open},
+        {"a note on what nobody has begun",
+         [&] {
+             const std::string folder = FoundFolder::nameBeside(dem + ".aux.xml");
+             fs::create_directory(folder);
+             replaceFile(folder + "/.publishing", "0\nl.lbl\n");
+         },
+         [&] {
+             open()->setMetadata("Place", "Here");
+             if (!fileExists(path("data/l.lbl"))) fail(E_FAIL, "A file beside the raster is gone.");
+         }},
         {"pyramids elsewhere, and pixels that change", nameLabel, writePixel},
         {"pyramids elsewhere, and new ones", nameLabel, buildPyramids},
         {"pyramids elsewhere that go", nameLabel, [&] { open()->dropPyramids(); }},
