@@ -44,6 +44,8 @@ bool lock(int handle, int way) {
     return locked == 0;
 }
 
+bool knowsNoLocks(int error) { return error == ENOSYS || error == EOPNOTSUPP || error == ENOLCK; }
+
 // On others, a lock that another machine has may not be seen here.
 bool isLocalDisk(int handle) {
     struct statfs disk;
@@ -172,17 +174,21 @@ FoundFolder::FoundFolder(std::string path, const std::string& target, std::chron
     const auto end = std::chrono::steady_clock::now() + patience;
     struct stat held;
     for (;;) {
-        if (::mkdir(path_.c_str(), 0777) != 0 && errno != EEXIST) failWithErrno(target, "can't be written");
+        const bool isNew = ::mkdir(path_.c_str(), 0777) == 0;
+        if (!isNew && errno != EEXIST) failWithErrno(target, "can't be written");
         handle_ = ::open(path_.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
         if (handle_ < 0 && errno == ENOENT) continue;  // its owner has just finished
         if (handle_ < 0 && (errno == ENOTDIR || errno == ELOOP)) refuse("is in its way");
         if (handle_ < 0) failWithErrno(target, "can't be written");
-        const bool isOurs = lock(handle_, LOCK_EX | LOCK_NB);
+        // Some clusters have no locks. There it belongs to whoever has made it, and nobody knows whether he is still at work.
+        const bool isLocked = lock(handle_, LOCK_EX | LOCK_NB), hasNoLocks = !isLocked && knowsNoLocks(errno);
+        const bool isOurs = isLocked || (hasNoLocks && isNew);
         if (isOurs && ::fstat(handle_, &held) == 0 && isStillAt(path_, held)) break;
         ::close(std::exchange(handle_, -1));
         if (isOurs) continue;
-        if (std::chrono::steady_clock::now() > end)
-            fail(STG_E_ACCESSDENIED, target + " is being written by somebody else.");
+        const bool isOver = std::chrono::steady_clock::now() > end;
+        if (isOver && hasNoLocks) refuse("is in its way");
+        if (isOver) fail(STG_E_ACCESSDENIED, target + " is being written by somebody else.");
         std::this_thread::sleep_for(std::chrono::milliseconds(5));
     }
     if (isTrusted(held, target)) return;

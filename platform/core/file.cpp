@@ -136,7 +136,7 @@ bool renameIfFree(const std::string& from, const std::string& to) {
         return true;
     }
     if (errno == EEXIST) return false;
-    if (errno != EINVAL) failToRename(from, to);
+    if (errno != EINVAL && errno != ENOSYS && errno != EOPNOTSUPP) failToRename(from, to);
     // A file system that can't do it in one step: a second link fails when the name is taken.
     if (::link(from.c_str(), to.c_str()) == 0) {
         if (::unlink(from.c_str()) != 0) failToRename(from, to);
@@ -144,7 +144,21 @@ bool renameIfFree(const std::string& from, const std::string& to) {
         return true;
     }
     if (errno == EEXIST) return false;
-    failToRename(from, to);
+    // Folders have no links, and some file systems know none. Then the name belongs to whoever makes something empty there.
+    const bool isFolder = std::filesystem::is_directory(std::filesystem::symlink_status(from));
+    const int made =
+        isFolder ? ::mkdir(to.c_str(), 0700) : ::open(to.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
+    if (made < 0 && errno == EEXIST) return false;
+    if (made < 0) failToRename(from, to);
+    if (!isFolder) ::close(made);
+    if (::rename(from.c_str(), to.c_str()) != 0) {
+        const int reason = errno;
+        isFolder ? ::rmdir(to.c_str()) : ::unlink(to.c_str());
+        errno = reason;
+        failToRename(from, to);
+    }
+    syncFolderOf(to);
+    return true;
 }
 
 void copyFile(const std::string& from, const std::string& to) {

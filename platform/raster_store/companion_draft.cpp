@@ -10,12 +10,24 @@
 
 namespace vexa {
 namespace fs = std::filesystem;
+namespace {
+
+bool knowsLinks(const std::string& folder) {
+    const std::string link = joinPath(folder, GetUniqueName());
+    std::error_code unable;
+    fs::create_symlink(link, link, unable);
+    return !unable && fs::remove(link);
+}
+
+}  // namespace
 
 CompanionDraft::CompanionDraft(const std::string& raster, const std::string& ending, bool keep)
     : raster_(raster), keep_(keep), save_(raster + ending, SaveFolder::Others::wait) {
     checkMayRead(save_.target());
-    const std::string folder = splitPath(save_.path()).folder;
+    std::string folder = splitPath(save_.path()).folder;
+    if (!knowsLinks(folder)) folder = elsewhere_.makeFolder();
     linked_ = joinPath(folder, splitPath(raster).name);
+    made_ = joinPath(folder, splitPath(save_.path()).name);
     for (const std::string& file : filesOfRaster(raster)) {
         const std::string there = joinPath(folder, splitPath(file).name);
         if (file != save_.target()) fs::create_symlink(fs::absolute(file), there);
@@ -31,6 +43,7 @@ void CompanionDraft::write(const std::function<void(GDALDataset&)>& work) {
 }
 
 void CompanionDraft::publish() {
+    if (made_ != save_.path() && fileExists(made_)) copyFile(made_, save_.path());
     if (fileExists(save_.path())) renameFile(save_.path(), save_.target());
     else if (keep_) removeFile(save_.target());
 }

@@ -1,6 +1,6 @@
 // A companion of a raster that GDAL makes, such as its pyramids or its statistics. GDAL writes it in place, byte by
 // byte; here it works in a folder aside, on links to the raster's files, and the finished companion takes the place of
-// the old one.
+// the old one. Disks without links, such as memory sticks, get it from a folder among the temporary files.
 #pragma once
 
 #include "platform/raster_store/gdal.h"
@@ -26,6 +26,8 @@ private:
     std::string raster_, linked_;
     const bool keep_;
     SaveFolder save_;
+    ScratchFileHelper elsewhere_;
+    std::string made_;  // where GDAL makes it
 };
 
 }  // namespace vexa

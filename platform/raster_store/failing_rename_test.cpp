@@ -1,21 +1,29 @@
 // Rasters of several files come to their place by renames, and each of them may fail. Whichever does, one whole raster can
-// be read afterwards, the old or the new, and the same can be done again.
+// be read afterwards, the old or the new, and the same can be done again. And there are disks that know neither links nor
+// locks, and renames of the plainest kind alone.
 #include "platform/com/error.h"
+#include "platform/core/file.h"
+#include "platform/core/path.h"
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_store/dataset_files.h"
 #include "platform/raster_store/raster_writer.h"
 #include "platform/raster_store/save_raster.h"
 #include "platform/raster_store/test_folder.h"
 
+#include <atomic>
 #include <cerrno>
 #include <fcntl.h>
 #include <functional>
 #include <sys/syscall.h>
+#include <thread>
 
 namespace {
 
 int renamesLeft = -1;  // until one fails; below 0 none does
 
+std::string plainDisk;  // a folder; none when empty
+
+bool isOnPlainDisk(const char* path) { return !plainDisk.empty() && std::string_view(path).starts_with(plainDisk); }
 bool failsNow() { return renamesLeft >= 0 && renamesLeft-- == 0; }
 
 }  // namespace
@@ -23,10 +31,23 @@ bool failsNow() { return renamesLeft >= 0 && renamesLeft-- == 0; }
 // In place of those of the C library, for all that this program calls.
 extern "C" int renameat2(int fromFolder, const char* from, int toFolder, const char* to, unsigned flags) noexcept {
     if (failsNow()) return errno = EIO, -1;
+    if (flags != 0 && isOnPlainDisk(to)) return errno = EINVAL, -1;
     return static_cast<int>(::syscall(SYS_renameat2, fromFolder, from, toFolder, to, flags));
 }
 extern "C" int rename(const char* from, const char* to) noexcept {
     return ::renameat2(AT_FDCWD, from, AT_FDCWD, to, 0);
+}
+extern "C" int link(const char* from, const char* to) noexcept {
+    if (isOnPlainDisk(to)) return errno = EPERM, -1;
+    return static_cast<int>(::syscall(SYS_linkat, AT_FDCWD, from, AT_FDCWD, to, 0));
+}
+extern "C" int symlink(const char* from, const char* to) noexcept {
+    if (isOnPlainDisk(to)) return errno = EPERM, -1;
+    return static_cast<int>(::syscall(SYS_symlinkat, from, AT_FDCWD, to));
+}
+extern "C" int flock(int file, int way) noexcept {
+    if (!plainDisk.empty()) return errno = ENOSYS, -1;
+    return static_cast<int>(::syscall(SYS_flock, file, way));
 }
 
 namespace vexa {
@@ -118,6 +139,59 @@ TEST_F(FailingRename, LeavesOneWholeRaster) {
             EXPECT_EQ(listing(), std::set<std::string>());
         }
         EXPECT_GT(steps, 1) << c.name;  // one failed at least
+    }
+}
+
+class PlainDisk : public FailingRename {
+protected:
+    void SetUp() override {
+        FailingRename::SetUp();
+        plainDisk = path("");
+    }
+    void TearDown() override {
+        plainDisk.clear();
+        FailingRename::TearDown();
+    }
+};
+
+TEST_F(PlainDisk, TakesResults) {
+    for (const auto& [name, format] : {std::pair("a.dat", "ENVI"), {"a.tif", "TIFF"}, {"a.crf", "CRF"}}) {
+        SCOPED_TRACE(name);
+        make("new.dat", 1);
+        const auto made = RasterSource::open(path("new.dat"));
+        saveRaster(*made, path(name), formatNamed(format));
+        EXPECT_THROW(saveRaster(*made, path(name), formatNamed(format)), Failure);
+        make("newer.dat", 2);
+        const auto saved =
+            saveRaster(*RasterSource::open(path("newer.dat")), path(name), formatNamed(format), {.replace = true});
+        saved->setStatistics(1, {2, 2, 2, 0});
+        saved->buildPyramids(Resampling::nearest, 1);
+        EXPECT_EQ(valueIn(name), 2);
+        const auto now = RasterSource::open(path(name))->info();
+        EXPECT_EQ(now->bands[0].statistics, (StoredStatistics{2, 2, 2, 0}));
+        EXPECT_EQ(now->bands[0].pyramids.size(), 1u);
+        moveRasterFiles(path(name), path("moved." + extensionOf(name).substr(1)));
+        removeRasterFiles(path("moved." + extensionOf(name).substr(1)));
+        for (const char* old : {"new.dat", "newer.dat"}) removeRasterFiles(path(old));
+        EXPECT_EQ(listing(), std::set<std::string>());
+    }
+}
+
+TEST_F(PlainDisk, GivesANameToOneAlone) {
+    for (int turn = 0; turn < 200; ++turn) {
+        std::atomic<int> winners = 0;
+        {
+            std::vector<std::jthread> rivals;
+            for (const std::string name : {"1", "2", "3"})
+                rivals.emplace_back([&, name] {
+                    replaceFile(path(name), name);
+                    winners += renameIfFree(path(name), path("a"));
+                });
+        }
+        ASSERT_EQ(winners, 1);
+        ASSERT_EQ(readFile(path("a")).size(), 1u);
+        ASSERT_EQ(listing().size(), 3u);
+        std::filesystem::remove(path("a"));
     }
 }
 

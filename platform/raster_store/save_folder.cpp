@@ -30,6 +30,23 @@ uint64_t numberOf(const std::string& path) {
     return ::stat(path.c_str(), &facts) == 0 ? facts.st_ino : 0;
 }
 
+// Folders can't take each other's place, but they can change it.
+void replaceFolder(const std::string& made, const std::string& target) {
+    if (::renameat2(AT_FDCWD, made.c_str(), AT_FDCWD, target.c_str(), RENAME_EXCHANGE) == 0) return;
+    if (errno != EINVAL && errno != ENOSYS && errno != EOPNOTSUPP) failWithErrno(target, "can't be replaced");
+    // A file system that can't do it in one step.
+    const std::string aside = Draft::nameBeside(target);
+    if (::rename(target.c_str(), aside.c_str()) != 0) failWithErrno(target, "can't be replaced");
+    if (::rename(made.c_str(), target.c_str()) != 0) {
+        const int reason = errno;
+        ::rename(aside.c_str(), target.c_str());
+        errno = reason;
+        failWithErrno(target, "can't be replaced");
+    }
+    std::error_code ignored;
+    fs::remove_all(aside, ignored);
+}
+
 }  // namespace
 
 SaveFolder::SaveFolder(std::string target, Others others) : target_(std::move(target)) {
@@ -83,13 +100,11 @@ void SaveFolder::publish(bool replace) {
         return file == target_ || std::ranges::count(made, file) > 0 || isShared(target_, file);
     });
     noteWhatIsLeft(path_, old);
-    // Folders can't take each other's place, but they can change it.
     const bool folders = fs::is_directory(target_) || fs::is_directory(path_);
     if (!folders) renameFile(path_, target_);
     else {
         giveRights(path_, target_);
-        if (::renameat2(AT_FDCWD, path_.c_str(), AT_FDCWD, target_.c_str(), RENAME_EXCHANGE) != 0)
-            failWithErrno(target_, "can't be replaced");
+        replaceFolder(path_, target_);
     }
     finish(old);
 }

@@ -60,7 +60,8 @@ WriteClaim::WriteClaim(const std::string& path) {
             struct flock byte = claimedByte(F_WRLCK);
             if (::fcntl(handle_, F_OFD_SETLK, &byte) != 0) {
                 if (errno == EAGAIN || errno == EACCES) return false;
-                if (errno != EINVAL && errno != ENOLCK && errno != EOPNOTSUPP) failWithErrno(path, "can't be claimed");
+                if (errno != EINVAL && errno != ENOLCK && errno != EOPNOTSUPP && errno != ENOSYS)
+                    failWithErrno(path, "can't be claimed");
             }
             if (isStillAt(path, handle_)) return true;
             ::close(std::exchange(handle_, -1));  // another file took its place
