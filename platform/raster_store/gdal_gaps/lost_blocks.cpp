@@ -35,18 +35,28 @@ public:
         const size_t wide = file_.placeWidth();
         uint64_t directory = std::strtoull(told, nullptr, 10);
         const uint64_t entries = file_.entriesOf(directory);
+        bool isCut = false;
         for (uint64_t i = 0; i < entries && file_; ++i) {
             const uint64_t place = file_.entryOf(directory, i);
             const std::string tag = file_.bytes(place, file_.entryWidth());
             const uint64_t id = file_.numberIn(tag, 0, 2), type = file_.numberIn(tag, 2, 2);
+            constexpr uint8_t widths[] = {1, 1, 1, 2, 4, 8, 1, 1, 2, 4, 8, 4, 8, 4, 1, 1, 8, 8, 8};
+            const size_t width = type < std::size(widths) ? widths[type] : 1;
+            const uint64_t count = file_.numberIn(tag, 4, wide), size = count * width;
+            const uint64_t values = size <= wide ? place + 4 + wide : file_.numberIn(tag, 4 + wide, wide);
+            isCut = isCut || count > end_ / width || values > end_ - size;
             const bool isOffset = id == 273 || id == 324, isSize = id == 279 || id == 325;
             if (!isOffset && !isSize) continue;
+            if (!file_ || count > end_ / width) return;
             List& list = isOffset ? offsets_ : sizes_;
-            list.width = type == 16 ? 8 : type == 4 ? 4 : 2;
-            const uint64_t count = file_.numberIn(tag, 4, wide), size = count * list.width;
-            if (!file_ || count > end_ / list.width) return;
-            list.place = size <= wide ? place + 4 + wide : file_.numberIn(tag, 4 + wide, wide);
+            list.width = width;
+            list.place = values;
             list.bytes = file_.bytes(list.place, size);
+        }
+        if (file_ && entries > 0 && !isCut) {
+            const uint64_t end = file_.linkBehind(directory) + wide;
+            said_ = {{file_.linkToFirst(), file_.bytes(file_.linkToFirst(), wide)},
+                     {directory, file_.bytes(directory, end - directory)}};
         }
         // Where GDAL enters a further directory.
         uint64_t link = 0;
@@ -55,8 +65,10 @@ public:
             directory = file_.number(link, wide);
         }
         if (file_) link_ = link;
+        else said_.clear();
         file_.close();
     }
+    bool isWhole() const { return !said_.empty(); }
 
     void findLost() {
         for (size_t i = 0; i < count(); ++i) {
@@ -89,6 +101,12 @@ public:
         }
         if (any) write();
     }
+    // The directory as it was. Nobody has written there since: what has no room in its place goes to the end of the file.
+    void restore() {
+        if (!isWhole()) return;
+        file_.write(said_);
+        write();
+    }
     // A mask that found no room is entered all the same. Without this the next pixels would be taken for its directory.
     void undoMask() {
         if (link_ > 0) file_.write({{link_, file_.placeAsBytes(TiffFile::noDirectory)}});
@@ -114,6 +132,7 @@ private:
     TiffFile file_;
     uint64_t end_ = 0, link_ = 0;
     List offsets_, sizes_;
+    std::vector<std::pair<uint64_t, std::string>> said_;  // the directory and the way to it
     std::vector<size_t> lost_;
 };
 
@@ -200,6 +219,17 @@ struct KeptBlocks::Tables {
     }
     BlockTable ofPixels;
     std::optional<BlockTable> ofMask;
+
+    // libtiff enters a new directory before it is written.
+    static std::optional<Tables> readable(const std::string& path, const Tables& before) {
+        try {
+            Tables now(*openRasterFile(path));
+            const bool isCut = before.ofPixels.isWhole() && !now.ofPixels.isWhole(),
+                       lacksMask = before.ofMask && before.ofMask->isWhole() && !(now.ofMask && now.ofMask->isWhole());
+            if (!isCut && !lacksMask) return now;
+        } catch (const Failure&) {}
+        return std::nullopt;
+    }
 };
 
 KeptBlocks::KeptBlocks(GDALDataset& dataset)
@@ -211,9 +241,14 @@ KeptBlocks::~KeptBlocks() = default;
 void KeptBlocks::restoreLost(const std::string& path) const {
     if (!tables_ || !hasLostWrites(path)) return;
     try {
-        Tables now(*openRasterFile(path));
-        now.ofPixels.takeBack(tables_->ofPixels);
-        if (now.ofMask && tables_->ofMask) now.ofMask->takeBack(*tables_->ofMask);
+        std::optional<Tables> now = Tables::readable(path, *tables_);
+        if (!now) {
+            if (tables_->ofMask) tables_->ofMask->restore();
+            tables_->ofPixels.restore();
+            return;
+        }
+        now->ofPixels.takeBack(tables_->ofPixels);
+        if (now->ofMask && tables_->ofMask) now->ofMask->takeBack(*tables_->ofMask);
     } catch (const Failure& failure) {
         if (traces(1)) writeTrace("raster_store.lost_blocks", failure.text());
     }
