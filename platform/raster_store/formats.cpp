@@ -58,7 +58,7 @@ constexpr std::string_view copyOnly[] = {"NITF", "MRF", "netCDF", "SAGA"};
 // Who makes rasters block by block also changes them, but for these two kinds: some are done with a file once it is closed,
 // or lose the other bands of a block that gets new pixels in one of them; others only change what is there.
 constexpr std::string_view closedForGood[] = {"BAG", "HDF4Image", "ILWIS", "ISIS3", "MRF", "Zarr"};
-constexpr std::string_view changeOnly[] = {"DTED", "GSAG", "SIGDEM", "SRTMHGT"};
+constexpr std::string_view changeOnly[] = {"DTED", "SIGDEM", "SRTMHGT"};
 // Whose headers name the value of the pixels without data. The others are pictures, or have masks of their own.
 constexpr std::string_view withNoData[] = {"AAIGrid", "EHdr", "ENVI",   "ERS",     "GPKG", "GRIB", "GSAG",  "HDF4Image",
                                            "HFA",     "MRF",  "PCIDSK", "RRASTER", "RST",  "SAGA", "netCDF"};

@@ -241,6 +241,9 @@ struct RasterSource::State {
             fail(E_FAIL, handles.path() + " can't be changed in place: its way of packing isn't written any more.");
         if (info->driver == "BMP" && sharesBytes(handles.path()))
             fail(E_FAIL, handles.path() + " can't be changed in place: several of its pixels share a byte.");
+        if (info->driver == "PCRaster" && info->type() <= PT_U8)  // GDAL writes beyond its line
+            fail(E_FAIL,
+                 handles.path() + " can't be changed in place: its pixels are bytes. Copy it to another format.");
         isWriting = true;
         try {
             handles.waitForReaders();

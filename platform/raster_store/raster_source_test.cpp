@@ -5,6 +5,7 @@
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_store/dataset_files.h"
 #include "platform/raster_store/gdal.h"
+#include "platform/raster_store/handle_pool.h"
 #include "platform/core/file.h"
 #include "platform/raster_store/files.h"
 #include "platform/raster_store/raster_writer.h"
@@ -636,19 +637,30 @@ TEST_F(RasterSourceTest, keepsMasksThatWereMadeAfterPyramids) {
     }
 }
 
-TEST_F(RasterSourceTest, refusesChangesOfBitmapsWhosePixelsShareBytes) {
+TEST_F(RasterSourceTest, refusesChangesThatWouldEndTheProcess) {
     constexpr size_t pixels = 62, rows = 8;
     std::string file("BM\x7e\0\0\0\0\0\0\0\x3e\0\0\0\x28\0\0\0\x08\0\0\0\x08\0\0\0\x01\0\x01\0", 30);
     file.resize(pixels + 4 * rows);
     std::ofstream(path("a.bmp"), std::ios::binary) << file;
-    const auto source = RasterSource::open(path("a.bmp"));
-    const OwnedPlane written(8, 8, PT_U8);
+    const OwnedPlane written(8, 2, PT_U8);
     written.plane().valid.setAll();
-    try {
-        source->write(1, 0, 0, written.plane()), source->flush();
-        ADD_FAILURE();
-    } catch (const Failure& failure) {
-        EXPECT_NE(failure.text().find("share a byte"), std::string::npos) << failure.text();
+    {
+        const DatasetHandle bitmap = openRasterFile(path("a.bmp"));
+        GetGDALDriverManager()
+            ->GetDriverByName("PCRaster")
+            ->CreateCopy(path("a.map").c_str(), bitmap.get(), FALSE, nullptr, nullptr, nullptr)
+            ->Release();
+    }
+    std::ofstream(path("a.grd")) << "DSAA\n8 2\n0 7\n0 1\n0 9\n1 2 3 4 5 6 7 8\n1 2 3 4 5 6 7 8\n";
+    for (const auto& [name, why] :
+         {std::pair("a.bmp", "share a byte"), {"a.map", "are bytes"}, {"a.grd", "written as a whole"}}) {
+        const auto source = RasterSource::open(path(name));
+        try {
+            source->write(1, 0, 0, written.plane()), source->flush();
+            ADD_FAILURE() << name;
+        } catch (const Failure& failure) {
+            EXPECT_NE(failure.text().find(why), std::string::npos) << failure.text();
+        }
     }
 }
 
