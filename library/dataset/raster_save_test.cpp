@@ -139,7 +139,6 @@ TEST_F(RasterSaveTest, NothingIsLeftOfWhatFails) {
     const auto inChild = [&](const std::function<void(const Ref<IRaster>&)>& trouble) {
         const pid_t child = ::fork();
         if (!child) {
-            CPLSetConfigOption("GDAL_NUM_THREADS", "1");  // its threads stayed with the parent
             const Ref<IRaster> raster = full(dataset);
             trouble(raster);
             ::_exit(save(raster, "b.tif", "TIFF") == S_OK ? 0 : 3);

@@ -5,6 +5,7 @@
 #include "platform/geometry/proj_context.h"
 #include "platform/raster_store/block_store.h"
 #include "platform/raster_store/computed_raster.h"
+#include "platform/raster_store/gdal_gaps/forked_threads.h"
 #include "platform/raster_store/gdal_gaps/lost_writes.h"
 #include "platform/raster_store/stac_item.h"
 #include "platform/raster_store/variable_path.h"
@@ -14,6 +15,7 @@
 #include <cerrno>
 #include <condition_variable>
 #include <cstring>
+#include <limits>
 #include <mutex>
 #include <pthread.h>
 #include <thread>
@@ -40,10 +42,9 @@ void keepFromElsewhere(CPLErr kind, CPLErrorNum number, const char* text) {
 
 std::atomic<int> forks = 0;
 
-// For unpacked blocks, as it was set here; 0 where somebody else has set it. Memory that is new to the process takes longer
-// than most of what is done with the blocks, so there is little until a raster needs more.
-std::mutex roomMutex;
-int64_t room = 0, mostRoom = 0;
+// For unpacked blocks of ours. Memory that is new to the process takes longer than most of what is done with the blocks, so
+// there is little until a raster needs more.
+std::atomic<int64_t> room = 128 << 20;
 
 // So many at once, beside those that run already.
 bool canHaveThreads(int count) {
@@ -101,30 +102,26 @@ int processNumber() { return forks; }
 void setUpGdal() {
     static std::once_flag once;
     std::call_once(once, [] {
-        ::pthread_atfork(nullptr, nullptr, [] { ++forks; });
+        ::pthread_atfork([] { noteThreads(packingThreads > 1); }, nullptr,
+                         [] {
+                             ++forks;
+                             packingThreads = 1;
+                             replaceThreads();
+                         });
         keepDatabaseLocks();
         projContext();  // opens PROJ's database, and lets forks wait for it; GDAL wouldn't
         const auto suggest = [](const char* name, const char* value) {
-            const bool isFree = !CPLGetConfigOption(name, nullptr);
-            if (isFree) CPLSetConfigOption(name, value);
-            return isFree;
+            if (!CPLGetConfigOption(name, nullptr)) CPLSetConfigOption(name, value);
         };
-        // Who gives these threads to all files of the process gets them on the same terms.
-        if (!EQUAL(CPLGetConfigOption("GDAL_NUM_THREADS", "1"), "1")) suggest("GTIFF_DIRECT_IO", "YES");
         // A server that says nothing any more is given up: GDAL would wait for ever.
         suggest("GDAL_HTTP_CONNECTTIMEOUT", "30");
         suggest("GDAL_HTTP_LOW_SPEED_LIMIT", "1");  // bytes a second
         suggest("GDAL_HTTP_LOW_SPEED_TIME", "60");
-        // A file that shows pictures of a server can name where they are kept for later. They would go into any file, or into any
-        // folder, from which all that is older would be removed.
-        suggest("MRF_BYPASSCACHING", "YES");
-        suggest("GDAL_ENABLE_WMS_CACHE", "NO");
         watchWrites();
-        mostRoom = usableMemory() / 20;
-        const int64_t least = std::min<int64_t>(128 << 20, mostRoom);
-        const bool decidesRoom = suggest("GDAL_CACHEMAX", std::to_string(least).c_str());
         GDALAllRegister();
-        if (decidesRoom && GDALGetCacheMax64() == least) room = least;
+        if (CPLGetConfigOption("GDAL_CACHEMAX", nullptr))
+            room = std::numeric_limits<int64_t>::max();  // GDAL keeps to it
+        else room = std::min<int64_t>(room, usableMemory() / 20);
         startThreads();
         registerBlockStore();
         registerComputedRasters();
@@ -134,10 +131,12 @@ void setUpGdal() {
         if (const auto previous = CPLSetErrorHandler(&keepFromElsewhere); previous != &CPLDefaultErrorHandler)
             CPLSetErrorHandler(previous);
     });
-    // GDAL would wait for its threads, which stayed with the parent.
-    static std::atomic<int> ready = 0;
-    if (const int now = forks; ready.exchange(now) != now) haveNoThreads();
 }
+
+// What somebody has set stands.
+KeepingNoPictures::KeepingNoPictures()
+    : rasters_("MRF_BYPASSCACHING", CPLGetConfigOption("MRF_BYPASSCACHING", nullptr) ? nullptr : "YES"),
+      maps_("GDAL_ENABLE_WMS_CACHE", CPLGetConfigOption("GDAL_ENABLE_WMS_CACHE", nullptr) ? nullptr : "NO") {}
 
 PackingThreads::PackingThreads(bool wanted)
     : count_("GDAL_NUM_THREADS", wanted ? std::to_string(packingThreads).c_str() : "1"),
@@ -153,10 +152,20 @@ void makeRoomFor(GDALDataset& dataset) {
     const int64_t rows = std::min<int64_t>(height + (width > tile ? tile : 0), dataset.GetRasterYSize()),
                   cellBytes = int64_t{GDALGetDataTypeSizeBytes(band.GetRasterDataType())} * dataset.GetRasterCount(),
                   wanted = rows * dataset.GetRasterXSize() * cellBytes * cores;
-    const std::lock_guard lock(roomMutex);
-    if (room == 0 || wanted <= room || room == mostRoom || GDALGetCacheMax64() != room) return;
-    room = std::min(wanted, mostRoom);
-    GDALSetCacheMax64(room);
+    if (wanted <= room) return;
+    const int64_t most = std::min(wanted, usableMemory() / 20);
+    for (int64_t now = room; now < most && !room.compare_exchange_weak(now, most);) {}
+}
+
+FewBlocks::FewBlocks() : before_(GDALGetCacheUsed64()) {}
+FewBlocks::~FewBlocks() { settle(); }
+void FewBlocks::settle() {
+    const int64_t now = GDALGetCacheUsed64();
+    // Twice as much as has come, or what several threads bring at once would add up.
+    const int64_t most = std::max<int64_t>(room, before_ - (now - before_));
+    if (now > before_)
+        while (GDALGetCacheUsed64() > most && GDALRasterBlock::FlushCacheBlock()) {}
+    before_ = GDALGetCacheUsed64();
 }
 
 bool holdsBandsTogether(GDALDataset& dataset) {

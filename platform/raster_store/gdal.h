@@ -13,11 +13,24 @@
 
 namespace vexa {
 
-// Registers the drivers and sets cache and threads, once a process; what the user's environment says of them stands.
+// Registers the drivers, once a process. The process is the host's, who uses GDAL as well: what is set for all of it stays as
+// it was, and what only we want is set for a thread (ThreadOption) or a piece of work.
 void setUpGdal();
 
-// Has GDAL keep as many unpacked blocks as parts of this raster share that lie beside each other, on each thread. Otherwise
-// they would be unpacked anew for each part.
+// Of the unpacked blocks that GDAL keeps, the oldest make room for those that come while this lives: GDAL itself would go on
+// to take new memory, which is slow.
+class FewBlocks {
+public:
+    FewBlocks();
+    ~FewBlocks();
+    FewBlocks(const FewBlocks&) = delete;
+    void settle();  // now, and go on
+
+private:
+    int64_t before_;
+};
+// As many are kept as parts of this raster share that lie beside each other, on each thread. Otherwise they would be unpacked
+// anew for each part.
 void makeRoomFor(GDALDataset& dataset);
 
 // Whether each block holds all bands, pixel by pixel.
@@ -70,6 +83,16 @@ public:
 private:
     const char* name_;
     std::optional<std::string> before_;
+};
+
+// A file that shows pictures of a server can name where they are kept for later. They would go into any file, or into any folder,
+// from which all that is older would be removed. Not by what this thread opens while this lives.
+class KeepingNoPictures {
+public:
+    KeepingNoPictures();
+
+private:
+    const ThreadOption rasters_, maps_;
 };
 
 // Whether GDAL's own threads pack and unpack the blocks of the TIFF files that this thread opens, makes or copies while it

@@ -13,6 +13,7 @@
 #include "platform/raster_store/variable_path.h"
 #include "platform/raster_store/write_claim.h"
 
+#include <cpl_minixml.h>
 #include <cpl_string.h>
 
 #include <algorithm>
@@ -287,12 +288,25 @@ bool keepsPicturesBeside(const std::string& path) {
                                 });
 }
 
+// A web map for work without a network has nothing but what was kept before, and adds nothing to it.
+bool showsKeptPictures(GDALDataset& dataset) {
+    if (!dataset.GetDriver() || !EQUAL(dataset.GetDriver()->GetDescription(), "WMS")) return false;
+    const char* const text = dataset.GetMetadataItem("XML", "WMS");
+    const CPLXMLTreeCloser map(text ? CPLParseXMLString(text) : nullptr);
+    return map && CPLTestBool(CPLGetXMLValue(map.get(), "=GDAL_WMS.OfflineMode", "NO"));
+}
+
 DatasetHandle openListingLittle(const std::string& path, unsigned flags) {
     constexpr const char* listsNone = "GDAL_DISABLE_READDIR_ON_OPEN";
     const std::string folder = splitPath(path).folder;
     const bool spares = !CPLGetConfigOption(listsNone, nullptr) && isCrowded(folder.empty() ? "." : folder);
     const ThreadOption option(listsNone, spares ? "TRUE" : nullptr);
+    const KeepingNoPictures none;
     const ThreadOption pictures("MRF_BYPASSCACHING", keepsPicturesBeside(path) ? "NO" : nullptr);
+    DatasetHandle dataset = openByContent(files::gdalName(path), flags);
+    if (!dataset || !showsKeptPictures(*dataset)) return dataset;
+    dataset.reset();
+    const ThreadOption maps("GDAL_ENABLE_WMS_CACHE", "YES");
     return openByContent(files::gdalName(path), flags);
 }
 

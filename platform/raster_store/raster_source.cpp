@@ -379,6 +379,15 @@ void forgetFindings(GDALDataset& dataset) {
     if (auto* const own = dynamic_cast<GDALPamDataset*>(&dataset)) own->SetPamFlags(own->GetPamFlags() & ~GPF_DIRTY);
 }
 
+// A virtual raster opens the files that it shows while it is read, on the terms on which it was opened itself.
+struct OpeningLater {
+    const PackingThreads none{false};
+    const KeepingNoPictures noPictures;
+};
+bool isVirtual(GDALDataset& dataset) {
+    return dataset.GetDriver() && EQUAL(dataset.GetDriver()->GetDescription(), "VRT");
+}
+
 }  // namespace
 
 void RasterSource::use(const std::function<void(GDALDataset&)>& work, bool isStraight) const {
@@ -391,6 +400,8 @@ void RasterSource::use(const std::function<void(GDALDataset&)>& work, bool isStr
         }
         if (state.catchUp()) continue;
         if (HandlePool::Use handle = state.handles.take(state.isWriting, isStraight)) {
+            std::optional<OpeningLater> opening;  // of the files that it shows
+            if (isVirtual(*handle)) opening.emplace();
             try {
                 work(*handle);
                 return forgetFindings(*handle);
@@ -464,7 +475,10 @@ void RasterSource::readInside(int32_t first, const CellArea& area, std::span<con
         const auto tile =
             mayShare && lasts && state_->handles.readers() > 1 ? sharedTile(*info, area, planes[0]) : std::nullopt;
         shares = tile.has_value();
-        if (!tile) return readBands(area, planes);
+        if (!tile) {
+            const FewBlocks few;
+            return readBands(area, planes);
+        }
         const auto readTile = [&](const CellWindow& part, std::span<const Plane> into) {
             readBands({static_cast<double>(part.column), static_cast<double>(part.row),
                        static_cast<double>(part.columns), static_cast<double>(part.rows)},

@@ -623,7 +623,6 @@ TEST_F(RasterWriterTest, losesNothingInTrouble) {
                 ::waitpid(child, &status, 0);
                 return WIFEXITED(status) ? WEXITSTATUS(status) : -WTERMSIG(status);
             }
-            CPLSetConfigOption("GDAL_NUM_THREADS", "1");  // its threads stayed with the parent
             try {
                 trouble();
                 NewRaster shape = large;
@@ -679,7 +678,6 @@ TEST_F(RasterWriterTest, aKilledSaveLeavesTheOldOrTheNew) {
     write("a.tif", "TIFF", plain);
     for (int turn = 0; turn < 12; ++turn) {
         const pid_t child = ::fork();
-        if (!child) CPLSetConfigOption("GDAL_NUM_THREADS", "1");
         if (!child)
             for (NewRaster shape = plain;; shape.columns = 65 - shape.columns % 64) write("a.tif", "TIFF", shape, true);
         ::usleep(5000 + 3777 * static_cast<unsigned>(turn));

@@ -1,0 +1,70 @@
+// What this library does to GDAL in a process that uses GDAL itself.
+#include "platform/raster_store/gdal.h"
+
+#include "platform/core/file.h"
+#include "platform/raster_core/owned_plane.h"
+#include "platform/raster_store/raster_source.h"
+#include "platform/raster_store/test_folder.h"
+
+#include <filesystem>
+#include <sys/wait.h>
+#include <unistd.h>
+
+namespace vexa {
+namespace {
+
+namespace fs = std::filesystem;
+
+class OwnGdalOfHost : public TestFolder {};
+
+TEST_F(OwnGdalOfHost, HasItsSettingsAndThreads) {
+    testing::GTEST_FLAG(death_test_style) = "threadsafe";  // a process in which nobody has set up anything
+    const auto work = [&] {
+        ::alarm(20);
+        const GIntBig room = GDALGetCacheMax64();
+        setUpGdal();
+        for (const char* name :
+             {"GDAL_CACHEMAX", "GTIFF_DIRECT_IO", "GDAL_NUM_THREADS", "MRF_BYPASSCACHING", "GDAL_ENABLE_WMS_CACHE"})
+            EXPECT_EQ(CPLGetConfigOption(name, nullptr), nullptr) << name;
+        EXPECT_EQ(GDALGetCacheMax64(), room);
+        if (const pid_t child = ::fork()) {
+            int status = 0;
+            ::waitpid(child, &status, 0);
+            ::_exit(WIFEXITED(status) && !HasFailure() ? WEXITSTATUS(status) : 9);
+        }
+        ::alarm(5);
+        const char* const options[] = {"TILED=YES", "COMPRESS=DEFLATE", "NUM_THREADS=4", nullptr};
+        const DatasetHandle file(GetGDALDriverManager()->GetDriverByName("GTiff")->Create(
+            path("a.tif").c_str(), 2048, 2048, 1, GDT_Byte, const_cast<char**>(options)));
+        const CPLErr answer = file->GetRasterBand(1)->Fill(7);
+        file->FlushCache(false);
+        ::_exit(answer);
+    };
+    EXPECT_EXIT(work(), testing::ExitedWithCode(0), "");
+}
+
+// No server is there, and the picture lies where GDAL kept it when there was one: under the sum of its address.
+TEST_F(OwnGdalOfHost, WebMapsForWorkWithoutNetworkShowWhatWasKept) {
+    setUpGdal();
+    fs::create_directories(path("kept/b/e"));
+    {
+        const DatasetHandle pixels(
+            GetGDALDriverManager()->GetDriverByName("MEM")->Create("", 256, 256, 1, GDT_Byte, nullptr));
+        pixels->GetRasterBand(1)->Fill(100);
+        const DatasetHandle kept(GetGDALDriverManager()->GetDriverByName("PNG")->CreateCopy(
+            path("kept/b/e/be9a4aa446bce54818f698b3f4154e39").c_str(), pixels.get(), TRUE, nullptr, nullptr, nullptr));
+    }
+    replaceFile(
+        path("map.xml"),
+        "<GDAL_WMS><Service name=\"TMS\"><ServerUrl>http://127.0.0.1:8765/${z}/${x}/${y}.png</ServerUrl></Service>"
+        "<DataWindow><UpperLeftX>0</UpperLeftX><UpperLeftY>256</UpperLeftY><LowerRightX>256</LowerRightX>"
+        "<LowerRightY>0</LowerRightY><TileLevel>0</TileLevel></DataWindow><BlockSizeX>256</BlockSizeX>"
+        "<BlockSizeY>256</BlockSizeY><BandsCount>1</BandsCount><OfflineMode>true</OfflineMode><Cache><Path>" +
+            path("kept") + "</Path><Unique>False</Unique></Cache></GDAL_WMS>");
+    const OwnedPlane pixel(1, 1, PT_U8);
+    RasterSource::open(path("map.xml"))->read(1, {9, 9, 1, 1}, pixel.plane());
+    EXPECT_EQ(pixel.plane().as<uint8_t>().at(0, 0), 100);
+}
+
+}  // namespace
+}  // namespace vexa
