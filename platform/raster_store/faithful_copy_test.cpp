@@ -6,6 +6,7 @@
 #include "platform/raster_store/dataset_files.h"
 #include "platform/raster_store/file_place.h"
 #include "platform/raster_store/gdal.h"
+#include "platform/raster_store/handle_pool.h"
 #include "platform/raster_store/raster_describe.h"
 #include "platform/raster_store/raster_writer.h"
 #include "platform/raster_store/save_raster.h"
@@ -461,6 +462,21 @@ void fillAsOthersDo(const std::string& imagine) {
     const uint32_t behind[] = {0, 2000, 1'200'000'000, 0};
     std::memcpy(&content[table[0] + table[1] - sizeof behind], behind, sizeof behind);
     replaceFile(imagine, content);
+}
+
+TEST_F(FaithfulCopyTest, tilesAreWantedAndReadWhateverTheSize) {
+    const std::string original = make("a.tif", GDT_Byte, 1, {});
+    {
+        const DatasetHandle source = openRasterFile(original);
+        const DatasetHandle made(GetGDALDriverManager()->GetDriverByName("PCIDSK")->CreateCopy(
+            path("tiled.pix").c_str(), source.get(), FALSE, CPLStringList().AddString("INTERLEAVING=TILED"), nullptr,
+            nullptr));
+    }
+    saveRaster(*RasterSource::open(path("tiled.pix")), path("copy.tif"), formatNamed("TIFF"),
+               {.options = {"TILED=YES"}});
+    const auto copy = RasterSource::open(path("copy.tif"));
+    EXPECT_EQ(copy->info()->bands[0].blockHeight, 256);
+    EXPECT_EQ(valuesOf(*copy, 1), valuesOf(*RasterSource::open(original), 1));
 }
 
 // Formats that give zeros or grey for what is missing, or look for it for ever.

@@ -2,6 +2,7 @@
 
 #include <vexa/raster_dataset.h>
 
+#include "platform/com/text.h"
 #include "platform/core/draft.h"
 #include "platform/core/scratch.h"
 #include "platform/core/trace.h"
@@ -143,6 +144,12 @@ CPLStringList creationOptions(const RasterFormat& format, rstPixelType type, con
     if (format.driver == "MRF" && size.hasPlainBands) add("PHOTOMETRIC=MULTISPECTRAL");
     for (const std::string& option : format.options) add(option);
     for (const std::string& option : more) add(option);
+    // Who wants tiles where strips are usual has GDAL choose their size, or says it.
+    const bool saysHeight = std::ranges::any_of(
+        more, [](const std::string& option) { return equalNoCase(option.substr(0, 11), "BLOCKYSIZE="); });
+    if (format.driver == "GTiff" && options.FetchBool("TILED", false) && !saysHeight &&
+        layoutOptions(size).front() == "TILED=NO")
+        options.SetNameValue("BLOCKYSIZE", nullptr);
     return options;
 }
 

@@ -101,11 +101,13 @@ uint64_t endOfNetCdf(const std::string& path) {
     return file.isWhole ? end : 0;
 }
 
-// Its header counts blocks of 512 bytes.
+// Its header counts blocks of 512 bytes. Tiles get room for 16 pieces of 8 KB at a time, and what none has taken yet may be missing.
 uint64_t endOfPcidsk(const std::string& path) {
     BigEndianFile file(path);
-    const std::string header = file ? file.text(32) : "";
-    return header.starts_with("PCIDSK") ? std::strtoull(header.substr(16).c_str(), nullptr, 10) * 512 : 0;
+    const std::string header = file ? file.text(368) : "";
+    if (!header.starts_with("PCIDSK")) return 0;
+    const uint64_t end = std::strtoull(header.substr(16, 16).c_str(), nullptr, 10) * 512;
+    return end - std::min<uint64_t>(end, header.ends_with("FILE    ") ? 16 * 8192 : 0);
 }
 
 // A mark stands for the end, and can't stand among the pixels. Cameras put more behind it, even videos: it is looked for from
