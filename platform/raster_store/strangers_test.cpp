@@ -9,9 +9,11 @@
 #include "platform/raster_store/derived_data.h"
 #include "platform/raster_store/files.h"
 #include "platform/raster_store/gdal.h"
+#include "platform/raster_store/handle_pool.h"
 #include "platform/raster_store/raster_writer.h"
 #include "platform/raster_store/small_raster.h"
 #include "platform/raster_store/test_folder.h"
+#include "platform/raster_store/test_variables.h"
 #include "platform/tables/table.h"
 
 #include <functional>
@@ -282,6 +284,12 @@ TEST_F(Strangers, ShowNothingOfThisMachine) {
         EXPECT_THROW(RasterSource::open(path("data/item.json")), Failure) << image;
     }
     EXPECT_THROW(RasterSource::open(service.url + "/item.json"), Failure);
+}
+
+// GDAL tries the name of a part as one of a file, which would lie in the folder where the process works.
+TEST_F(Strangers, partsOfFilesCanBeChangedFromElsewhere) {
+    writeSea(path("data/sea.nc"));
+    EXPECT_NO_THROW(openRasterFile("NETCDF:\"" + path("data/sea.nc") + "\":temp", FileUse::change));
 }
 
 }  // namespace

@@ -148,7 +148,8 @@ public:
         if (isToRead && !CPLTestBool(CPLGetConfigOption("VSI_CACHE", "NO")))
             if (auto file = openToRead(path)) return file.release();
         const bool isChange = !isToRead && !strchr(access, 'w');
-        if (isChange && changesBeside && !changesBeside->allows(path)) return nullptr;
+        const bool isFile = *access == 'a' || fileExists(path);  // GDAL also tries names of parts: NETCDF:"a.nc":Band1
+        if (isChange && isFile && changesBeside && !changesBeside->allows(path)) return nullptr;
         VSIVirtualHandle* const file = files_->Open(path, access, tellsErrors, options);
         if (!file || isToRead) return file;
         std::string whole = absolutePath(path);
