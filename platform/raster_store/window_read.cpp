@@ -249,15 +249,17 @@ void readTogether(GDALDataset& dataset, const RasterInfo& info, int32_t first, c
 }
 
 // The rows of a text are found by reading those before. GDAL does that itself, but starts anew for each row that was cut off,
-// and takes twice as long for every further one.
+// and takes twice as long for every further one. A few at a time it finds by itself, and remembers where they begin when it has
+// forgotten their pixels.
 void readRowsBefore(GDALRasterBand& band, int end, const GdalErrors& errors) {
+    constexpr int few = 8;
     int next = end;
     for (; next > 0; --next)
         if (GDALRasterBlock* const known = band.TryGetLockedBlockRef(0, next - 1)) {
             known->DropLock();
             break;
         }
-    for (; next < end; ++next) {
+    for (next += few - 1; next < end; next += few) {
         GDALRasterBlock* const row = band.GetLockedBlockRef(0, next);
         if (!row) errors.raise("can't be read", STG_E_READFAULT);
         row->DropLock();
