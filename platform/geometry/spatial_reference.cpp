@@ -5,8 +5,12 @@
 #include "platform/core/file.h"
 #include "platform/geometry/proj_context.h"
 
+#include <cpl_error.h>
+#include <cpl_http.h>
+
 #include <atomic>
 #include <cstdlib>
+#include <cstring>
 #include <map>
 #include <mutex>
 #include <numbers>
@@ -19,8 +23,27 @@ namespace {
 // between would hang before it began. So forks wait until it is open.
 std::mutex opening;
 
+// With PROJ_NETWORK, PROJ takes all grids on its server for available. Where none can be had it notices too late to go another
+// way, and places would lie 100 m off. Any answer will do.
+bool reachesGrids(PJ_CONTEXT* proj) {
+    static const bool reaches = [&] {
+        const CPLErrorStateBackuper before;
+        const CPLErrorHandlerPusher unheard(CPLQuietErrorHandler);
+        const char* const options[] = {"NO_BODY=YES", "CONNECTTIMEOUT=10", "TIMEOUT=20", nullptr};
+        const std::unique_ptr<CPLHTTPResult, decltype(&CPLHTTPDestroyResult)> answer(
+            CPLHTTPFetch(proj_context_get_url_endpoint(proj), options), CPLHTTPDestroyResult);
+        return answer && (!answer->pszErrBuf || strstr(answer->pszErrBuf, "HTTP error"));
+    }();
+    return reaches;
+}
+
 struct Context {
     Context() {
+        open();
+        if (proj_context_is_network_enabled(handle) && !reachesGrids(handle))
+            proj_context_set_enable_network(handle, 0);
+    }
+    void open() {
         static const int forksWait =
             ::pthread_atfork([] { opening.lock(); }, [] { opening.unlock(); }, [] { opening.unlock(); });
         const std::lock_guard lock(opening);
