@@ -51,11 +51,14 @@ int64_t secondsOf(const char* date) {
     return CPLYMDHMSToUnixTime(&parts);
 }
 
+constexpr const char* patienceForKnown = "2";  // seconds: what is shown is there already
+
 // What GDAL finds out here it knows when it opens the file next. Only what it doesn't keep is asked for on its own.
 std::optional<RemoteFile> askServer(const std::string& name, bool isKnown) {
     setUpGdal();
     const GdalErrors errors(name);
-    const ThreadOption patience("GDAL_HTTP_TIMEOUT", CPLGetConfigOption("GDAL_HTTP_TIMEOUT", "20"));
+    const ThreadOption patience("GDAL_HTTP_TIMEOUT",
+                                CPLGetConfigOption("GDAL_HTTP_TIMEOUT", isKnown ? patienceForKnown : "20"));
     VSIStatBufL found;
     if (VSIStatExL(name.c_str(), &found, VSI_STAT_EXISTS_FLAG | VSI_STAT_NATURE_FLAG | VSI_STAT_SIZE_FLAG) != 0)
         return std::nullopt;
@@ -85,11 +88,13 @@ FileStamp stampAtServer(const std::string& name, std::chrono::milliseconds age) 
         }
     }
     if (!isKnown) VSICurlPartialClearCache(name.c_str());  // from whenever that is
+    const Clock::time_point asked = Clock::now();
     const std::optional<RemoteFile> now = askServer(name, isKnown);
+    const bool isSilent = isKnown && !now && Clock::now() - asked > std::chrono::seconds(1);
     const std::lock_guard lock(mutex);
     if (all.size() > 10'000) all.clear();
     Known& known = all[name];
-    known.time = Clock::now();
+    known.time = Clock::now() + std::chrono::seconds(isSilent ? 60 : 0);  // or each look would wait again
     const bool isSame = now && known.number != 0 && known.isStill(*now);
     if (!isSame && isKnown) VSICurlPartialClearCache(name.c_str());
     if (now && !isSame) known.changes += known.number != 0, known.number = ++files;

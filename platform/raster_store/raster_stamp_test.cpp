@@ -7,6 +7,8 @@
 #include "platform/raster_store/raster_writer.h"
 #include "platform/raster_store/test_folder.h"
 
+#include <atomic>
+
 namespace vexa {
 namespace {
 
@@ -54,6 +56,22 @@ TEST_F(RasterStampTest, seesWhatAServerHasRenewed) {
         EXPECT_EQ(valueOf(*RasterSource::open(address), 599), 1) << "one failure isn't the end";
         service.headers.clear();
     }
+}
+
+TEST_F(RasterStampTest, waitsOnceForAServerThatFallsSilent) {
+    const std::string served = raster(1);
+    std::atomic<bool> isSilent = false;
+    TestService service([&](const std::string&, const std::string&) {
+        for (int i = 0; i < 300 && isSilent; ++i) std::this_thread::sleep_for(std::chrono::milliseconds(20));
+        return served;
+    });
+    const std::string address = service.url + "/a.tif";
+    stampOfRaster(address, std::chrono::milliseconds(0));
+    isSilent = true;
+    const auto start = std::chrono::steady_clock::now();
+    for (int i = 0; i < 9; ++i) stampOfRaster(address, std::chrono::milliseconds(0));
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5));
+    isSilent = false;
 }
 
 TEST_F(RasterStampTest, seesTheImagesThatAnItemShowsNow) {
