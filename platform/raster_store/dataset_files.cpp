@@ -189,7 +189,7 @@ std::vector<std::string> filesNamedBy(const std::string& path, const std::vector
             add(stem + end);
         add(worldFileOf(path));
         if (equalNoCase(path.substr(stem.size()), ".mrf"))  // whose driver doesn't tell where the pixels are
-            for (const char* end : {".idx", ".ppg", ".pjg", ".pzp", ".ptf", ".til", ".lrc"}) add(stem + end);
+            for (const std::string_view end : besideMrf) add(stem + std::string(end));
     }
     const std::string folder = splitPath(path).folder;
     for (const std::string& file : others)

@@ -281,11 +281,9 @@ bool keepsPicturesBeside(const std::string& path) {
         return false;
     const std::string text = lowerCase(readFile(path)), stem = path.substr(0, path.size() - 4);
     return text.find("cachedsource") != text.npos && text.find("datafile") == text.npos &&
-           text.find("indexfile") == text.npos &&
-           std::ranges::none_of(std::array{".idx", ".ppg", ".pjg", ".pzp", ".ptf", ".til", ".lrc"},
-                                [&](const char* end) {
-                                    return std::filesystem::is_symlink(std::filesystem::symlink_status(stem + end));
-                                });
+           text.find("indexfile") == text.npos && std::ranges::none_of(besideMrf, [&](std::string_view end) {
+               return std::filesystem::is_symlink(std::filesystem::symlink_status(stem + std::string(end)));
+           });
 }
 
 // A web map for work without a network has nothing but what was kept before, and adds nothing to it.

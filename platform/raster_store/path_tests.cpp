@@ -14,6 +14,7 @@
 
 #include <cpl_string.h>
 
+#include <algorithm>
 #include <array>
 #include <filesystem>
 
@@ -91,10 +92,10 @@ bool IsRasterPath(const std::string& path) {
     if (isWholeName(path) ? !files::exists(path) : !fileExists(path)) return false;  // in an archive, say
     if (isDraft(path)) return false;
     // Beside a header for raw pixels, GDAL takes whatever has its stem for them.
-    for (const std::string_view companion :
-         {".aux.xml", ".ovr", ".msk", ".rrd", ".aux", ".vat.dbf", ".dbf", ".stk", ".prj", ".stx",
-          ".part",    ".clr", ".wld", ".idx", ".ppg", ".pjg",     ".pzp", ".ptf", ".til", ".lrc"})
+    for (const std::string_view companion : {".aux.xml", ".ovr", ".msk", ".rrd", ".aux", ".vat.dbf", ".dbf", ".stk",
+                                             ".prj", ".stx", ".part", ".clr", ".wld"})
         if (endsNoCase(path, companion)) return false;
+    if (std::ranges::any_of(besideMrf, [&](std::string_view end) { return endsNoCase(path, end); })) return false;
     const std::string extension = lowerCase(extensionOf(path));
     return extension.size() != 4 || extension.back() != 'w' || extension == ".raw";  // those that tell a place
 }

@@ -4,6 +4,7 @@
 
 #include <vexa/types.h>
 
+#include <array>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -12,6 +13,9 @@ namespace vexa {
 
 bool IsDatasetURL(std::string_view name);    // a web address, or a path in a cloud store
 bool IsCloudStorage(std::string_view path);  // "/vsis3/..." and its like, "s3://..."
+
+// Where the pixels of an MRF file lie, in place of its own ending.
+inline constexpr std::array<std::string_view, 7> besideMrf{".idx", ".ppg", ".pjg", ".pzp", ".ptf", ".til", ".lrc"};
 
 // One raster out of a file that holds several: NETCDF:"file.nc":temperature.
 bool IsSubDataset(std::string_view name);
