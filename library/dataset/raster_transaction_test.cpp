@@ -217,6 +217,14 @@ TEST_F(RasterTransactionTest, CommitsIntoFilesOfAnyFormatAndType) {
         EXPECT_NEAR(inFile(path(name), 12, 12), 1, name == std::string("JPEG") ? 3 : 0);
         EXPECT_NEAR(inFile(path(name), 20, 20), 0, name == std::string("JPEG") ? 3 : 0);
         EXPECT_NEAR(inFile(path(name), 50, 30), untouched, name == std::string("JPEG") ? 6 : 0);
+        // By one handle, which may take the packing of the rows that it reads first for that of all.
+        GDALDataset* const file = GDALDataset::Open(path(name).c_str());
+        for (const auto& [x, y, expected] : {std::tuple(50, 30, untouched), {12, 12, 1.0}}) {
+            double found = -1;
+            EXPECT_EQ(file->GetRasterBand(1)->RasterIO(GF_Read, x, y, 1, 1, &found, 1, 1, GDT_Float64, 0, 0), CE_None);
+            EXPECT_NEAR(found, expected, name == std::string("JPEG") ? 6 : 0);
+        }
+        GDALClose(file);
     }
 }
 

@@ -616,8 +616,8 @@ TEST_F(RasterSourceTest, keepsMasksThatWereMadeAfterPyramids) {
     for (const bool changesPixels : {true, false}) {
         const std::string file = path(changesPixels ? "changed.tif" : "freed.tif");
         makeFile(file, "GTiff", GDT_Byte, 1, {}, [](GDALDataset& dataset) {
-            const int factor = 2;
-            dataset.BuildOverviews("NEAREST", 1, &factor, 0, nullptr, nullptr, nullptr);
+            const int factors[] = {2, 4};  // GDAL loses the mask with the second
+            dataset.BuildOverviews("NEAREST", 2, factors, 0, nullptr, nullptr, nullptr);
         });
         {
             const ThreadOption place("GDAL_TIFF_INTERNAL_MASK", "YES");
@@ -625,7 +625,7 @@ TEST_F(RasterSourceTest, keepsMasksThatWereMadeAfterPyramids) {
             dataset->CreateMaskBand(GMF_PER_DATASET);  // all are holes
         }
         const auto source = RasterSource::open(file);
-        ASSERT_EQ(source->info()->bands[0].pyramids.size(), 1u);
+        ASSERT_EQ(source->info()->bands[0].pyramids.size(), 2u);
         const OwnedPlane one(1, 1, PT_U8), found(2, 1, PT_U8);
         one.plane().valid.setAll();
         if (changesPixels) source->write(1, 0, 0, one.plane()), source->flush();
