@@ -4,7 +4,7 @@
 #include "platform/core/file_rights.h"
 #include "platform/core/path.h"
 #include "platform/raster_store/dataset_files.h"
-#include "platform/raster_store/handle_pool.h"
+#include "platform/raster_store/open_raster.h"
 
 #include <filesystem>
 

@@ -17,7 +17,7 @@
 #include "platform/raster_store/formats.h"
 #include "platform/raster_store/gdal.h"
 #include "platform/raster_store/georeference_files.h"
-#include "platform/raster_store/handle_pool.h"
+#include "platform/raster_store/open_raster.h"
 #include "platform/raster_store/gdal_gaps/imagine_file.h"
 #include "platform/raster_store/path_tests.h"
 #include "platform/raster_store/raster_describe.h"

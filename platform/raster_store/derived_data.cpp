@@ -7,7 +7,7 @@
 #include "platform/core/path.h"
 #include "platform/raster_store/aux_file.h"
 #include "platform/raster_store/formats.h"
-#include "platform/raster_store/handle_pool.h"
+#include "platform/raster_store/open_raster.h"
 #include "platform/raster_store/gdal_gaps/imagine_file.h"
 #include "platform/raster_store/gdal_gaps/tiff_pyramids.h"
 #include "platform/tables/dbf.h"

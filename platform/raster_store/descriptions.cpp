@@ -3,7 +3,7 @@
 #include "platform/core/trace.h"
 #include "platform/raster_store/computed_raster.h"
 #include "platform/raster_store/file_change.h"
-#include "platform/raster_store/handle_pool.h"
+#include "platform/raster_store/open_raster.h"
 #include "platform/raster_store/raster_source.h"
 
 #include <cpl_string.h>

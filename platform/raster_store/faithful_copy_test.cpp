@@ -6,7 +6,7 @@
 #include "platform/raster_store/dataset_files.h"
 #include "platform/raster_store/file_place.h"
 #include "platform/raster_store/gdal.h"
-#include "platform/raster_store/handle_pool.h"
+#include "platform/raster_store/open_raster.h"
 #include "platform/raster_store/raster_describe.h"
 #include "platform/raster_store/raster_writer.h"
 #include "platform/raster_store/save_raster.h"

@@ -6,7 +6,7 @@
 #include "platform/raster_store/companion_draft.h"
 #include "platform/raster_store/dataset_files.h"
 #include "platform/raster_store/derived_data.h"
-#include "platform/raster_store/handle_pool.h"
+#include "platform/raster_store/open_raster.h"
 #include "platform/raster_store/waiting_edits.h"
 #include "platform/raster_store/write_claim.h"
 

@@ -4,7 +4,7 @@
 #include "platform/core/path.h"
 #include "platform/raster_store/datum_shift.h"
 #include "platform/raster_store/file_change.h"
-#include "platform/raster_store/handle_pool.h"
+#include "platform/raster_store/open_raster.h"
 #include "platform/raster_store/raster_describe.h"
 
 #include <algorithm>

@@ -3,18 +3,11 @@
 #include "platform/com/text.h"
 #include "platform/core/coarse_time.h"
 #include "platform/core/file.h"
-#include "platform/core/file_rights.h"
 #include "platform/core/path.h"
-#include "platform/raster_store/files.h"
-#include "platform/raster_store/gdal_gaps/cut_file.h"
-#include "platform/raster_store/gdal_gaps/imagine_file.h"
-#include "platform/raster_store/gdal_gaps/lost_writes.h"
+#include "platform/raster_store/open_raster.h"
 #include "platform/raster_store/path_tests.h"
 #include "platform/raster_store/variable_path.h"
 #include "platform/raster_store/write_claim.h"
-
-#include <cpl_minixml.h>
-#include <cpl_string.h>
 
 #include <algorithm>
 #include <array>
@@ -253,151 +246,6 @@ void HandlePool::closeOldest() {
     }
     const GdalErrors errors("");
     old.clear();
-}
-
-namespace {
-
-// Of a folder with more files than GDAL's limit, it would begin a list for each raster, give that up, and ask for companions
-// by name.
-bool isCrowded(const std::string& folder) {
-    static std::mutex& mutex = *new std::mutex;
-    static auto& last = *new std::tuple<std::string, FileStamp, bool>;
-    const FileStamp now = stampOf(folder);
-    if (now == FileStamp{}) return false;
-    const std::lock_guard lock(mutex);
-    if (std::tie(std::get<0>(last), std::get<1>(last)) != std::tie(folder, now)) {
-        const int most = atoi(CPLGetConfigOption("GDAL_READDIR_LIMIT_ON_OPEN", "1000"));
-        const CPLStringList names(VSIReadDirEx(folder.c_str(), most));
-        last = {folder, now, most > 0 && names.size() > most};
-    }
-    return std::get<2>(last);
-}
-
-// Pictures of another raster that an MRF file keeps are its pixels where that one is gone, and reading adds to them. Only files of its
-// own name can do that: it may name any other, and links lead anywhere.
-bool keepsPicturesBeside(const std::string& path) {
-    std::error_code none;
-    if (!hasExtension(path, ".mrf") || isWholeName(path) || !(std::filesystem::file_size(path, none) < 1 << 20))
-        return false;
-    const std::string text = lowerCase(readFile(path)), stem = path.substr(0, path.size() - 4);
-    return text.find("cachedsource") != text.npos && text.find("datafile") == text.npos &&
-           text.find("indexfile") == text.npos && std::ranges::none_of(besideMrf, [&](std::string_view end) {
-               return std::filesystem::is_symlink(std::filesystem::symlink_status(stem + std::string(end)));
-           });
-}
-
-// A web map for work without a network has nothing but what was kept before, and adds nothing to it.
-bool showsKeptPictures(GDALDataset& dataset) {
-    if (!dataset.GetDriver() || !EQUAL(dataset.GetDriver()->GetDescription(), "WMS")) return false;
-    const char* const text = dataset.GetMetadataItem("XML", "WMS");
-    const CPLXMLTreeCloser map(text ? CPLParseXMLString(text) : nullptr);
-    return map && CPLTestBool(CPLGetXMLValue(map.get(), "=GDAL_WMS.OfflineMode", "NO"));
-}
-
-DatasetHandle openListingLittle(const std::string& path, unsigned flags) {
-    constexpr const char* listsNone = "GDAL_DISABLE_READDIR_ON_OPEN";
-    const std::string folder = splitPath(path).folder;
-    const bool spares = !CPLGetConfigOption(listsNone, nullptr) && isCrowded(folder.empty() ? "." : folder);
-    const ThreadOption option(listsNone, spares ? "TRUE" : nullptr);
-    const KeepingNoPictures none;
-    const ThreadOption pictures("MRF_BYPASSCACHING", keepsPicturesBeside(path) ? "NO" : nullptr);
-    DatasetHandle dataset = openByContent(files::gdalName(path), flags);
-    if (!dataset || !showsKeptPictures(*dataset)) return dataset;
-    dataset.reset();
-    const ThreadOption maps("GDAL_ENABLE_WMS_CACHE", "YES");
-    return openByContent(files::gdalName(path), flags);
-}
-
-// Small strips are unpacked sooner than another thread wakes up for them.
-bool hasLargeBlocks(GDALDataset& dataset) {
-    if (dataset.GetRasterCount() == 0) return false;
-    GDALRasterBand& band = *dataset.GetRasterBand(1);
-    int width = 0, height = 0;
-    band.GetBlockSize(&width, &height);
-    return int64_t{width} * height * GDALGetDataTypeSizeBytes(band.GetRasterDataType()) *
-               (holdsBandsTogether(dataset) ? dataset.GetRasterCount() : 1) >=
-           1 << 14;
-}
-
-// GDAL tells what stands for holes in Sentinel-2 products as a text alone, and their black rims would cover neighbours. Masks and
-// qualities count from 0, but are zeros to GDAL, too, where nobody has downloaded them.
-void tellHoles(GDALDataset& dataset) {
-    if (!dataset.GetDriver() || !EQUAL(dataset.GetDriver()->GetDescription(), "SENTINEL2")) return;
-    const char* const value = dataset.GetMetadataItem("SPECIAL_VALUE_NODATA");
-    const std::vector<bool> lost = qualitiesWithoutFile(dataset);
-    for (int i = 1; i <= dataset.GetRasterCount(); ++i) {
-        GDALRasterBand& band = *dataset.GetRasterBand(i);
-        if (lost[static_cast<size_t>(i - 1)]) band.SetNoDataValue(0);
-        else if (value && band.GetMetadataItem("WAVELENGTH")) band.SetNoDataValue(CPLAtof(value));
-    }
-}
-
-// GDAL looks for coefficients when it is first asked for them, and a text that this user may not read would be taken for a failure of
-// what he does then, such as saving the raster.
-void passClosedTexts(const std::string& path, GDALDataset& dataset) {
-    if (isWholeName(path)) return;
-    const std::string stem = joinPath(splitPath(path).folder, stemOf(path));
-    if (std::ranges::all_of(std::array{"_rpc.txt", "_RPC.TXT", ".rpb", ".RPB"},
-                            [&](const char* end) { return mayRead(stem + end); }))
-        return;
-    const GdalErrors unheard(path);
-    dataset.GetMetadata("RPC");
-}
-
-}  // namespace
-
-DatasetHandle openRasterFile(const std::string& path, FileUse use) {
-    setUpGdal();
-    if (!IsRasterPath(path)) {
-        if (!fileExists(path) && !IsSubDataset(path) && !IsCloudStorage(path))
-            fail(STG_E_FILENOTFOUND, "There is no " + path + ".");
-        fail(E_FAIL, path + " is not a raster.");
-    }
-    const GdalErrors errors(path);
-    std::string name = path;
-    std::optional<ChangesBeside> beside;
-    if (use == FileUse::change && !isWholeName(path)) {
-        name = ownImagineFiles(path);
-        beside.emplace(ExtractFileName(name));
-    }
-    const unsigned flags =
-        GDAL_OF_RASTER | GDAL_OF_VERBOSE_ERROR | (use == FileUse::change ? GDAL_OF_UPDATE : GDAL_OF_READONLY);
-    DatasetHandle dataset = [&] {
-        const PackingThreads none(false);
-        const ThreadOption pastCache("GTIFF_DIRECT_IO", use == FileUse::readOnce ? "YES" : nullptr);
-        return openListingLittle(name, flags);
-    }();
-    // Threads pay only where there is much to unpack or to pack. With JPEG they pay little, and a damaged file would end the
-    // process.
-    const bool isLarge = dataset && int64_t{dataset->GetRasterXSize()} * dataset->GetRasterYSize() > 1 << 20;
-    const char* packing = use != FileUse::read && isLarge && hasLargeBlocks(*dataset)
-                              ? dataset->GetMetadataItem("COMPRESSION", "IMAGE_STRUCTURE")
-                              : nullptr;
-    if (packing && !strstr(packing, "JPEG") && GDALGetDriverByName("GTiff") == dataset->GetDriver()) {
-        dataset.reset();
-        const PackingThreads all;
-        dataset = openListingLittle(name, flags);
-    }
-    // Its mask is opened by the first who asks for it.
-    if (beside && dataset && dataset->GetRasterCount() > 0 && fileExists(path + ".msk"))
-        dataset->GetRasterBand(1)->GetMaskBand();
-    if (beside && !beside->refused().empty())
-        fail(STG_E_ACCESSDENIED, path + " can't be changed: it would change " + beside->refused() +
-                                     ", which lies in another folder. Copy it first.");
-    if (!dataset) {
-        forgetRemote(path);
-        errors.raise("can't be opened as a raster");
-    }
-    if (dataset->GetRasterCount() == 0) {
-        char** parts = dataset->GetMetadata("SUBDATASETS");
-        fail(E_FAIL, path + (parts && parts[0] ? " holds several rasters; name one of them, such as " +
-                                                     std::string(strchr(parts[0], '=') + 1) + "."
-                                               : " holds no raster."));
-    }
-    tellHoles(*dataset);
-    passClosedTexts(path, *dataset);
-    makeRoomFor(*dataset);
-    return dataset;
 }
 
 }  // namespace vexa

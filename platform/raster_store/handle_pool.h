@@ -91,12 +91,4 @@ private:
 // This process has let files take the place of others: readers look at theirs before they go on.
 void noteNewFiles();
 
-enum class FileUse {
-    read,      // blocks are kept for the next time
-    readOnce,  // each block is read once: none is kept, and GDAL's threads unpack them
-    change
-};
-// Opens what counts as a raster here; raises the reason when it doesn't.
-DatasetHandle openRasterFile(const std::string& path, FileUse use = FileUse::read);
-
 }  // namespace vexa

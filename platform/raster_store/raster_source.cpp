@@ -11,6 +11,7 @@
 #include "platform/raster_store/file_change.h"
 #include "platform/raster_store/formats.h"
 #include "platform/raster_store/handle_pool.h"
+#include "platform/raster_store/open_raster.h"
 #include "platform/raster_store/gdal_gaps/lost_blocks.h"
 #include "platform/raster_store/gdal_gaps/lost_writes.h"
 #include "platform/raster_store/path_tests.h"

@@ -9,7 +9,7 @@
 #include "platform/raster_store/derived_data.h"
 #include "platform/raster_store/files.h"
 #include "platform/raster_store/gdal.h"
-#include "platform/raster_store/handle_pool.h"
+#include "platform/raster_store/open_raster.h"
 #include "platform/raster_store/raster_writer.h"
 #include "platform/raster_store/small_raster.h"
 #include "platform/raster_store/test_folder.h"

@@ -2,7 +2,7 @@
 
 #include "platform/core/trace.h"
 #include "platform/raster_core/owned_plane.h"
-#include "platform/raster_store/handle_pool.h"
+#include "platform/raster_store/open_raster.h"
 #include "platform/raster_store/gdal_gaps/lost_writes.h"
 #include "platform/raster_store/gdal_gaps/tiff_file.h"
 #include "platform/raster_store/window_read.h"

@@ -4,7 +4,7 @@
 #include "platform/core/progress.h"
 #include "platform/raster_store/gdal_gaps/bands_together.h"
 #include "platform/raster_store/gdal.h"
-#include "platform/raster_store/handle_pool.h"
+#include "platform/raster_store/open_raster.h"
 #include "platform/raster_store/window_read.h"
 #include "platform/raster_store/written_file.h"
 
