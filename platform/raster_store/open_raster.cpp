@@ -67,7 +67,6 @@ DatasetHandle openListingLittle(const std::string& path, unsigned flags) {
     const std::string folder = splitPath(path).folder;
     const bool spares = !CPLGetConfigOption(listsNone, nullptr) && isCrowded(folder.empty() ? "." : folder);
     const ThreadOption option(listsNone, spares ? "TRUE" : nullptr);
-    const KeepingNoPictures none;
     const ThreadOption pictures("MRF_BYPASSCACHING", keepsPicturesBeside(path) ? "NO" : nullptr);
     DatasetHandle dataset = openByContent(files::gdalName(path), flags);
     if (!dataset || !showsKeptPictures(*dataset)) return dataset;

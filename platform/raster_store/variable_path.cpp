@@ -81,6 +81,7 @@ GDALDataset* open(GDALOpenInfo* info) {
     if (!identify(info) || info->eAccess == GA_Update) return nullptr;
     const std::string name = info->pszFilename, file = ExtractFileName(name);
     const std::string variable = name.substr(name.rfind(':') + 1);
+    const KeepingNoPictures none;
     const DatasetHandle whole(GDALDataset::Open(file.c_str(), GDAL_OF_RASTER));
     if (!whole) return nullptr;
     CPLStringList arguments;
@@ -149,6 +150,7 @@ std::string nameInFolder(const std::string& path) {
 }
 
 DatasetHandle openByContent(const std::string& name, unsigned flags) {
+    const KeepingNoPictures none;
     constexpr const char* ofFunctions[]{computedRasterDriver, nullptr};  // all others would look at the name, too
     if (isComputedRaster(name)) return DatasetHandle(GDALDataset::Open(name.c_str(), flags, ofFunctions));
     DatasetHandle file(GDALDataset::Open(name.c_str(), flags));
