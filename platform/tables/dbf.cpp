@@ -2,6 +2,7 @@
 
 #include "platform/com/numbers.h"
 #include "platform/core/file.h"
+#include "platform/tables/code_page.h"
 #include "platform/tables/dbf_changes.h"
 #include "platform/tables/field_names.h"
 

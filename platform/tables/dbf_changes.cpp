@@ -1,6 +1,7 @@
 #include "platform/tables/dbf_changes.h"
 
 #include "platform/core/file.h"
+#include "platform/tables/code_page.h"
 #include "platform/tables/dbf.h"
 #include "platform/tables/field_names.h"
 #include "platform/tables/locked_file.h"

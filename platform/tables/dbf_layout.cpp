@@ -1,35 +1,13 @@
 #include "platform/tables/dbf_layout.h"
 
 #include "platform/com/numbers.h"
-#include "platform/core/file.h"
+#include "platform/tables/code_page.h"
 
 #include <charconv>
 #include <cstring>
-#include <filesystem>
 
 namespace vexa {
 namespace {
-
-// The code page by the file beside the table, else by the table's own mark; what says nothing is Latin-1.
-std::string codePageOf(const std::string& path, uint8_t mark) {
-    std::string name;
-    if (readFileIfThere(cpgOf(path), name)) {
-        name.erase(name.find_last_not_of(" \t\r\n") + 1);
-        if (!name.empty() && name.find_first_not_of("0123456789") == std::string::npos)
-            name.insert(0, name.size() > 4 ? "" : "CP");
-        if (equalNoCase(name, "UTF8") || name == "65001") return Recoder::utf8;
-        if (!name.empty()) return name;
-    }
-    switch (mark) {
-        case 0x01: return "CP437";
-        case 0x02: return "CP850";
-        case 0x57:
-        case 0x03: return "CP1252";
-        case 0xC8: return "CP1250";
-        case 0xC9: return "CP1251";
-        default: return "ISO-8859-1";
-    }
-}
 
 std::string trimmed(std::string_view text) {
     return std::string(text.substr(0, text.find_last_not_of(std::string_view(" \0", 2)) + 1));
@@ -62,8 +40,6 @@ std::string numberCell(const DbfColumn& column, const Value& value) {
 }
 
 }  // namespace
-
-std::string cpgOf(const std::string& path) { return std::filesystem::path(path).replace_extension(".cpg").string(); }
 
 void putNumber(std::string& bytes, size_t at, size_t value, size_t size) {
     std::memcpy(bytes.data() + at, &value, size);

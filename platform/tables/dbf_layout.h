@@ -36,7 +36,6 @@ struct DbfLayout {
     uint8_t mark = 0;  // of the code page, in the head
 };
 
-std::string cpgOf(const std::string& path);  // the file that says a table's code page
 // Whole numbers in a head come with the lowest byte first.
 void putNumber(std::string& bytes, size_t at, size_t value, size_t size);
 

@@ -417,6 +417,37 @@ TEST_F(DbfChanges, CellsKeepTheirTypesAndTheRestItsBytes) {
     EXPECT_FALSE(table.get(2));
 }
 
+// A table says its code page by a mark, or a file beside it does, which people write as they like.
+TEST_F(DbfChanges, TextsOfAnyCodePageAreRead) {
+    const struct {
+        char mark;
+        const char *cpgName, *cpg, *cell, *text;
+    } cases[] = {{'\x4D', "", "", "\xCB\xAE\xCC\xEF", "\u6C34\u7530"},
+                 {'\x13', "", "", "\x90\x85\x93\x63\x90", "\u6C34\u7530"},  // the last letter was cut
+                 {'\x26', "", "", "\x8B\xA5\xE1", "\u041B\u0435\u0441"},
+                 {'\xCB', "", "", "\xC4\xDC\xF3\xEF\xF2", "\u0394\u03AC\u03C3\u03BF\u03C2"},
+                 {'\0', "", "", "M\xFCll", "M\u00FCll"},
+                 {'\x4D', "t.CPG", "1251\r\n", "\xCB\xE5\xF1", "\u041B\u0435\u0441"},
+                 {'\0', "t.cpg", "ANSI 1250", "\xA3\xF3\x64\x9F", "\u0141\u00F3d\u017A"},
+                 {'\0', "t.cpg", "88592", "\xA3\xF3\x64\xBC", "\u0141\u00F3d\u017A"},
+                 {'\0', "t.cpg", "8859-2", "\xA3\xF3\x64\xBC", "\u0141\u00F3d\u017A"},
+                 {'\xC9', "t.cpg", "klingon", "\xCB\xE5\xF1", "\u041B\u0435\u0441"}};
+    for (const auto& one : cases) {
+        writeDbf(path, Database::inMemory().createTable("t", {.fields = {{"A", FieldType::text, 9}}}));
+        std::filesystem::remove(folder + "/t.cpg");
+        std::filesystem::remove(folder + "/t.CPG");
+        std::string bytes = readFile(path), cell = one.cell;
+        bytes[4] = 2, bytes[29] = one.mark, bytes.pop_back();
+        cell.resize(9, ' ');
+        replaceFile(path, bytes + " " + cell + " other    \x1a");
+        if (*one.cpgName) replaceFile(folder + "/" + one.cpgName, one.cpg);
+        Table table = openDbf(path);
+        EXPECT_EQ(table.get(1)->values[0], Value(one.text));
+        put(table, 2, 0, "\xE1\xBC\x80");  // which none of them has: the whole file becomes UTF-8
+        EXPECT_EQ(openDbf(path).get(1)->values[0], Value(one.text));
+    }
+}
+
 TEST_F(DbfChanges, OfTwoWhoHaveItOpenBothStay) {
     Database base = Database::inMemory();
     Table made = base.createTable("t", {.fields = {{"A", FieldType::integer}, {"B", FieldType::text, 5}}});

@@ -29,7 +29,7 @@ public:
     Recoder& operator=(const Recoder&) = delete;
 
     // False, and the text as it was, when it has letters that the other page lacks. What needs more than `most` bytes
-    // is cut, never inside a character.
+    // is cut, never inside a character; of one that was cut inside, the rest goes.
     bool convert(std::string& text, size_t most = std::string::npos) const {
         if (plain_) {
             if (most >= text.size()) return true;
@@ -40,7 +40,8 @@ public:
         char *in = text.data(), *to = out.data();
         size_t left = text.size(), room = out.size();
         const size_t result = iconv(handle_, &in, &left, &to, &room);
-        const bool isCut = result == static_cast<size_t>(-1) && errno == E2BIG && out.size() == most;
+        const bool isCut =
+            result == static_cast<size_t>(-1) && (errno == EINVAL || (errno == E2BIG && out.size() == most));
         iconv(handle_, nullptr, nullptr, nullptr, nullptr);
         if (result != 0 && !isCut) return false;
         out.resize(out.size() - room);

@@ -1,0 +1,76 @@
+#include "platform/tables/code_page.h"
+
+#include "platform/core/file.h"
+#include "platform/tables/recoder.h"
+
+#include <filesystem>
+#include <string_view>
+
+namespace vexa {
+namespace {
+
+constexpr struct {
+    const char* page;
+    std::string_view marks;
+} markedPages[] = {{"CP437", "\x01\x09\x0B\x0D\x0F\x11\x15\x18\x19\x1B"},
+                   {"CP737", "\x6A\x86"},
+                   {"CP850", "\x02\x0A\x0E\x10\x12\x14\x16\x1A\x1D\x25\x37"},
+                   {"CP852", "\x1F\x22\x23\x40\x64\x87"},
+                   {"CP857", "\x6B\x88"},
+                   {"CP860", "\x24"},
+                   {"CP861", "\x67"},
+                   {"CP863", "\x1C\x6C"},
+                   {"CP865", "\x08\x17\x66"},
+                   {"CP866", "\x26\x65"},
+                   {"CP874", "\x50\x7C"},
+                   {"CP932", "\x13\x7B"},
+                   {"CP936", "\x4D\x7A"},
+                   {"CP949", "\x4E\x79"},
+                   {"CP950", "\x4F\x78"},
+                   {"CP1250", "\xC8"},
+                   {"CP1251", "\xC9"},
+                   {"CP1252", "\x03\x57\x58\x59"},
+                   {"CP1253", "\xCB"},
+                   {"CP1254", "\xCA"},
+                   {"CP1255", "\x7D"},
+                   {"CP1256", "\x7E"},
+                   {"CP1257", "\xCC"},
+                   {"MACINTOSH", "\x04"},
+                   {"MAC-CYRILLIC", "\x96"},
+                   {"MAC-CENTRALEUROPE", "\x97"}};
+
+bool isKnown(const std::string& page) {
+    const iconv_t way = iconv_open(Recoder::utf8, page.c_str());
+    return way != reinterpret_cast<iconv_t>(-1) && iconv_close(way) == 0;
+}
+
+// As people write it: "1252", "ANSI 1252", "88591", "8859-1", "UTF8"; "" when nobody knows it.
+std::string pageCalled(const std::string& name) {
+    std::string digits;
+    for (const char c : name)
+        if (c >= '0' && c <= '9') digits += c;
+    if (equalNoCase(name, "UTF8") || equalNoCase(name, Recoder::utf8) || digits == "65001") return Recoder::utf8;
+    for (const std::string& page : {name, digits.starts_with("8859") ? "ISO-8859-" + digits.substr(4) : "CP" + digits})
+        if (!name.empty() && isKnown(page)) return page;
+    return "";
+}
+
+}  // namespace
+
+std::string codePageOf(const std::string& path, uint8_t mark) {
+    std::string name;
+    if (readFileIfThere(cpgOf(path), name)) {
+        name.erase(name.find_last_not_of(" \t\r\n") + 1);
+        if (const std::string page = pageCalled(name); !page.empty()) return page;
+    }
+    for (const auto& [page, marks] : markedPages)
+        if (marks.find(static_cast<char>(mark)) != std::string_view::npos) return page;
+    return "ISO-8859-1";
+}
+
+std::string cpgOf(const std::string& path) {
+    const auto named = [&](const char* end) { return std::filesystem::path(path).replace_extension(end).string(); };
+    return !fileExists(named(".cpg")) && fileExists(named(".CPG")) ? named(".CPG") : named(".cpg");
+}
+
+}  // namespace vexa
