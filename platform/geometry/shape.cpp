@@ -4,11 +4,16 @@
 
 #include <algorithm>
 #include <numeric>
+#include <optional>
 
 namespace vexa {
 namespace {
 
 double distance(Coord a, Coord b) { return std::hypot(b.x - a.x, b.y - a.y); }
+
+bool passesRightOf(Coord p, Coord a, Coord b) {
+    return (b.y > p.y) != (a.y > p.y) && p.x < (a.x - b.x) * (p.y - b.y) / (a.y - b.y) + b.x;
+}
 
 }  // namespace
 
@@ -106,34 +111,100 @@ std::vector<Box2> boxesOf(const Shape& polygon) {
     return boxes;
 }
 
-std::vector<size_t> ringsAround(const Shape& polygon, size_t ring, std::span<const Box2> boxes) {
-    std::vector<size_t> found;
-    const auto own = polygon.part(ring);
-    for (size_t k = 0; k < boxes.size(); ++k) {
-        if (k == ring || !boxes[k].holds(boxes[ring])) continue;
-        // A point of the ring that isn't on the other's outline tells; touching rings share some.
-        const auto around = polygon.part(k);
-        const auto free = std::find_if(own.begin(), own.end(), [&](Coord p) {
-            for (size_t e = 1; e < around.size(); ++e)
-                if (distanceToSegment(p, around[e - 1], around[e]) == 0) return false;
-            return true;
-        });
-        if (free != own.end() && ringContains(around, *free)) found.push_back(k);
+// Which rings lie around others. Land cover comes as polygons with thousands of holes: each asks only the edges at its height.
+class RingsAround {
+public:
+    // Who asks for one ring alone names it: the others then aren't put in order.
+    explicit RingsAround(const Shape& polygon, std::optional<size_t> only = {})
+        : polygon_(polygon), boxes_(boxesOf(polygon)), only_(only) {
+        Box2 all;
+        for (const Box2& box : boxes_) all.add(box);
+        double heights = 0;
+        for (size_t i = 1; !only && i < polygon.points.size(); ++i)
+            heights += std::fabs(polygon.points[i].y - polygon.points[i - 1].y);
+        // As high as the edges are on average, so that these stand in two layers each.
+        const double layers = all.height() / heights * static_cast<double>(polygon.points.size());
+        const size_t count = !only && layers >= 1 && std::isfinite(layers) ? static_cast<size_t>(layers) : 1;
+        bottom_ = all.yMin, perHeight_ = count > 1 ? static_cast<double>(count) / all.height() : 0;
+        first_.resize(count + 1);
+        eachEdge([&](const Edge&, size_t layer) { ++first_[layer + 1]; });
+        for (size_t i = 1; i <= count; ++i) first_[i] += first_[i - 1];
+        edges_.resize(first_.back());
+        std::vector<size_t> next = first_;
+        eachEdge([&](const Edge& edge, size_t layer) { edges_[next[layer]++] = edge; });
     }
-    return found;
-}
+
+    std::vector<size_t> operator()(size_t ring) const {
+        std::vector<size_t> found, open, stillOpen;  // open: on whose outlines all points lay that were asked
+        const auto own = polygon_.part(ring);
+        // A point that isn't on the other's outline tells. Touching rings share some, or all corners: then the middles of edges.
+        for (size_t i = 0; i + 1 < 2 * own.size() && (i == 0 || !open.empty()); ++i) {
+            const size_t k = i - own.size();
+            const Coord p =
+                i < own.size() ? own[i] : Coord{(own[k].x + own[k + 1].x) / 2, (own[k].y + own[k + 1].y) / 2};
+            stillOpen.clear();
+            const size_t layer = layerOf(p.y);
+            for (size_t e = first_[layer]; e < first_[layer + 1];) {
+                const int32_t other = edges_[e].ring;
+                const auto at = static_cast<size_t>(other);
+                const bool asked = at != ring && boxes_[at].holds(boxes_[ring]) &&
+                                   (i == 0 || std::binary_search(open.begin(), open.end(), at));
+                bool isInside = false, touches = false;
+                for (; e < first_[layer + 1] && edges_[e].ring == other; ++e) {
+                    if (!asked || touches) continue;
+                    const Coord a = polygon_.points[edges_[e].from], b = polygon_.points[edges_[e].to];
+                    isInside ^= passesRightOf(p, a, b);
+                    touches = distanceToSegment(p, a, b) == 0;
+                }
+                if (touches) stillOpen.push_back(at);
+                else if (isInside) found.push_back(at);
+            }
+            open.swap(stillOpen);
+        }
+        std::sort(found.begin(), found.end());
+        return found;
+    }
+
+private:
+    struct Edge {
+        int32_t ring;
+        uint32_t from, to;  // its points
+    };
+    size_t layerOf(double y) const {
+        const double layer = (y - bottom_) * perHeight_;
+        return layer > 0 ? static_cast<size_t>(std::min(layer, static_cast<double>(first_.size() - 2))) : 0;
+    }
+    template<class Function> void eachEdge(Function function) const {
+        for (size_t ring = 0; ring < boxes_.size(); ++ring) {
+            if (only_ && !boxes_[ring].holds(boxes_[*only_])) continue;
+            const auto begin = static_cast<uint32_t>(polygon_.parts[ring]),
+                       end = begin + static_cast<uint32_t>(polygon_.part(ring).size());
+            for (uint32_t from = begin; from < end; ++from) {
+                const uint32_t to = from + 1 < end ? from + 1 : begin;  // of a closed ring that is the same place
+                const double a = polygon_.points[from].y, b = polygon_.points[to].y;
+                for (size_t layer = layerOf(std::min(a, b)); layer <= layerOf(std::max(a, b)); ++layer)
+                    function(Edge{static_cast<int32_t>(ring), from, to}, layer);
+            }
+        }
+    }
+
+    const Shape& polygon_;
+    const std::vector<Box2> boxes_;
+    const std::optional<size_t> only_;
+    double bottom_ = 0, perHeight_ = 0;
+    std::vector<size_t> first_;  // of each layer's edges, which stand ring by ring
+    std::vector<Edge> edges_;
+};
 
 }  // namespace
 
-std::vector<size_t> ringsAround(const Shape& polygon, size_t ring) {
-    return ringsAround(polygon, ring, boxesOf(polygon));
-}
+std::vector<size_t> ringsAround(const Shape& polygon, size_t ring) { return RingsAround(polygon, ring)(ring); }
 
 std::vector<std::vector<size_t>> ringsAround(const Shape& polygon) {
     std::vector<std::vector<size_t>> all(polygon.partCount());
     if (all.size() < 2) return all;
-    const std::vector<Box2> boxes = boxesOf(polygon);
-    for (size_t i = 0; i < all.size(); ++i) all[i] = ringsAround(polygon, i, boxes);
+    const RingsAround around(polygon);
+    for (size_t i = 0; i < all.size(); ++i) all[i] = around(i);
     return all;
 }
 
@@ -185,10 +256,7 @@ Coord centroidOf(const Shape& shape) {
 
 bool ringContains(std::span<const Coord> ring, Coord p) {
     bool inside = false;
-    for (size_t i = 0, k = ring.size() - 1; i < ring.size(); k = i++)
-        if ((ring[i].y > p.y) != (ring[k].y > p.y) &&
-            p.x < (ring[k].x - ring[i].x) * (p.y - ring[i].y) / (ring[k].y - ring[i].y) + ring[i].x)
-            inside = !inside;
+    for (size_t i = 0, k = ring.size() - 1; i < ring.size(); k = i++) inside ^= passesRightOf(p, ring[k], ring[i]);
     return inside;
 }
 
