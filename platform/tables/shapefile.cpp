@@ -344,7 +344,9 @@ Table openShapefile(const std::string& path, std::span<const Field> fields) {
     TableSchema schema;
     for (const Kind& kind : kinds)
         if (kind.type == wkbFlatten(layer.GetGeomType())) schema.shape = kind.shape;
-    schema.hasZ = wkbHasZ(layer.GetGeomType());
+    const bool hasPatches = layer.GetGeomType() == wkbUnknown;  // surfaces in space, such as buildings
+    if (hasPatches) schema.shape = ShapeKind::polygon;
+    schema.hasZ = hasPatches || wkbHasZ(layer.GetGeomType());
     std::string reference;
     if (readFileIfThere(partOf(path, ".prj"), reference) && !reference.empty())
         schema.reference = SpatialReference::fromText(reference);
