@@ -82,6 +82,13 @@ std::string rebuilt(const std::string& bytes, const DbfLayout& old, std::span<co
 
 std::string readDbfBytes(const std::string& path) { return LockedFile(path, LockedFile::read).bytes(); }
 
+void recodeDbf(const std::string& path) {
+    const LockedFile file(path, LockedFile::write);
+    const std::string bytes = file.bytes(), whole = rebuilt(bytes, DbfLayout::of(path, bytes), {}, true);
+    replaceFile(cpgOf(path), Recoder::utf8);
+    replaceFile(path, whole);
+}
+
 DbfColumn dbfColumnFor(const Field& field, std::string name) {
     switch (field.type) {
         case FieldType::smallInteger: return {std::move(name), 'N', 6};

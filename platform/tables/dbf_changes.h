@@ -14,6 +14,7 @@
 namespace vexa {
 
 std::string readDbfBytes(const std::string& path);  // never in the midst of a change
+void recodeDbf(const std::string& path);            // into UTF-8; all records keep their places
 
 // For new files and new columns.
 DbfColumn dbfColumnFor(const Field& field, std::string name);

@@ -448,6 +448,33 @@ TEST_F(DbfChanges, TextsOfAnyCodePageAreRead) {
     }
 }
 
+// Made by other programs, whose columns and code pages are theirs.
+TEST_F(DbfChanges, ShapefilesOfOthersKeepAllThatIsWrittenOrRefuseIt) {
+    GDALAllRegister();
+    const std::string shapes = folder + "/t.shp";
+    const GDALDatasetH file =
+        GDALCreate(GDALGetDriverByName("ESRI Shapefile"), shapes.c_str(), 0, 0, 0, GDT_Unknown, nullptr);
+    const OGRLayerH layer = GDALDatasetCreateLayer(file, "t", nullptr, wkbPoint, nullptr);  // in Latin-1
+    const OGRFieldDefnH name = OGR_Fld_Create("N", OFTString), area = OGR_Fld_Create("AREA", OFTReal);
+    OGR_Fld_SetWidth(area, 19);
+    OGR_Fld_SetPrecision(area, 11);
+    OGR_L_CreateField(layer, name, true);
+    OGR_L_CreateField(layer, area, true);
+    OGR_Fld_Destroy(name);
+    OGR_Fld_Destroy(area);
+    GDALClose(file);
+    Table table = openShapefile(shapes);
+    table.insert(
+        {.values = {"M\u00FCll", 12345678.5}, .shape = pointShape({1, 0})});  // too many digits for 11 decimals
+    table.insert({.values = {"Ort", 1.0}, .shape = pointShape({2, 0})});
+    table.database().keep();
+    put(table, 2, 0, "\u0141\u00F3d\u017A");
+    EXPECT_THROW(put(table, 2, 1, 1e20), Failure) << "it would be cut to another number";
+    const Table back = openShapefile(shapes);
+    EXPECT_EQ(back.get(1)->values, (std::vector<Value>{"M\u00FCll", 12345678.5}));
+    EXPECT_EQ(back.get(2)->values, (std::vector<Value>{"\u0141\u00F3d\u017A", 1.0}));
+}
+
 TEST_F(DbfChanges, OfTwoWhoHaveItOpenBothStay) {
     Database base = Database::inMemory();
     Table made = base.createTable("t", {.fields = {{"A", FieldType::integer}, {"B", FieldType::text, 5}}});

@@ -1,10 +1,12 @@
 #include "platform/tables/shapefile.h"
 
 #include "platform/com/error.h"
+#include "platform/com/numbers.h"
 #include "platform/core/file.h"
 #include "platform/core/file_stamp.h"
 #include "platform/geometry/wkb.h"
 #include "platform/tables/dbf.h"
+#include "platform/tables/dbf_changes.h"
 #include "platform/tables/field_names.h"
 #include "platform/tables/same_rows.h"
 #include "platform/tables/shapefile_parts.h"
@@ -22,14 +24,13 @@ GDALDriver* driver() {
     return GetGDALDriverManager()->GetDriverByName("ESRI Shapefile");
 }
 
-// What GDAL complains of between its making and `check` is raised. Values that don't fit are only a warning to it.
+// What GDAL complains of between its making and `check` is raised.
 class Complaints {
 public:
     Complaints() { CPLErrorReset(); }
     void check(const std::string& path, bool isWell = true) const {
         const std::string text = CPLGetLastErrorMsg();
-        if (isWell && CPLGetLastErrorType() < CE_Failure && text.find("not successfully written") == std::string::npos)
-            return;
+        if (isWell && CPLGetLastErrorType() < CE_Failure) return;
         fail(E_FAIL, path + ": " + (text.empty() ? "the shapefile can't be used." : text));
     }
 
@@ -190,6 +191,18 @@ std::vector<std::pair<int64_t, Met>> OpenFile::findAgain(OGRLayer& layer) {
     return news;
 }
 
+// GDAL writes all numbers of a row anew, and cuts those that are too long: that may cost decimals, and nothing more.
+void checkNumbers(const OGRFeature& feature) {
+    for (int i = 0; i < feature.GetFieldCount(); ++i) {
+        const OGRFieldDefn& field = *feature.GetFieldDefnRef(i);
+        if (field.GetType() != OFTReal || !feature.IsFieldSetAndNotNull(i)) continue;
+        const std::string text = CPLSPrintf("%.*f", field.GetPrecision(), feature.GetFieldAsDouble(i));
+        if (const int width = field.GetWidth(); width > 0 && std::min(text.find('.'), text.size()) > size_t(width))
+            fail(E_INVALIDARG, "The value " + numberText(feature.GetFieldAsDouble(i)) + " doesn't fit the field " +
+                                   field.GetNameRef() + ".");
+    }
+}
+
 // What wasn't changed in the table stays as the file has it.
 void put(OGRFeature& feature, const Row& row, const Met* met) {
     for (size_t at = 0; at < row.values.size(); ++at) {
@@ -202,6 +215,7 @@ void put(OGRFeature& feature, const Row& row, const Met* met) {
         else if (const auto* real = std::get_if<double>(&value)) feature.SetField(i, *real);
         else feature.SetField(i, textOf(value).c_str());
     }
+    checkNumbers(feature);
     if ((met && markOf(row.shape) == met->shape) || row.shape == shapeOf(feature.GetGeometryRef())) return;
     OGRGeometry* geometry = nullptr;
     if (!row.shape.isEmpty()) {
@@ -239,6 +253,20 @@ void OpenFile::renew(Table table) {
     stamps = now;
 }
 
+// Whether rows, or the names of new fields, have letters that the code page of the attributes lacks: GDAL would write "?".
+bool lacksLetters(OGRLayer& layer, const Table& table, const std::set<int64_t>& rows, size_t oldFields) {
+    const char* const page = layer.GetMetadataItem("SOURCE_ENCODING", "SHAPEFILE");
+    const Recoder way(Recoder::utf8, page && *page ? page : Recoder::utf8);
+    const auto lacks = [&](std::string text) { return !way.convert(text); };
+    for (size_t i = oldFields; i < table.schema().fields.size(); ++i)
+        if (lacks(table.schema().fields[i].name)) return true;
+    for (const int64_t id : rows)
+        if (const std::optional<Row> row = table.get(id))
+            for (const Value& value : row->values)
+                if (const auto* text = std::get_if<std::string>(&value); text && lacks(*text)) return true;
+    return false;
+}
+
 void OpenFile::keep(const Table& table, const std::set<int64_t>& rows) {
     const ShapefileLock lock(path, LockedFile::write);
     const bool isOurs = stampsNow() == stamps;
@@ -250,6 +278,11 @@ void OpenFile::keep(const Table& table, const std::set<int64_t>& rows) {
     reserveRoom(path, shapes);
     reserveRoom(partOf(path, ".shx"), 8 * rows.size());
     GDALDatasetUniquePtr file = open(path, GDAL_OF_UPDATE);
+    if (lacksLetters(*file->GetLayer(0), table, rows, columns.size())) {
+        file.reset();
+        recodeDbf(partOf(path, ".dbf"));
+        file = open(path, GDAL_OF_UPDATE);
+    }
     OGRLayer& layer = *file->GetLayer(0);
     checkColumns(layer);
     if (!isOurs) {
