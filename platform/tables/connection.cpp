@@ -55,7 +55,9 @@ bool hasCommonJournal(const std::string& path) {
 
 }  // namespace
 
-Connection::Connection(const std::string& path, int flags, const char* access) : path(path) {
+Connection::Connection(const std::string& path, int flags, const char* access)
+    : path(path == ":memory:" ? path
+                              : std::filesystem::absolute(path).string()) {  // the process may go on to another folder
     if (hasCommonJournal(path))
         fail(E_FAIL,
              path + " can't be opened: " + path + "-journal belongs to several databases, and may harm others.");

@@ -507,6 +507,33 @@ TEST(TableObjects, KeepFoldersOfDbaseTables) {
     std::filesystem::remove_all(folder);
 }
 
+TEST(TableObjects, StayInTheirFolderWhenTheHostWorksInAnother) {
+    namespace fs = std::filesystem;
+    char pattern[] = "/tmp/vexa-tables-XXXXXX";
+    const fs::path folder = mkdtemp(pattern), before = fs::current_path();
+    for (const char* name : {"one", "other"}) fs::create_directories(folder / name / "data");
+    for (const char* place : {"data", "stones.gpkg"}) {
+        fs::current_path(folder / "one");
+        const Ref<IFeatureWorkspace> workspace = workspaceAt(place);
+        const auto fields = create<IFieldsEdit>(classes::Fields);
+        for (const auto& one : {field("OID", FieldOID), field("Weight", FieldInteger)}) fields->AddField(one.get());
+        Ref<ITable> table, same;
+        check(workspace->CreateTable(Bstr("Stones"), fields.get(), table.out()));
+        fs::current_path(folder / "other");
+        Ref<ICursor> insert;
+        Ref<IRow> row;
+        check(table->Insert(insert.out()));
+        check(table->CreateRowBuffer(row.out()));
+        int64_t id = 0;
+        EXPECT_EQ(insert->InsertRow(row.get(), &id), S_OK) << place;
+        EXPECT_EQ(insert->Flush(), S_OK) << place;
+        EXPECT_EQ(workspace->OpenTable(Bstr("Stones"), same.out()), S_OK) << place;
+    }
+    EXPECT_TRUE(fs::is_empty(folder / "other" / "data"));
+    fs::current_path(before);
+    fs::remove_all(folder);
+}
+
 TEST(TableObjects, FiltersPersistAndCombine) {
     const auto filter = create<ISpatialFilter>(classes::SpatialFilter);
     filter->putref_Geometry(newEnvelope({1, 2, 3, 4}).get());

@@ -124,7 +124,7 @@ private:
 
 class FolderWorkspace final : public Object<FolderWorkspace, BasicWorkspace> {
 public:
-    explicit FolderWorkspace(const std::string& folder) : folder_(folder) {}
+    explicit FolderWorkspace(const std::string& folder) : folder_(std::filesystem::absolute(folder).string()) {}
     // Each file is written by itself: several can't change together.
     HRESULT StartTransaction() override { return refuse(); }
     HRESULT CommitTransaction() override { return refuse(); }
