@@ -219,5 +219,42 @@ TEST_F(ForeignPackage, ReadingLeavesTheFileAlone) {
     EXPECT_EQ((Box2{told.MinX, told.MinY, told.MaxX, told.MaxY}), (Box2{-5, 2, 1, 90}));
 }
 
+// Their lists are optional, spell names in other letters, and number the references of other organisations as they like.
+TEST_F(ForeignPackage, TakeNewTablesWithShapesWhateverListsTheyHave) {
+    const auto run = [&](const char* script) { Connection(path, SQLITE_OPEN_READWRITE).runScript(script); };
+    const TableSchema schema{.shape = ShapeKind::point, .reference = SpatialReference::fromCode(32633)};
+    const Row row{.shape = pointShape({1, 2})};
+    for (const char* change : {"SELECT 1", "DROP TABLE IF EXISTS gpkg_extensions; DROP TABLE gpkg_geometry_columns",
+                               "ALTER TABLE gpkg_spatial_ref_sys ADD definition_12_063 TEXT NOT NULL DEFAULT ''"}) {
+        close();
+        std::filesystem::remove(path);
+        file = GDALCreate(GDALGetDriverByName("GPKG"), path.c_str(), 0, 0, 0, GDT_Unknown, nullptr);
+        close();
+        run(change);
+        Table made = Database::open(path, Database::write).createTable("Made", schema);
+        made.insert(row);
+        EXPECT_EQ(made.schema().reference.code(), 32633) << change;
+        EXPECT_EQ(made.count({.area = polygonOf({0, 0, 3, 3})}), 1) << change;
+    }
+    // The Moon, with the number that a part of Japan has on the Earth.
+    run("INSERT INTO gpkg_ogr_contents VALUES ('Made', 77); UPDATE gpkg_geometry_columns SET column_name = 'SHAPE', "
+        "srs_id = 30161; INSERT INTO gpkg_spatial_ref_sys "
+        "(srs_name, srs_id, organization, organization_coordsys_id, definition) VALUES ('Moon', 30161, 'IAU_2015', "
+        "30161, "
+        "'GEOGCS[\"Moon\",DATUM[\"Moon\",SPHEROID[\"Moon\",1737400,0]],PRIMEM[\"Reference\",0],"
+        "UNIT[\"degree\",0.0174532925199433],AUTHORITY[\"IAU_2015\",\"30161\"]]')");
+    Database base = Database::open(path, Database::write);
+    Table made = base.table("Made");
+    EXPECT_EQ(made.schema().reference.ellipsoid().semiMajorAxis, 1737400);
+    EXPECT_EQ(made.get(made.insert(row))->shape, row.shape);
+    for (const SpatialReference& reference : {made.schema().reference, SpatialReference::fromCode(30161)}) {
+        base.dropTable("Made");
+        made = base.createTable("Made", {.shape = ShapeKind::point, .reference = reference});
+        EXPECT_TRUE(made.schema().reference == reference);
+    }
+    file = GDALOpenEx(path.c_str(), GDAL_OF_VECTOR, nullptr, nullptr, nullptr);
+    EXPECT_EQ(OGR_L_GetFeatureCount(GDALDatasetGetLayerByName(file, "Made"), false), 0);
+}
+
 }  // namespace
 }  // namespace vexa

@@ -4,6 +4,8 @@
 #include "platform/com/numbers.h"
 #include "platform/com/text.h"
 
+#include <optional>
+
 namespace vexa {
 namespace {
 
@@ -37,12 +39,16 @@ CREATE TABLE gpkg_contents (table_name TEXT NOT NULL PRIMARY KEY, data_type TEXT
     description TEXT DEFAULT '', last_change DATETIME NOT NULL DEFAULT (strftime('%Y-%m-%dT%H:%M:%fZ','now')),
     min_x DOUBLE, min_y DOUBLE, max_x DOUBLE, max_y DOUBLE,
     srs_id INTEGER, CONSTRAINT fk_gc_r_srs_id FOREIGN KEY (srs_id) REFERENCES gpkg_spatial_ref_sys(srs_id));
-CREATE TABLE gpkg_geometry_columns (table_name TEXT NOT NULL, column_name TEXT NOT NULL,
+)";
+
+// Packages of other programs have them only once they need them.
+constexpr const char* optionalTables = R"(
+CREATE TABLE IF NOT EXISTS gpkg_geometry_columns (table_name TEXT NOT NULL, column_name TEXT NOT NULL,
     geometry_type_name TEXT NOT NULL, srs_id INTEGER NOT NULL, z TINYINT NOT NULL, m TINYINT NOT NULL,
     CONSTRAINT pk_geom_cols PRIMARY KEY (table_name, column_name), CONSTRAINT uk_gc_table_name UNIQUE (table_name),
     CONSTRAINT fk_gc_tn FOREIGN KEY (table_name) REFERENCES gpkg_contents(table_name),
     CONSTRAINT fk_gc_srs FOREIGN KEY (srs_id) REFERENCES gpkg_spatial_ref_sys(srs_id));
-CREATE TABLE gpkg_extensions (table_name TEXT, column_name TEXT, extension_name TEXT NOT NULL, definition TEXT NOT NULL,
+CREATE TABLE IF NOT EXISTS gpkg_extensions (table_name TEXT, column_name TEXT, extension_name TEXT NOT NULL, definition TEXT NOT NULL,
     scope TEXT NOT NULL, CONSTRAINT ge_tce UNIQUE (table_name, column_name, extension_name));
 )";
 
@@ -61,28 +67,48 @@ Field fieldOf(const std::string& name, const std::string& type, bool nullable) {
     return field;
 }
 
+bool hasTable(Connection& base, const std::string& name) {
+    return Statement(base, "SELECT 1 FROM sqlite_master WHERE name = ? COLLATE NOCASE", {name}).next();
+}
+
+// Packages whose references have newer texts, too, have another column for these, which must not be empty.
+bool hasNewerTexts(Connection& base) {
+    return Statement(base, "SELECT 1 FROM pragma_table_info('gpkg_spatial_ref_sys') WHERE name = 'definition_12_063'")
+        .next();
+}
+
+bool isNumbered(std::string_view authority) { return equalNoCase(authority, "EPSG") || equalNoCase(authority, "ESRI"); }
+
+// Other organisations, such as those of the planets, have the same numbers for other systems.
+bool isOfOthers(const SpatialReference& reference) {
+    const std::string text = reference.text(), mark = "ID[\"";
+    const size_t last = text.rfind(mark);  // of the whole system
+    return last != std::string::npos && !isNumbered(text.substr(last + mark.size(), 4));
+}
+
 int32_t referenceId(Connection& base, const SpatialReference& reference) {
     if (!reference.isKnown()) return -1;
-    const int64_t code =
-        reference.verticalCode() ? 0 : reference.code();  // a code alone would lose the meaning of the heights
+    // A code alone would lose the meaning of the heights.
+    const int64_t code = reference.verticalCode() || isOfOthers(reference) ? 0 : reference.code();
     const std::string text = code ? reference.prjText() : reference.text();
-    Statement known(
-        base,
-        code ? "SELECT srs_id FROM gpkg_spatial_ref_sys WHERE organization <> 'NONE' AND organization_coordsys_id = ?"
-             : "SELECT srs_id FROM gpkg_spatial_ref_sys WHERE definition = ?",
-        {code ? Value(code) : Value(text)});
+    const std::string authority = !code ? "NONE" : code < 32768 ? "EPSG" : "ESRI";
+    Statement known(base,
+                    code ? "SELECT srs_id FROM gpkg_spatial_ref_sys WHERE organization = ? COLLATE NOCASE AND "
+                           "organization_coordsys_id = ?"
+                         : "SELECT srs_id FROM gpkg_spatial_ref_sys WHERE definition = ?",
+                    code ? std::vector<Value>{authority, code} : std::vector<Value>{text});
     if (known.next()) return static_cast<int32_t>(known.integer(0));
     int64_t id = code;
-    if (!code) {
+    if (!code || Statement(base, "SELECT 1 FROM gpkg_spatial_ref_sys WHERE srs_id = ?", {code}).next()) {
         Statement last(base, "SELECT max(100000, max(srs_id) + 1) FROM gpkg_spatial_ref_sys");
         last.next();
         id = last.integer(0);
     }
-    base.run("INSERT INTO gpkg_spatial_ref_sys VALUES (?, ?, ?, ?, ?, NULL)", {reference.name(), id,
-                                                                               std::string(!code          ? "NONE"
-                                                                                           : code < 32768 ? "EPSG"
-                                                                                                          : "ESRI"),
-                                                                               id, text});
+    std::string columns = "srs_name, srs_id, organization, organization_coordsys_id, definition",
+                places = "?, ?, ?, ?, ?";
+    std::vector<Value> values{reference.name(), id, authority, code ? code : id, text};
+    if (hasNewerTexts(base)) columns += ", definition_12_063", places += ", ?", values.push_back(reference.text());
+    base.run("INSERT INTO gpkg_spatial_ref_sys (" + columns + ") VALUES (" + places + ")", values);
     return static_cast<int32_t>(id);
 }
 
@@ -92,8 +118,14 @@ SpatialReference referenceOf(Connection& base, int64_t id) {
         base, "SELECT organization, organization_coordsys_id, definition FROM gpkg_spatial_ref_sys WHERE srs_id = ?",
         {id});
     if (!row.next()) return {};
-    return equalNoCase(row.text(0), "NONE") ? SpatialReference::fromText(row.text(2))
-                                            : SpatialReference::fromCode(static_cast<int>(row.integer(1)));
+    if (isNumbered(row.text(0))) return SpatialReference::fromCode(static_cast<int>(row.integer(1)));
+    std::string text = row.text(2);
+    if (equalNoCase(text, "undefined") && hasNewerTexts(base)) {
+        Statement newer(base, "SELECT definition_12_063 FROM gpkg_spatial_ref_sys WHERE srs_id = ?", {id});
+        newer.next();
+        text = newer.text(0);
+    }
+    return equalNoCase(text, "undefined") ? SpatialReference() : SpatialReference::fromText(text);
 }
 
 // Keeps the index in step with the table, whichever program writes to it.
@@ -125,10 +157,6 @@ void addSpatialIndex(Connection& base, const std::string& table, const TableSche
         {table, schema.shapeName});
 }
 
-bool hasTable(Connection& base, const std::string& name) {
-    return Statement(base, "SELECT 1 FROM sqlite_master WHERE name = ?", {name}).next();
-}
-
 }  // namespace
 
 bool isPackage(Connection& base) { return hasTable(base, "gpkg_contents"); }
@@ -138,6 +166,7 @@ void makePackage(Connection& base) {
     if (Statement(base, "SELECT 1 FROM sqlite_master").next())
         fail(E_FAIL, base.path + " is a database of another kind.");
     base.runScript(packageTables);
+    base.runScript(optionalTables);
 }
 
 std::string indexName(const std::string& table, const TableSchema& schema) {
@@ -207,7 +236,7 @@ std::string columnSql(const Field& field) {
 void describeColumn(Connection& base, const std::string& table, const Field& field) {
     const bool isRaster = field.type == FieldType::raster;
     if (field.alias.empty() && !isRaster) return;
-    if (!hasTable(base, "gpkg_data_columns")) base.runScript(dataColumns);
+    if (!hasTable(base, "gpkg_data_columns")) base.runScript(optionalTables), base.runScript(dataColumns);
     base.run("INSERT OR REPLACE INTO gpkg_data_columns (table_name, column_name, name, mime_type) VALUES (?, ?, ?, ?)",
              {table, field.name, field.alias.empty() ? Value() : Value(field.alias),
               isRaster ? Value(std::string(rasterMime)) : Value()});
@@ -229,19 +258,21 @@ std::shared_ptr<const TableSchema> readSchema(Connection& base, const std::strin
     auto schema = std::make_shared<PackageSchema>();
     schema->idName.clear();
     schema->shapeName.clear();
-    Statement shapes(
-        base, "SELECT column_name, geometry_type_name, srs_id, z FROM gpkg_geometry_columns WHERE table_name = ?",
-        {table});
-    if (shapes.next()) {
-        schema->shapeName = shapes.text(0);
+    std::optional<Statement> shapes;
+    if (hasTable(base, "gpkg_geometry_columns"))
+        shapes.emplace(
+            base, "SELECT column_name, geometry_type_name, srs_id, z FROM gpkg_geometry_columns WHERE table_name = ?",
+            std::vector<Value>{table});
+    if (shapes && shapes->next()) {
+        schema->shapeName = shapes->text(0);
         for (const auto& [kind, name] : shapeNames)
-            if (schema->shape == ShapeKind::none && equalNoCase(name, shapes.text(1))) schema->shape = kind;
+            if (schema->shape == ShapeKind::none && equalNoCase(name, shapes->text(1))) schema->shape = kind;
         if (schema->shape == ShapeKind::none) schema->shape = ShapeKind::polygon;  // any kind: the rows tell
-        schema->ofAnyShape = equalNoCase(shapes.text(1), "GEOMETRY");
-        schema->ofOnePart = equalNoCase(shapes.text(1), "LINESTRING") || equalNoCase(shapes.text(1), "POLYGON");
-        schema->referenceId = static_cast<int32_t>(shapes.integer(2));
-        schema->reference = referenceOf(base, shapes.integer(2));
-        schema->hasZ = shapes.integer(3) != 0;
+        schema->ofAnyShape = equalNoCase(shapes->text(1), "GEOMETRY");
+        schema->ofOnePart = equalNoCase(shapes->text(1), "LINESTRING") || equalNoCase(shapes->text(1), "POLYGON");
+        schema->referenceId = static_cast<int32_t>(shapes->integer(2));
+        schema->reference = referenceOf(base, shapes->integer(2));
+        schema->hasZ = shapes->integer(3) != 0;
         schema->indexed = hasTable(base, indexName(table, *schema));
     }
     // A column is the row's number when it alone is the key and whole.
@@ -249,7 +280,9 @@ std::shared_ptr<const TableSchema> readSchema(Connection& base, const std::strin
                   {table});
     if (key.next() && equalNoCase(key.text(1), "INTEGER")) schema->idName = key.text(0);
     for (Statement columns(base, "PRAGMA table_info(" + quotedName(table) + ")"); columns.next();)
-        if (const std::string name = columns.text(1); name != schema->idName && name != schema->shapeName)
+        if (const std::string name = columns.text(1); equalNoCase(name, schema->shapeName))
+            schema->shapeName = name;  // the list of columns may spell it in other letters
+        else if (name != schema->idName)
             schema->fields.push_back(fieldOf(name, columns.text(2), columns.integer(3) == 0)),
                 schema->fields.back().defaultValue = readDefault(columns.text(4), schema->fields.back());
     if (hasTable(base, "gpkg_data_columns"))
@@ -284,6 +317,7 @@ void createPackageTable(Connection& base, const std::string& name, const TableSc
     base.run("INSERT INTO gpkg_contents (table_name, data_type, identifier, srs_id) VALUES (?, ?, ?, ?)",
              {name, std::string(shapeType ? "features" : "attributes"), name, shapeType ? Value(reference) : Value()});
     if (!shapeType) return;
+    base.runScript(optionalTables);
     base.run("INSERT INTO gpkg_geometry_columns VALUES (?, ?, ?, ?, ?, 0)",
              {name, schema.shapeName, std::string(shapeType), reference, int64_t{schema.hasZ}});
     addSpatialIndex(base, name, schema);
@@ -292,9 +326,9 @@ void createPackageTable(Connection& base, const std::string& name, const TableSc
 void dropPackageTable(Connection& base, const std::string& name, const TableSchema& schema) {
     if (schema.indexed) base.run("DROP TABLE " + quotedName(indexName(name, schema)));
     base.run("DROP TABLE " + quotedName(name));
-    if (hasTable(base, "gpkg_data_columns")) base.run("DELETE FROM gpkg_data_columns WHERE table_name = ?", {name});
-    for (const char* list : {"gpkg_extensions", "gpkg_geometry_columns", "gpkg_contents"})
-        base.run(std::string("DELETE FROM ") + list + " WHERE table_name = ?", {name});
+    for (const std::string list :
+         {"gpkg_data_columns", "gpkg_extensions", "gpkg_ogr_contents", "gpkg_geometry_columns", "gpkg_contents"})
+        if (hasTable(base, list)) base.run("DELETE FROM " + list + " WHERE table_name = ? COLLATE NOCASE", {name});
 }
 
 }  // namespace vexa
