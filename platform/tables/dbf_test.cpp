@@ -470,7 +470,9 @@ TEST_F(DbfChanges, ShapefilesOfOthersKeepAllThatIsWrittenOrRefuseIt) {
     table.database().keep();
     put(table, 2, 0, "\u0141\u00F3d\u017A");
     EXPECT_THROW(put(table, 2, 1, 1e20), Failure) << "it would be cut to another number";
+    replaceFile(folder + "/t.PRJ", "\xEF\xBB\xBF" + SpatialReference::fromCode(32633).prjText());
     const Table back = openShapefile(shapes);
+    EXPECT_EQ(back.schema().reference.code(), 32633);
     EXPECT_EQ(back.get(1)->values, (std::vector<Value>{"M\u00FCll", 12345678.5}));
     EXPECT_EQ(back.get(2)->values, (std::vector<Value>{"\u0141\u00F3d\u017A", 1.0}));
 }

@@ -381,8 +381,10 @@ Table openShapefile(const std::string& path, std::span<const Field> fields) {
     if (hasPatches) schema.shape = ShapeKind::polygon;
     schema.hasZ = hasPatches || wkbHasZ(layer.GetGeomType());
     std::string reference;
-    if (readFileIfThere(partOf(path, ".prj"), reference) && !reference.empty())
-        schema.reference = SpatialReference::fromText(reference);
+    for (const char* end : {".prj", ".PRJ"})
+        if (reference.empty()) readFileIfThere(fs::path(path).replace_extension(end).string(), reference);
+    if (reference.starts_with("\xEF\xBB\xBF")) reference.erase(0, 3);  // editors put a mark before it
+    if (!reference.empty()) schema.reference = SpatialReference::fromText(reference);
     FieldNames names;
     for (int i = 0; i < layer.GetLayerDefn()->GetFieldCount(); ++i) {
         schema.fields.push_back(fieldOf(*layer.GetLayerDefn()->GetFieldDefn(i)));
