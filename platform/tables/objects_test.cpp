@@ -4,6 +4,7 @@
 #include "platform/com/activation.h"
 #include "platform/com/class_entry.h"
 #include "platform/core/containers.h"
+#include "platform/core/file.h"
 #include "platform/core/test_persisted.h"
 #include "platform/core/record.h"
 #include "platform/geometry/objects.h"
@@ -483,7 +484,9 @@ TEST(TableObjects, KeepFoldersOfDbaseTables) {
     Ref<IEnumDatasetName> listed;
     Ref<IDatasetName> one;
     Ref<IUnknown> opened;
+    replaceFile(folder + "/damaged.dbf", "no table");
     ASSERT_EQ(workspace.query<IWorkspace>()->get_DatasetNames(DatasetAny, listed.out()), S_OK);
+    std::filesystem::remove(folder + "/damaged.dbf");
     ASSERT_EQ(listed->Next(one.out()), S_OK);
     EXPECT_EQ(one.query<IName>()->Open(opened.out()), S_OK);
     ASSERT_EQ(opened.query<ITable>()->Update(nullptr, update.out()), S_OK);

@@ -6,6 +6,7 @@
 #include "platform/core/containers.h"
 #include "platform/core/enumerator.h"
 #include "platform/core/file.h"
+#include "platform/core/trace.h"
 #include "platform/tables/dbf.h"
 #include "platform/tables/objects.h"
 #include "platform/tables/shapefile.h"
@@ -53,7 +54,13 @@ public:
         return guarded([&] {
             std::vector<Ref<IDataset>> found;
             for (const std::string& name : names()) {
-                const Ref<IDataset> dataset = newTable(open(name), self()).query<IDataset>();
+                Ref<IDataset> dataset;
+                try {
+                    dataset = newTable(open(name), self()).query<IDataset>();
+                } catch (const Failure& failure) {
+                    if (traces(1)) writeTrace("tables.workspace", failure.text());
+                    continue;  // one that is damaged hides no others
+                }
                 vexaDatasetType own = 0;
                 check(dataset->get_Type(&own));
                 if (type == DatasetAny || type == own) found.push_back(dataset);
