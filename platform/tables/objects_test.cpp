@@ -537,6 +537,11 @@ TEST(TableObjects, StayInTheirFolderWhenTheHostWorksInAnother) {
     fs::remove_all(folder);
 }
 
+TEST(TableObjects, RefuseToBeStoredWhereNobodyWouldFindThem) {
+    const Ref<ITable> table = stones();
+    EXPECT_THROW(SaveObject(table.get(), newMemoryStream().get()), Failure);
+}
+
 TEST(TableObjects, FiltersPersistAndCombine) {
     const auto filter = create<ISpatialFilter>(classes::SpatialFilter);
     filter->putref_Geometry(newEnvelope({1, 2, 3, 4}).get());

@@ -17,6 +17,9 @@ public:
         std::string path, name, category = "Table";
         vexaDatasetType type = DatasetTable;
         void fields(auto& a) {
+            // Whoever loaded it would find nothing. Commands that can't be stored reach their workers as they are.
+            if constexpr (std::is_same_v<decltype(a), StreamSaver&>)
+                if (path == ":memory:") fail(E_FAIL, "The table " + name + " is in memory alone, and can't be stored.");
             a("PathName", path);
             a("Name", name);
             a("Category", category);
