@@ -3,6 +3,7 @@
 #include "platform/com/text.h"
 #include "platform/core/file.h"
 #include "platform/core/file_rights.h"
+#include "platform/core/file_stamp.h"
 #include "platform/core/messages.h"
 #include "platform/core/path.h"
 #include "platform/core/progress.h"
@@ -36,7 +37,7 @@ bool hasPlaceBeside(const RasterSource& file, int32_t band) {
     return fileExists(file.path()) && ownsPlaceBeside(file, band);
 }
 bool hasTableBeside(const RasterSource& file, int32_t band) {
-    return fileExists(besideOf(file)) && mayRead(besideOf(file)) && ownsPlaceBeside(file, band);
+    return stampOf(besideOf(file)).size > 0 && mayRead(besideOf(file)) && ownsPlaceBeside(file, band);
 }
 
 const BandInfo& infoOf(const RasterInfo& info, int32_t band) { return info.bands.at(static_cast<size_t>(band - 1)); }
