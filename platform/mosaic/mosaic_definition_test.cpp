@@ -378,4 +378,21 @@ TEST_F(MosaicDefinitionTest, KeepsCodesThatMeanTheSameInAllImages) {
     EXPECT_EQ(valueAt(city, 10), 2);
 }
 
+// Its name ends with the process, and whoever opened the catalog afterwards would fail at that row.
+TEST_F(MosaicDefinitionTest, RowsRefuseComputedRastersThatNoFileHolds) {
+    const auto image = create<IRasterDataset2>(classes::RasterDataset);
+    check(image->OpenFromFile(Bstr(path("a.tif"))));
+    Ref<IRaster> raster;
+    check(image->CreateFullRaster(raster.out()));
+    const auto rasters = newArray();
+    check(rasters->Add(raster.get()));
+    const auto arguments = create<IRasterFunctionArguments>(classes::BandCompositeFunctionArguments);
+    check(arguments->PutValue(Bstr("Rasters"), Variant(rasters.query<IUnknown>())));
+    const auto computed = create<IFunctionRasterDataset>(classes::FunctionRasterDataset);
+    check(computed->Init(create<IUnknown>(classes::BandCompositeFunction).get(), arguments.get()));
+    const auto value = create<IRasterValue>(classes::RasterValue);
+    EXPECT_EQ(value->putref_RasterDataset(computed.query<IRasterDataset>().get()), E_INVALIDARG);
+    EXPECT_EQ(value->putref_RasterDataset(image.query<IRasterDataset>().get()), S_OK);
+}
+
 }  // namespace vexa

@@ -10,6 +10,7 @@
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_core/convert.h"
 #include "platform/raster_core/memory_source.h"
+#include "platform/raster_store/computed_raster.h"
 #include "platform/tables/raster_field.h"
 
 namespace vexa {
@@ -67,6 +68,9 @@ public:
         return guarded([&] {
             Bstr path;
             check(dataset->get_CompleteName(path.out()));
+            if (isComputedRaster(path.str()))
+                fail(E_INVALIDARG,
+                     "A computed raster has to be saved before a catalog can hold it: it ends with the process.");
             bytes_ = ItemRecord::of(path.str()).pack();
         });
     }
