@@ -189,6 +189,7 @@ TEST_F(LivingHostTest, ShowsWhatIsThereNow) {
 // As the listener serves all that its thread does.
 TEST_F(LivingHostTest, StopsReadingWhenItIsTold) {
     class Slow final : public PixelSource {
+        Origin originOf(int32_t) const override { return {}; }
         std::shared_ptr<const SourceShape> shape() const override { return shape_; }
         void readInside(int32_t, const CellArea&, std::span<const Plane>, Resampling) const override {
             std::this_thread::sleep_for(std::chrono::milliseconds(50));

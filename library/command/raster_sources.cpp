@@ -21,6 +21,7 @@ class WholeCells final : public CellSource {
 public:
     explicit WholeCells(SourceBands pixels) : pixels_(std::move(pixels)) {}
     std::shared_ptr<const SourceShape> shape() const override { return pixels_.source->shape(); }
+    Origin originOf(int32_t band) const override { return {pixels_.source, band}; }
     bool isSerial() const override { return pixels_.source->isSerial(); }
     bool isCostly() const override { return pixels_.source->isCostly(); }
 

@@ -67,7 +67,7 @@ TEST(ElevationSource, heightsAreAboveTheEllipsoid) {
 }
 
 // Heights as a file keeps them that tells a scale.
-class InDecimetres final : public PixelSource, public ColoredSource {
+class InDecimetres final : public ColoredSource {
 public:
     explicit InDecimetres(std::shared_ptr<const PixelSource> stored) : stored_(std::move(stored)) {}
     std::shared_ptr<const SourceShape> shape() const override { return stored_->shape(); }

@@ -31,6 +31,7 @@ public:
 class Broken final : public CellSource {
 public:
     explicit Broken(SourceShape shape) : shape_(std::make_shared<const SourceShape>(std::move(shape))) {}
+    Origin originOf(int32_t) const override { return {}; }
     std::shared_ptr<const SourceShape> shape() const override { return shape_; }
 
 private:

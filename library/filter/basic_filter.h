@@ -12,7 +12,8 @@
 //
 // Every change of what it does ends with `changed()`, or rasters go on showing what it did before. Rasters read a copy of
 // the filter, with many threads in it at once; therefore filtering changes nothing of it. One that looks around sets
-// `window`. One that has nothing to do says so in `idle`. One that needs more than single planes says itself what it makes
+// `window`. One that makes other values says so in `kept`, or heights behind it would be taken for metres. One that has nothing
+// to do says so in `idle`. One that needs more than single planes says itself what it makes
 // of a source (`Over`), and of a lone block (`filterBlock`).
 //
 // Most filters leave pixels as they are that aren't one real number. Those of single values build on value_map.h, which
@@ -71,6 +72,7 @@ protected:
 
     // What it answers when it leaves blocks of so many bands as they are.
     virtual std::optional<HRESULT> idle(int32_t /*bands*/, rstPixelType) { return {}; }
+    virtual Kept kept() const { return Kept::values; }
     virtual void filterPlane(const Plane&, int32_t /*band*/) {}
     virtual HRESULT filterBlock(IPixelBlock* block) {
         const std::vector<Plane> planes = planesOf(block);
@@ -94,7 +96,7 @@ template<class Self> struct FilterOf : BasicFilter {
         const auto count = static_cast<int32_t>(source->shape()->bands.size());
         return changedBy([now, count](int32_t first, const CellWindow&,
                                       std::span<const Plane> planes) { now->filterPlanes(first, count, planes); },
-                         source, reachOf(static_cast<IPixelFilter*>(this)));
+                         source, reachOf(static_cast<IPixelFilter*>(this)), FilteredBands::each, kept());
     }
 };
 

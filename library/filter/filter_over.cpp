@@ -6,6 +6,8 @@
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_core/read_tiles.h"
 
+#include <vexa/pixel_filters.h>
+
 #include <mutex>
 
 namespace vexa {
@@ -18,8 +20,14 @@ namespace {
 
 class ChangedCells final : public OpenOver {
 public:
-    ChangedCells(WorkOnPlanes work, OpenPixels source, const FilterReach& reach, FilteredBands bands)
-        : OpenOver(std::move(source)), work_(std::move(work)), reach_(reach), bands_(bands) {}
+    ChangedCells(WorkOnPlanes work, OpenPixels source, const FilterReach& reach, FilteredBands bands, Kept kept)
+        : OpenOver(std::move(source)),
+          work_(std::move(work)),
+          reach_(reach),
+          bands_(bands),
+          kept_(reach == FilterReach() ? kept : std::max(kept, Kept::scale)) {}
+
+    Origin originOf(int32_t band) const override { return {source_, band, kept_}; }
 
     void readFrom(int32_t first, int64_t column, int64_t row, std::span<const Plane> planes) const override {
         if (planes.empty()) return;
@@ -46,6 +54,7 @@ private:
     const WorkOnPlanes work_;
     const FilterReach reach_;
     const FilteredBands bands_;
+    const Kept kept_;
 };
 
 // One block at a time, told beforehand where it lies.
@@ -55,6 +64,10 @@ public:
         : OpenOver(std::move(source)), filter_(filter), reach_(reachOf(filter)) {}
 
     bool isSerial() const override { return true; }
+    // Nobody knows what a host makes of the pixels. Most leave them as large as they are.
+    Origin originOf(int32_t band) const override {
+        return {source_, band, filter_.query<IStatsHistogramFilter>() ? Kept::values : Kept::scale};
+    }
 
     void readFrom(int32_t first, int64_t column, int64_t row, std::span<const Plane> planes) const override {
         if (planes.empty()) return;
@@ -129,8 +142,9 @@ private:
 
 }  // namespace
 
-OpenPixels changedBy(WorkOnPlanes work, const OpenPixels& source, const FilterReach& reach, FilteredBands bands) {
-    return std::make_shared<ChangedCells>(std::move(work), source, reach, bands);
+OpenPixels changedBy(WorkOnPlanes work, const OpenPixels& source, const FilterReach& reach, FilteredBands bands,
+                     Kept kept) {
+    return std::make_shared<ChangedCells>(std::move(work), source, reach, bands, kept);
 }
 
 OpenPixels sourceOver(const OpenPixels& source, IPixelFilter* filter, rstResamplingTypes method) {

@@ -33,7 +33,8 @@ struct FilterState {
 // Changes planes in place: bands from `first` on, which lie in these cells of the source.
 using WorkOnPlanes = std::function<void(int32_t first, const CellWindow& cells, std::span<const Plane> planes)>;
 enum class FilteredBands { each, together };  // whether it needs to see them all
+// Work that looks around mixes what it sees, whatever `kept` says.
 OpenPixels changedBy(WorkOnPlanes work, const OpenPixels& source, const FilterReach& reach = {},
-                     FilteredBands bands = FilteredBands::each);
+                     FilteredBands bands = FilteredBands::each, Kept kept = Kept::values);
 
 }  // namespace vexa

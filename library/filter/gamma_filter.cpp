@@ -63,6 +63,7 @@ public:
     HRESULT get_BandCount(int32_t* count) override { return give(count, static_cast<int32_t>(state.bands.size())); }
 
 private:
+    Kept kept() const override { return Kept::role; }
     std::optional<HRESULT> idle(int32_t bands, rstPixelType) override {
         if (static_cast<size_t>(bands) > state.bands.size()) fail(E_UNEXPECTED, "There are more bands than settings.");
         return {};

@@ -83,6 +83,7 @@ public:
     }
 
 protected:
+    Kept kept() const override { return Kept::role; }
     std::optional<HRESULT> idle(int32_t bands, rstPixelType) override {
         return tables_.size() < static_cast<size_t>(bands) ? std::optional(S_OK) : std::nullopt;
     }

@@ -56,6 +56,7 @@ public:
     }
 
 protected:
+    Kept kept() const override { return Kept::role; }
     std::optional<HRESULT> idle(int32_t, rstPixelType) override {
         return state.entries.empty() ? std::optional(S_FALSE) : std::nullopt;
     }

@@ -15,6 +15,7 @@ public:
         shape_ = std::make_shared<const SourceShape>(std::move(shape));
     }
     std::shared_ptr<const SourceShape> shape() const override { return shape_; }
+    Origin originOf(int32_t) const override { return {source_, band_}; }
     bool isCostly() const override { return source_->isCostly(); }
     void readFrom(int32_t, int64_t column, int64_t row, std::span<const Plane> planes) const override {
         source_->readFrom(band_, column, row, planes);
@@ -29,6 +30,10 @@ class FilteredBands final : public OpenOver {
 public:
     FilteredBands(OpenPixels source, std::vector<OpenPixels> bands)
         : OpenOver(std::move(source)), bands_(std::move(bands)) {}
+    Origin originOf(int32_t band) const override {
+        const auto place = static_cast<size_t>(band - 1);
+        return place < bands_.size() ? Origin{bands_[place], 1} : Origin{source_, band};
+    }
     void readFrom(int32_t first, int64_t column, int64_t row, std::span<const Plane> planes) const override {
         for (size_t i = 0; i < planes.size(); ++i) {
             const auto band = static_cast<size_t>(first - 1) + i;

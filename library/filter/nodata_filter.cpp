@@ -22,6 +22,7 @@ public:
     }
 
 protected:
+    Kept kept() const override { return mode_ == FillNoData ? Kept::values : Kept::role; }
     void filterPlane(const Plane& plane, int32_t) override {
         if (!isReal(plane.type)) return;
         visitPlane(plane, [&](auto view) {

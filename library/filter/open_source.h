@@ -21,7 +21,8 @@ private:
 };
 using OpenPixels = std::shared_ptr<const OpenSource>;
 
-// One that is made of another one's pixels, with the same bands in the same place.
+// One that is made of another one's pixels, with the same bands in the same place. One that makes other values says so
+// (`originOf`).
 class OpenOver : public OpenSource {
 public:
     explicit OpenOver(OpenPixels source) : source_(std::move(source)) {
@@ -30,6 +31,7 @@ public:
         whole_ = std::make_shared<const SourceShape>(std::move(shape));
     }
     std::shared_ptr<const SourceShape> shape() const override { return whole_; }
+    Origin originOf(int32_t band) const override { return {source_, band}; }
     uint64_t revision() const override { return source_->revision(); }
     bool isSerial() const override { return source_->isSerial(); }
     bool isCostly() const override { return true; }

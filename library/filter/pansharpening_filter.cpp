@@ -108,7 +108,7 @@ public:
                 sharpenPlanes(how, weights, planes, grey.plane(), infrared ? extra.plane() : Plane(),
                               rangeFor(planes[0].type, noData));
             },
-            source, {}, FilteredBands::together);
+            source, {}, FilteredBands::together, Kept::scale);
     }
     uint64_t GetRevision() override {
         const std::lock_guard lock(looking_);

@@ -76,6 +76,7 @@ public:
     }
 
 protected:
+    Kept kept() const override { return Kept::role; }
     std::optional<HRESULT> idle(int32_t bands, rstPixelType type) override {
         if (state.curves.size() < static_cast<size_t>(bands)) fail(E_UNEXPECTED, "There are more bands than curves.");
         if (!isReal(type) || type == PT_S8) fail(E_NOTIMPL, "Pixels of this type can't be stretched.");

@@ -44,6 +44,10 @@ public:
     HRESULT putref_Properties(IPropertySet* properties) override { return hold(properties_, properties), changed(); }
 
 protected:
+    Kept kept() const override {
+        const bool onlyMasks = std::ranges::all_of(classes_, [](const auto& one) { return std::isnan(one.value); });
+        return onlyMasks ? Kept::values : Kept::role;
+    }
     std::optional<HRESULT> idle(int32_t, rstPixelType) override {
         return classes_.empty() ? std::optional(S_FALSE) : std::nullopt;
     }

@@ -12,8 +12,7 @@ Ref<IRasterColormap> MemberColors::of(const MosaicMember& member) const {
     Ref<IRasterColormap> colormap;
     if (member.pixels.count != 1) return colormap;
     // A catalog's own images tell it without being opened.
-    const auto* own = dynamic_cast<const ColoredSource*>(member.pixels.source.get());
-    if (own && !member.raster) return newColormap(own->colors(member.pixels.first));
+    if (!member.raster) return newColormap(colorsOf(*member.pixels.source, member.pixels.first));
     if (const auto more = members_.raster(member).query<IRaster2>()) check(more->get_Colormap(colormap.out()));
     return colormap;
 }

@@ -22,6 +22,7 @@ public:
         shape_ = std::make_shared<const SourceShape>(std::move(shape));
     }
     std::shared_ptr<const SourceShape> shape() const override { return shape_; }
+    Origin originOf(int32_t band) const override { return {image_.source, image_.first - 1 + band, Kept::role}; }
     uint64_t revision() const override { return image_.source->revision(); }
     bool isSerial() const override { return image_.source->isSerial(); }
     bool isCostly() const override { return true; }
@@ -56,6 +57,7 @@ public:
           row_(row),
           shape_(std::make_shared<const SourceShape>(image.shape())) {}
     std::shared_ptr<const SourceShape> shape() const override { return shape_; }
+    Origin originOf(int32_t band) const override { return {image_.source, image_.first - 1 + band, Kept::role}; }
     uint64_t revision() const override { return std::max(image_.source->revision(), corrections_->Revision()); }
     bool isSerial() const override { return image_.source->isSerial(); }
     bool isCostly() const override { return true; }
@@ -92,6 +94,7 @@ public:
         shape_ = std::make_shared<const SourceShape>(std::move(shape));
     }
     std::shared_ptr<const SourceShape> shape() const override { return shape_; }
+    Origin originOf(int32_t band) const override { return {image_.source, image_.first - 1 + band}; }
     uint64_t revision() const override { return image_.source->revision(); }
     bool isSerial() const override { return image_.source->isSerial(); }
     bool isCostly() const override { return image_.source->isCostly(); }

@@ -43,7 +43,7 @@ struct MosaicRule {
 // their number of bands.
 std::vector<SourceBand> bandsOfAll(std::span<const SourceBands> images);
 
-class MosaicSource final : public PixelSource, public ColoredSource {
+class MosaicSource final : public ColoredSource {
 public:
     // Images without a source are passed over. Raises E_INVALIDARG for one that has other cells or another number of bands
     // than the shape.

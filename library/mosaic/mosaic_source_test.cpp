@@ -40,6 +40,7 @@ class Untouchable final : public PixelSource {
 public:
     explicit Untouchable(const GridGeometry& grid)
         : shape_(std::make_shared<const SourceShape>(SourceShape{grid, {}, {{PT_U8}}, {}})) {}
+    Origin originOf(int32_t) const override { return {}; }
     std::shared_ptr<const SourceShape> shape() const override { return shape_; }
 
 private:
@@ -233,6 +234,7 @@ TEST(MosaicSource, ServesSmallViewsInOtherReferences) {
         explicit Ramp(double left)
             : shape_(std::make_shared<const SourceShape>(SourceShape{
                   {left, 5000000, 10, 10, 1024, 1024}, SpatialReference::fromCode(32633), {{PT_F64}}, {}})) {}
+        Origin originOf(int32_t) const override { return {}; }
         std::shared_ptr<const SourceShape> shape() const override { return shape_; }
         mutable double finest = 1e9;  // cell that was asked for
 
@@ -275,6 +277,7 @@ TEST(MosaicSource, ReadsTheSameOnAllThreads) {
     public:
         Computed(const GridGeometry& grid, bool isBroken)
             : shape_(std::make_shared<const SourceShape>(SourceShape{grid, {}, {{PT_U8}}, {}})), isBroken_(isBroken) {}
+        Origin originOf(int32_t) const override { return {}; }
         std::shared_ptr<const SourceShape> shape() const override { return shape_; }
         bool isCostly() const override { return true; }
 

@@ -776,6 +776,7 @@ TEST(Operations, messages_and_labels_are_stored) {
 class BrokenSource final : public PixelSource {
 public:
     BrokenSource(int32_t from, std::function<void()> whenRead) : from_(from), whenRead_(std::move(whenRead)) {}
+    Origin originOf(int32_t) const override { return {}; }
     std::shared_ptr<const SourceShape> shape() const override { return shape_; }
 
 private:

@@ -17,6 +17,7 @@ public:
     MaskedSource(SourceBands bands, std::vector<HoleValues> holes);  // of each band
 
     std::shared_ptr<const SourceShape> shape() const override { return shape_; }
+    Origin originOf(int32_t band) const override { return {bands_.source, bands_.first - 1 + band}; }
     bool isSerial() const override { return bands_.source->isSerial(); }
     bool isCostly() const override { return bands_.source->isCostly(); }
     uint64_t revision() const override { return bands_.source->revision(); }

@@ -14,6 +14,7 @@ public:
 
     const PixelSource* source() const { return source_.get(); }
     std::shared_ptr<const SourceShape> shape() const override { return source_->shape(); }
+    Origin originOf(int32_t band) const override { return {source_, band}; }
     uint64_t revision() const override { return std::max(source_->revision(), edits_->revision()); }
     bool isSerial() const override { return source_->isSerial(); }
     bool isCostly() const override { return source_->isCostly(); }

@@ -23,6 +23,7 @@ public:
         shape_ = std::make_shared<const SourceShape>(std::move(shape));
     }
     std::shared_ptr<const SourceShape> shape() const override { return shape_; }
+    Origin originOf(int32_t band) const override { return {file_, band}; }
     bool isSerial() const override { return file_->isSerial(); }
     bool isCostly() const override { return file_->isCostly(); }
     uint64_t revision() const override { return file_->revision(); }

@@ -77,6 +77,13 @@ void buildPyramids(RasterSource& source, IRasterStorageDef* storage) {
                              levels);
 }
 
+// Whether no filter on the way makes other values of those of the first band.
+bool keepsValues(const PixelSource& pixels) {
+    Origin origin = pixels.originOf(1);
+    while (origin.source && origin.kept == Kept::values) origin = origin.source->originOf(origin.band);
+    return origin.kept == Kept::values;
+}
+
 // There is no place for a palette, or the codes would come back as others.
 bool isForPictures(const RasterFormat& format, IRasterStorageDef* storage) {
     return format.driver == "JPEG" || format.driver == "WEBP" ||
@@ -167,8 +174,9 @@ HRESULT BasicRaster::SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, BST
         }
 
         const Ref<IRaster> self(static_cast<IRaster*>(this));
+        const bool areOfBand = !filter_ || keepsValues(*view(grid()));
         const Colors codes =
-            isForPictures(chosen, storage) && bands_.size() == 1 && !filter_ ? colorsOf(self) : Colors();
+            isForPictures(chosen, storage) && bands_.size() == 1 && areOfBand ? colorsOf(self) : Colors();
         RasterStatusHelper status;
         bool sameCells = false;
         const auto [source, part] = plainSource();
@@ -213,7 +221,7 @@ HRESULT BasicRaster::SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, BST
         }
         // What filters make of the pixels are other values than those of the band's own table.
         Ref<ITable> table = table_;
-        if (!filter_) check(get_AttributeTable(table.out()));
+        if (areOfBand) check(get_AttributeTable(table.out()));
         const auto file = fileBehind(saved);  // whose format may have no whole numbers
         if (const auto edit = saved.query<IRasterDatasetEdit2>();
             edit && table && bands_.size() == 1 && codes.empty() && isInteger(type()) && file &&
@@ -263,13 +271,11 @@ std::shared_ptr<RasterSource> BasicRaster::saveBlocks(const std::string& path, c
     }
     const OpenPixels pixels = view(target);
     shape.descriptions = descriptionsOf(*pixels);
-    for (int32_t band = 1; band <= shape.bands && !filter_; ++band)
-        shape.colorRoles.push_back(colorRoleOf(*pixels, band));
+    for (int32_t band = 1; band <= shape.bands; ++band) shape.colorRoles.push_back(colorRoleOf(*pixels, band));
     if (colormap_ && canHaveColors()) shape.colors = colorsOf(colormap_.get());
-    else if (bands_.size() == 1 && first && !filter_ && first->info().hasColors)
-        shape.colors = first->file()->colors(first->number());
-    if (bands_.size() == 1 && first && !filter_ && isInteger(type()))
-        shape.classNames = first->file()->classNames(first->number());
+    else if (bands_.size() == 1) shape.colors = colorsOf(*pixels, 1);
+    if (bands_.size() == 1 && isInteger(type()) && shape.descriptions.size() > 1)
+        shape.classNames = shape.descriptions[1].classNames;
 
     RasterWriter writer(path, format, shape);
     status.FireStart(static_cast<int64_t>(tilesOf(target, tileSize, tileSize).size()), "Saving the raster...");

@@ -68,15 +68,6 @@ uint64_t RasterView::revision() const {
     return last;
 }
 
-Colors RasterView::colors(int32_t band) const {
-    const SourceBands& shown = shown_.at(static_cast<size_t>(band - 1));
-    return colorsOf(*shown.source, shown.first);
-}
-int32_t RasterView::colorRole(int32_t band) const {
-    const SourceBands& shown = shown_.at(static_cast<size_t>(band - 1));
-    return colorRoleOf(*shown.source, shown.first);
-}
-
 void RasterView::readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
                             Resampling resampling) const {
     int32_t before = 1;  // the first band of the part
@@ -101,7 +92,7 @@ void RasterView::readFrom(int32_t first, int64_t column, int64_t row, std::span<
     for (const Plane& plane : planes) {
         const int32_t band = first++;
         const auto noData = shape_->bands.at(static_cast<size_t>(band - 1)).noData;
-        if (noData && !plane.valid.allValid() && colorRole(band) != GCI_AlphaBand) fillInvalid(plane, *noData);
+        if (noData && !plane.valid.allValid() && colorRoleOf(*this, band) != GCI_AlphaBand) fillInvalid(plane, *noData);
     }
 }
 

@@ -23,7 +23,7 @@ struct BandOfRaster {
     }
 };
 
-class RasterView final : public OpenSource, public ColoredSource {
+class RasterView final : public OpenSource {
 public:
     RasterView(const View& view, std::vector<BandOfRaster> bands, rstPixelType type);
 
@@ -31,9 +31,10 @@ public:
     bool isSerial() const override;
     bool isCostly() const override;
     uint64_t revision() const override;
-    Colors colors(int32_t band) const override;
-    int32_t colorRole(int32_t band) const override;
-    std::vector<Description> descriptions() const override { return descriptionsOver({}, shown_); }
+    Origin originOf(int32_t band) const override {
+        const SourceBands& shown = shown_.at(static_cast<size_t>(band - 1));
+        return {shown.source, shown.first};
+    }
 
     void readFrom(int32_t first, int64_t column, int64_t row, std::span<const Plane> planes) const override;
 

@@ -49,6 +49,7 @@ public:
         shape.grid.columns += right_->shape()->grid.columns;
         shape_ = std::make_shared<const SourceShape>(std::move(shape));
     }
+    Origin originOf(int32_t) const override { return {}; }
     std::shared_ptr<const SourceShape> shape() const override { return shape_; }
 
 private:
@@ -347,6 +348,7 @@ TEST(RasterView, leavesNoGapAtTheDateLine) {
 // Images on both sides of it make a mosaic with a little more than all longitudes, and most of them empty.
 TEST(RasterView, readsLittleAcrossTheDateLine) {
     struct Wide final : PixelSource {
+        Origin originOf(int32_t) const override { return {}; }
         std::shared_ptr<const SourceShape> shape() const override {
             return std::make_shared<SourceShape>(
                 SourceShape{{-180.0005, 1, 1e-4, 1e-4, 3600010, 20}, SpatialReference::fromCode(4326), {{PT_U8}}, {}});

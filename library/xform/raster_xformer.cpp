@@ -41,6 +41,7 @@ public:
                         std::vector<SourceBand>(static_cast<size_t>(std::max(bands, 0)), {type, {}})});
     }
     std::shared_ptr<const SourceShape> shape() const override { return shape_; }
+    Origin originOf(int32_t) const override { return {}; }
 
 private:
     void readCells(int32_t first, const CellWindow& window, std::span<const Plane> planes) const override {

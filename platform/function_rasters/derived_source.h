@@ -7,7 +7,7 @@
 
 namespace vexa {
 
-class DerivedSource : public PixelSource, public ColoredSource {
+class DerivedSource : public ColoredSource {
 public:
     DerivedSource(SourceShape shape, std::vector<Pixels> inputs)
         : inputs_(std::move(inputs)), shape_(std::make_shared<const SourceShape>(std::move(shape))) {}

@@ -131,7 +131,7 @@ struct Survey {
     std::vector<Kind> kinds;
 };
 
-class ColoredWhole final : public PixelSource, public ColoredSource {
+class ColoredWhole final : public ColoredSource {
 public:
     ColoredWhole(std::shared_ptr<const PixelSource> pixels, Colors colors, std::vector<int32_t> roles,
                  std::vector<Description> descriptions)

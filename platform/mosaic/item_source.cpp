@@ -70,7 +70,7 @@ using SharedBy = std::pair<size_t, size_t>;
 std::mutex& sharedMutex = *new std::mutex;
 auto& shared = *new std::map<SharedBy, std::weak_ptr<const ItemSource>>;
 
-class ItemSource final : public PixelSource, public ColoredSource {
+class ItemSource final : public ColoredSource {
 public:
     explicit ItemSource(ItemRecord item, std::optional<SharedBy> key = {})
         : item_{.raster = std::move(item.raster),

@@ -2,16 +2,22 @@
 // that tell different things still show one ground.
 #include <vexa/dataset.h>
 #include <vexa/dataset_edit.h>
+#include <vexa/focal_filters.h>
 #include <vexa/function_raster.h>
 #include <vexa/generation.h>
 #include <vexa/mosaic_raster.h>
+#include <vexa/pixel_filter.h>
+#include <vexa/raster_edit.h>
 
 #include "platform/core/containers.h"
 #include "platform/mosaic/catalog_raster.h"
+#include "platform/mosaic/item_source.h"
 #include "platform/mosaic/test_folder.h"
+#include "platform/raster_core/block_planes.h"
 #include "platform/raster_core/raster_grid.h"
 #include "platform/raster_store/computed_raster.h"
 #include "platform/raster_store/path_tests.h"
+#include "platform/raster_store/raster_input.h"
 
 #include <functional>
 
@@ -83,6 +89,16 @@ TEST_F(KeptMeaning, OnAllRoads) {
         setGrid(raster.get(), grid);
         return raster;
     };
+    const auto through = [&](const std::string& from, const Ref<IUnknown>& filter) {
+        const Ref<IRaster> raster = full(from);
+        check(raster.query<IPixelOperation>()->putref_PixelFilter(filter.query<IPixelFilter>().get()));
+        return saved(raster, "a.tif");
+    };
+    const auto datasetOf = [](const std::string& from) {
+        const auto dataset = create<IRasterDataset>(classes::RasterDataset);
+        check(dataset->OpenFromFile(Bstr(from)));
+        return dataset;
+    };
     const std::pair<const char*, Road> roads[]{
         {"cells", [&](const auto& from) { return saved(coarser(from[0]), "a.tif"); }},
         {"mosaic", [&](const auto& from) { return saved(full(mosaicOf("a.qmd", from)), "a.tif"); }},
@@ -107,6 +123,51 @@ TEST_F(KeptMeaning, OnAllRoads) {
              Ref<IRaster> raster;
              check(joined.template query<IRasterDataset2>()->CreateFullRaster(raster.out()));
              return saved(raster, "a.tif");
+         }},
+        {"clipped",
+         [&](const auto& from) {
+             const auto filter = create<IClipFilter>(classes::ClipFilter);
+             check(filter->Add(newEnvelope({0, 4999900, 50, 5000000}, newReference(utm33).get()).get()));
+             return through(from[0], filter);
+         }},
+        {"without background",
+         [&](const auto& from) {
+             const auto filter = create<IBackgroundFilter>(classes::BackgroundFilter);
+             check(filter->put_BackgroundValue(Variant(77).get()));
+             return through(from[0], filter);
+         }},
+        {"edited",
+         [&](const auto& from) {
+             const auto dataset = datasetOf(from[0]);
+             Ref<IRasterBand> band;
+             check(dataset.template query<IRasterBandCollection>()->Item(0, band.out()));
+             const auto edits = band.query<IRasterTransaction>();
+             check(edits->put_MaxOperations(1));
+             check(edits->BeginOperation());
+             check(band.query<IRawPixels>()->Write(newPnt(3, 3).get(), newPixelBlock({1, 1, 1, PT_U8}).get()));
+             check(edits->EndOperation());
+             Ref<IRaster> raster;
+             int32_t left = 0;
+             check(dataset->CreateDefaultRaster(raster.out()));
+             const std::string made = saved(raster, "a.tif");
+             check(edits->Undo(1, &left));
+             return made;
+         }},
+        {"moved",
+         [&](const auto& from) {
+             const auto dataset = datasetOf(from[0]);
+             Ref<IRasterBand> band;
+             check(dataset.template query<IRasterBandCollection>()->Item(0, band.out()));
+             check(band.query<IRasterGeometryOps>()->SetExtent(newEnvelope({500, 4999900, 600, 5000000}).get(),
+                                                               VARIANT_FALSE));
+             const auto raster = create<IRaster>(classes::Raster);
+             check(raster.template query<IRasterBandCollection>()->AppendBand(band.get()));
+             return saved(raster, "a.tif");
+         }},
+        {"held in a row",
+         [&](const auto& from) {
+             const auto item = sharedItemSource(ItemRecord::holding({RasterSource::open(from[0]), 1, 1}), {});
+             return saved(rasterOver(item), "a.tif");
          }},
         {"block store",
          [&](const auto& from) { return saved(full(saved(coarser(from[0]), "a.crf", "CRF")), "a.tif"); }},

@@ -21,6 +21,7 @@ class NoPixels final : public PixelSource {
 public:
     explicit NoPixels(SourceShape shape) : shape_(std::make_shared<const SourceShape>(std::move(shape))) {}
     std::shared_ptr<const SourceShape> shape() const override { return shape_; }
+    Origin originOf(int32_t) const override { return {}; }
 
 private:
     void readInside(int32_t, const CellArea&, std::span<const Plane> planes, Resampling) const override {

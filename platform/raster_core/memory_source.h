@@ -14,6 +14,7 @@ public:
     explicit MemorySource(SourceShape shape);  // zeros that are all valid
 
     std::shared_ptr<const SourceShape> shape() const override { return shape_; }
+    Origin originOf(int32_t) const override { return {}; }
     const Plane& plane(int32_t band) const { return planes_.at(static_cast<size_t>(band - 1)).plane(); }
 
 private:

@@ -7,8 +7,9 @@
 // lock of its own, so that the others go on with their share of the work while one is there; nobody has to ask or count.
 // Therefore a source is read-only once it is made: what may change afterwards (a file) keeps itself whole.
 //
-// A new kind of source says what it is (`shape`) and fills planes of its bands' own types for cells that all lie inside of
-// it (`readInside`). One that can only give whole cells stands on CellSource (cell_source.h).
+// A new kind of source says what it is (`shape`), whose pixels it hands on (`originOf`), and fills planes of its bands' own
+// types for cells that all lie inside of it (`readInside`). One that can only give whole cells stands on CellSource
+// (cell_source.h).
 #pragma once
 
 #include "platform/com/module.h"
@@ -47,6 +48,20 @@ struct SourceShape {
     rstPixelType type() const { return typeOfAll(bands); }
 };
 
+class PixelSource;
+
+// How much of what a band tells of its pixels is still true of those that are made of them.
+enum class Kept {
+    values,  // all of it: names, units, scale, classes and colours
+    scale,   // they are mixed or moved: nothing lies between two classes
+    role,    // other numbers, in a band that is as red as before
+};
+struct Origin {
+    std::shared_ptr<const PixelSource> source;  // none: the pixels begin here
+    int32_t band = 1;
+    Kept kept = Kept::values;
+};
+
 class PixelSource {
 public:
     virtual ~PixelSource() { --live_; }
@@ -74,6 +89,10 @@ public:
     // Another number after each change of the pixels: who keeps what he found in them can tell by it whether they are
     // still the same. What is made of several sources has the greatest of theirs.
     virtual uint64_t revision() const { return 0; }
+
+    // Whose pixels a band hands on. What files tell of them is found that way (platform/raster_store/descriptions.h), so each
+    // source has to say it: heights that lose their scale are 10 times too large.
+    virtual Origin originOf(int32_t band) const = 0;
 
 protected:
     PixelSource() { ++live_; }

@@ -33,6 +33,7 @@ public:
         shape_ = std::make_shared<const SourceShape>(std::move(shape));
     }
     std::shared_ptr<const SourceShape> shape() const override { return shape_; }
+    Origin originOf(int32_t) const override { return {}; }
     bool isSerial() const override { return raster_ && !band_; }  // it may have filters
 
 private:

@@ -198,15 +198,20 @@ GDALDataset* open(GDALOpenInfo* info) {
 
 Colors colorsOf(const PixelSource& source, int32_t band) {
     if (const auto* file = dynamic_cast<const RasterSource*>(&source)) return file->colors(band);
-    const auto* colored = dynamic_cast<const ColoredSource*>(&source);
-    return colored ? colored->colors(band) : Colors();
+    if (const auto* colored = dynamic_cast<const ColoredSource*>(&source)) return colored->colors(band);
+    const Origin origin = source.originOf(band);
+    return origin.source && origin.kept == Kept::values ? colorsOf(*origin.source, origin.band) : Colors();
 }
 
 int32_t colorRoleOf(const PixelSource& source, int32_t band) {
     if (const auto* file = dynamic_cast<const RasterSource*>(&source))
         return file->info()->bands.at(static_cast<size_t>(band) - 1).colorRole;
-    const auto* colored = dynamic_cast<const ColoredSource*>(&source);
-    return colored ? colored->colorRole(band) : 0;
+    if (const auto* colored = dynamic_cast<const ColoredSource*>(&source)) return colored->colorRole(band);
+    const Origin origin = source.originOf(band);
+    const int32_t role = origin.source ? colorRoleOf(*origin.source, origin.band) : 0;
+    const bool isLost = (role == GCI_PaletteIndex && origin.kept != Kept::values) ||
+                        (role == GCI_AlphaBand && origin.kept == Kept::role);  // pixels would vanish by them
+    return isLost ? 0 : role;
 }
 
 std::string nameOf(const std::shared_ptr<const PixelSource>& source) {

@@ -16,15 +16,13 @@ class GDALDataset;
 
 namespace vexa {
 
-// Answered by sources whose values stand for colours, or whose bands are such, and by those that know more of their bands.
-class ColoredSource {
+// Of sources that know themselves what their bands are and stand for, and don't leave it to whose pixels they hand on.
+class ColoredSource : public PixelSource {
 public:
+    Origin originOf(int32_t) const final { return {}; }
     virtual Colors colors(int32_t band) const = 0;          // none: its values are no such
     virtual int32_t colorRole(int32_t) const { return 0; }  // of a band, as BandInfo has it
     virtual std::vector<Description> descriptions() const { return {}; }
-
-protected:
-    ~ColoredSource() = default;
 };
 Colors colorsOf(const PixelSource& source, int32_t band);  // also of files
 int32_t colorRoleOf(const PixelSource& source, int32_t band);

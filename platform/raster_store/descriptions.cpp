@@ -55,6 +55,24 @@ bool areIn(GDALDataset& dataset, const std::vector<Description>& all, decltype(h
     return true;
 }
 
+// Of a source that leaves it to those whose pixels it hands on.
+std::vector<Description> handedOn(const PixelSource& source) {
+    std::vector<std::shared_ptr<const PixelSource>> inputs;
+    std::vector<SourceBands> kept;
+    std::vector<bool> areMixed;
+    for (size_t band = 1; band <= source.shape()->bands.size(); ++band) {
+        const Origin origin = source.originOf(static_cast<int32_t>(band));
+        if (origin.source) inputs.push_back(origin.source);
+        kept.push_back(origin.kept == Kept::role ? SourceBands() : SourceBands{origin.source, origin.band, 1});
+        areMixed.push_back(origin.kept != Kept::values);
+    }
+    if (inputs.empty()) return {};
+    std::vector<Description> all = descriptionsOver(std::move(inputs), kept);
+    for (size_t band = 1; band < all.size(); ++band)
+        if (areMixed[band - 1]) all[band].classNames.clear(), all[band].table.clear();
+    return all;
+}
+
 }  // namespace
 
 void keepCommon(std::map<std::string, std::string>& items, const std::map<std::string, std::string>& others) {
@@ -101,8 +119,8 @@ void tellDescriptions(const std::vector<Description>& all, GDALDataset& dataset)
 std::vector<Description> descriptionsOf(const PixelSource& source) {
     if (const auto* told = dynamic_cast<const ColoredSource*>(&source)) return told->descriptions();
     const auto* file = dynamic_cast<const RasterSource*>(&source);
+    if (!file) return handedOn(source);
     std::vector<Description> all;
-    if (!file) return all;
     file->use([&](GDALDataset& dataset) {
         for (int band = 0; band <= dataset.GetRasterCount(); ++band) all.push_back(descriptionOf(dataset, band));
     });

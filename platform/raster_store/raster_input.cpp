@@ -12,7 +12,7 @@ namespace vexa {
 namespace {
 
 // What the dataset has no band for, or no longer since it was closed, is read as it stands in the file.
-class EditedFile final : public PixelSource, public ColoredSource {
+class EditedFile final : public PixelSource {
 public:
     EditedFile(std::shared_ptr<const RasterSource> file, const Ref<IUnknown>& dataset)
         : file_(std::move(file)), bands_(file_->shape()->bands.size()) {
@@ -29,9 +29,7 @@ public:
         }
     }
     std::shared_ptr<const SourceShape> shape() const override { return file_->shape(); }
-    Colors colors(int32_t band) const override { return file_->colors(band); }
-    int32_t colorRole(int32_t band) const override { return colorRoleOf(*file_, band); }
-    std::vector<Description> descriptions() const override { return descriptionsOf(*file_); }
+    Origin originOf(int32_t band) const override { return {file_, band}; }
     bool isSerial() const override { return file_->isSerial(); }
     bool isCostly() const override { return file_->isCostly(); }
     uint64_t revision() const override {

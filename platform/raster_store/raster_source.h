@@ -48,6 +48,7 @@ public:
     // Looks now and then whether other programs have changed the files; never raises. So do `shape` and reading.
     void follow() const;
     std::shared_ptr<const SourceShape> shape() const override;
+    Origin originOf(int32_t) const override { return {}; }
 
     // Band 0 stands for the raster itself, here and in setMetadata.
     std::map<std::string, std::string> metadata(const std::string& domain = "", int32_t band = 0) const;

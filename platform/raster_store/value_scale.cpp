@@ -27,7 +27,7 @@ std::vector<ValueScale> scalesOf(const PixelSource& source) {
     return scales;
 }
 
-class ScaledSource final : public PixelSource, public ColoredSource {
+class ScaledSource final : public ColoredSource {
 public:
     // A scale for each band, and that of the numbers that come out.
     ScaledSource(std::shared_ptr<const PixelSource> stored, std::vector<ValueScale> scales, rstPixelType type,
@@ -81,13 +81,10 @@ SourceBands toldBand(const Ref<IUnknown>& shown) {
         const auto bands = shown.query<IRasterBandCollection>();
         Ref<IPixelFilter> filter;
         if (filtered) check(filtered->get_PixelFilter(filter.out()));
-        if (filter || !bands || failed(bands->Item(0, band.out())) || !band) return {};
+        if (filter) return pixelsOf(shown.get());  // it may make other values
+        if (!bands || failed(bands->Item(0, band.out())) || !band) return {};
     }
-    const SourceBands pixels = pixelsOf(band.get());
-    if (std::dynamic_pointer_cast<const RasterSource>(pixels.source)) return pixels;
-    Ref<IRasterDataset> dataset;  // whose band has edits that aren't in the file yet
-    check(band->get_RasterDataset(dataset.out()));
-    return {dataset ? fileBehind(dataset) : nullptr, pixels.first, 1};
+    return pixelsOf(band.get());
 }
 
 ValueScale scaleOf(const Ref<IUnknown>& shown) {

@@ -18,8 +18,8 @@ struct ValueScale {
 
 std::vector<ValueScale> scalesOf(const std::vector<Description>& told);  // of each band
 
-// The first band that a dataset, a raster or a band shows, in the file that tells of it; what is computed has a name like a
-// file. No source where nobody tells, or a filter makes other values.
+// The first band that a dataset, a raster or a band shows, where `descriptionsOf` finds what is told of it. No source where
+// there is none.
 SourceBands toldBand(const Ref<IUnknown>& shown);
 
 // Of the first band that a dataset, a raster or a band shows, as far as its file or what it is made of tells.

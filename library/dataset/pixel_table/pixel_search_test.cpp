@@ -172,6 +172,7 @@ TEST(PixelSearch, ReadsNeighboursAmongNamedCellsTogether) {
 
 // More cells than 32 bits can count; each has its column and its row.
 class VastSource final : public PixelSource {
+    Origin originOf(int32_t) const override { return {}; }
     std::shared_ptr<const SourceShape> shape() const override { return shape_; }
     void readInside(int32_t, const CellArea& area, std::span<const Plane> planes, Resampling) const override {
         const auto view = planes[0].as<double>();

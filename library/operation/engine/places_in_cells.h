@@ -17,6 +17,7 @@ public:
                   const SpatialReference& reference);
 
     std::shared_ptr<const SourceShape> shape() const override { return shape_; }
+    Origin originOf(int32_t) const override { return {}; }
     bool isSerial() const override { return places_->isSerial(); }
     bool isCostly() const override { return true; }
     uint64_t revision() const override { return places_->revision(); }
@@ -42,6 +43,7 @@ public:
                  std::shared_ptr<const PixelSource> values, int32_t valuesBand);
 
     std::shared_ptr<const SourceShape> shape() const override { return shape_; }
+    Origin originOf(int32_t) const override { return {}; }
     bool isSerial() const override { return places_->isSerial() || (values_ && values_->isSerial()); }
     bool isCostly() const override { return places_->isCostly() || (values_ && values_->isCostly()); }
     uint64_t revision() const override {

@@ -266,6 +266,7 @@ public:
         if (count > 0) higher_ = sum / count;
     }
     std::shared_ptr<const SourceShape> shape() const override { return shape_; }
+    Origin originOf(int32_t) const override { return {}; }
     bool isCostly() const override { return true; }
 
 private:
