@@ -152,6 +152,9 @@ void RasterWriter::State::begin() {
     const RasterFormat made = format.canCreate ? format : formatNamed("TIFF");
     CPLStringList options = format.canCreate ? wantedOptions : optionsOf(made, {});
     if (format.driver == "netCDF") roles.assign(roles.size(), GCI_Undefined);  // it has plain numbers only
+    // Other programs would show a new photo in grey.
+    if (made.driver == "GTiff" && shape.colorRoles.empty() && shape.bands == 3 && type == PT_U8 && !shape.hasAlpha)
+        roles = {GCI_RedBand, GCI_GreenBand, GCI_BlueBand};
     const bool isRgb =
         shape.bands > 2 && roles[0] == GCI_RedBand && roles[1] == GCI_GreenBand && roles[2] == GCI_BlueBand;
     // Left to itself, the driver takes the last of four bands for their opacity.

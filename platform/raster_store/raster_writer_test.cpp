@@ -242,6 +242,14 @@ TEST_F(RasterWriterTest, refusesWhatComesBackChanged) {
     }
 }
 
+TEST_F(RasterWriterTest, newPhotosAreInColor) {
+    NewRaster photo = plain;
+    photo.bands = 3;
+    std::vector<int32_t> roles;
+    for (const BandInfo& band : write("a.tif", "TIFF", photo)->info()->bands) roles.push_back(band.colorRole);
+    EXPECT_EQ(roles, (std::vector<int32_t>{GCI_RedBand, GCI_GreenBand, GCI_BlueBand}));
+}
+
 TEST_F(RasterWriterTest, savesWhatItReads) {
     NewRaster shape = plain;
     shape.type = PT_U8;
