@@ -135,6 +135,12 @@ TEST_F(BandTable, IsThatBesideTheRaster) {
     ASSERT_EQ(band->get_Colormap(colormap.out()), S_OK) << "of the columns for it";
     check(colormap->get_Colors(colors.out()));
     EXPECT_EQ(colors.list<int32_t>().at(9), static_cast<int32_t>(0xFF46505A));
+    check(colormap->put_Colors(Variant(std::vector<int32_t>(10, 0x0000FF))));
+    check(band.query<IRasterBandColormap>()->AlterColormap(colormap.get()));
+    check(band->get_Colormap(colormap.out()));
+    check(colormap->get_Colors(colors.out()));
+    EXPECT_EQ(colors.list<int32_t>().at(9), static_cast<int32_t>(0xFF0000FF)) << "the file's own go before them";
+    check(band.query<IRasterBandColormap>()->AlterColormap(nullptr));
     nameValues(table, "class ");
     EXPECT_EQ(column(tableOf(band), "Class")[9], "class 9");
     EXPECT_EQ(toldByGdal("a.tif", 1), "class 9");

@@ -58,7 +58,8 @@ HRESULT RasterBand::get_Colormap(IRasterColormap** colormap) {
     *colormap = nullptr;
     return guarded([&] {
         Colors colors = info().hasColors ? file()->colors(number()) : Colors();
-        if (const auto table = isInteger(info().type) ? openValueTable(file(), number()) : std::nullopt;
+        if (const auto table =
+                colors.empty() && isInteger(info().type) ? openValueTable(file(), number()) : std::nullopt;
             table && table->schema().find("Red") >= 0)
             takeColors(columnsOf(*table), colors);
         give(colormap, newColormap(colors));
