@@ -171,8 +171,8 @@ void passRecord(auto& a, ItemRecord& record) {
     if (a.version >= 6) passList(a, record.descriptions, [&](Description& one) { passDescription(a, one); });
 }
 
-// Small rasters without holes, as thousands of rows have them. The row tells the reference, which would take most of the
-// time in the file. Empty for others.
+// Small rasters without holes whose bands tell nothing of themselves, as thousands of rows have them. The row tells the
+// reference, which would take most of the time in the file. Empty for others.
 std::vector<uint8_t> smallFile(const PixelSource& source) {
     const auto shape = source.shape();
     const rstPixelType type = shape->type();
@@ -181,6 +181,10 @@ std::vector<uint8_t> smallFile(const PixelSource& source) {
                              return band.type == type && !band.noData.has_value();
                          });
     if (!isPlain || !isReal(type) || bitsPerPixel(type) < 8 || grid.columns > 512 || grid.rows > 512) return {};
+    const auto isSilent = [](const Description& one) {
+        return one.empty() && one.classNames.empty() && one.table.empty();
+    };
+    if (!colorsOf(source, 1).empty() || !std::ranges::all_of(descriptionsOf(source), isSilent)) return {};
     std::vector<OwnedPlane> owned;
     std::vector<Plane> planes;
     for (size_t band = 0; band < shape->bands.size(); ++band)
@@ -266,6 +270,10 @@ ItemRecord ItemRecord::holding(const SourceBands& pixels) {
                                   {.options = {"SPARSE_OK=TRUE", isSmall ? "TILED=NO" : "TILED=YES"}});
     ItemRecord record = of(path);
     record.raster.path.clear();
+    // Attribute tables would lie beside the file.
+    const std::vector<Description> told = descriptionsOf(*pixels.source);
+    for (size_t i = 0; i < std::min(told.size(), record.descriptions.size()); ++i)
+        record.descriptions[i].table = told[i].table;
     const std::string bytes = files::read(path);
     record.file.assign(bytes.begin(), bytes.end());
     // What a format can't hold goes into files beside it, which the row doesn't have.
