@@ -167,6 +167,17 @@ TEST_F(RasterSettingsTest, HolesAreWhatCallersSay) {
     EXPECT_TRUE(valid(8, 8));
 }
 
+TEST_F(RasterSettingsTest, HolesStayWithThePropertiesOfARasterWithoutAny) {
+    const Ref<IRasterDataset> dataset = make("a.tif");
+    Ref<IRasterBand> band;
+    check(dataset.query<IRasterBandCollection>()->Item(0, band.out()));
+    check(band.query<IRasterProps>()->put_NoDataValue(Variant(valueAt(8, 8)).get()));
+    const Ref<IRaster> raster = full(dataset);
+    const size_t before = validOf(shownBy(raster));
+    check(raster.query<IRasterImpl>()->CopyProperties(full(make("b.tif")).get()));
+    EXPECT_EQ(validOf(shownBy(raster)), before);
+}
+
 // Paints over holes: 10 more than they have.
 class Painter final : public Object<Painter, IPixelFilter> {
 public:

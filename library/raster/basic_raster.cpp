@@ -377,10 +377,14 @@ HRESULT BasicRaster::CopyProperties(IRaster* source) {
             check(control->get_ResamplingHint(&said.hint));
         takeXform(said, *source);
 
-        // Where the bands say the same of their pixels, it is left to them, too.
+        // Where the bands say the same of their pixels, it is left to them, too; and so it is by a raster without holes, unless
+        // somebody has switched them off there.
         Variant theirs;
         check(from->get_NoDataValue(theirs.out()));
         said.noData.reset();
+        RasterSettings saidThere;
+        if (const auto ours = queryAs<IRasterSettings>(source)) check(ours->GetSettings(&saidThere));
+        if (theirs.empty() && !saidThere.noData) return;
         for (int32_t i = 0; i < static_cast<int32_t>(bands_.size()); ++i) {
             Variant own;
             check(bands_[static_cast<size_t>(i)].query<IRasterProps>()->get_NoDataValue(own.out()));
