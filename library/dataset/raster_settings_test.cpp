@@ -167,6 +167,12 @@ TEST_F(RasterSettingsTest, HolesAreWhatCallersSay) {
     EXPECT_TRUE(valid(8, 8));
 }
 
+TEST_F(RasterSettingsTest, ShowsLessThanAThousandthOfACell) {
+    const Ref<IRaster> raster = full(make("a.tif"));
+    setGrid(raster.get(), {left + 5.5 * cell, top - 3.5 * cell, 1e-5 * cell, 1e-5 * cell, 8, 8});
+    for (const double seen : shownBy(raster).pixels) EXPECT_EQ(seen, valueAt(5, 3));
+}
+
 TEST_F(RasterSettingsTest, HolesStayWithThePropertiesOfARasterWithoutAny) {
     const Ref<IRasterDataset> dataset = make("a.tif");
     Ref<IRasterBand> band;

@@ -48,10 +48,11 @@ CellWindow around(std::span<const Coord> places) {
     return {cell(left), cell(top), cell(right) - cell(left) + 1, cell(bottom) - cell(top) + 1};
 }
 
-// Counted once for all blocks. Sums of cell sizes are rarely exact; a thousandth of a cell is none.
+// Counted once for all blocks. Sums of cell sizes are rarely exact; a thousandth of a cell is none, unless no more is seen.
 SampleAxis axisIn(double start, double step, int32_t cells) {
     const auto snapped = [](double at) { return std::abs(at - std::round(at)) < 1e-3 ? std::round(at) : at; };
-    return SampleAxis::exact(snapped(start), snapped(step * cells) / cells, cells);
+    const double size = step * cells, whole = snapped(size);
+    return SampleAxis::exact(snapped(start), (whole == 0 ? size : whole) / cells, cells);
 }
 
 }  // namespace
