@@ -373,11 +373,15 @@ bool showsOwnLevels(const RasterInfo& info) {
     return std::ranges::find(drivers, info.driver) != std::end(drivers);
 }
 
-// How the pixels of pyramids are packed unless somebody wants it otherwise: as those of the raster, where TIFF can do that.
+// How the pixels of pyramids are packed unless somebody wants it otherwise: as those of the raster, where TIFF can do that. A
+// value that tells of holes wouldn't come back from JPEG.
 std::string packingLike(const RasterInfo& info) {
     if (info.driver == "JP2OpenJPEG" || info.driver == "PNG") return "DEFLATE";
     const bool bytes = std::ranges::all_of(info.bands, [](const BandInfo& band) { return band.type == PT_U8; });
-    if (info.driver == "JPEG" || info.compression.find("JPEG") != std::string::npos) return bytes ? "JPEG" : "DEFLATE";
+    const bool hasMarks =
+        std::ranges::any_of(info.bands, [](const BandInfo& band) { return band.isAlpha || band.noData; });
+    if (info.driver == "JPEG" || info.compression.find("JPEG") != std::string::npos)
+        return bytes && !hasMarks ? "JPEG" : "DEFLATE";
     for (const std::string_view known : losslessPackings)
         if (known != "RLE" && info.compression.find(known) != std::string::npos) return std::string(known);
     return "";

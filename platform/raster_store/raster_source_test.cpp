@@ -751,6 +751,19 @@ TEST_F(RasterSourceTest, keepsHolesInPyramids) {
     }
 }
 
+// A value that tells of holes doesn't come back from JPEG: there would be dark specks around them.
+TEST_F(RasterSourceTest, packsLevelsWithoutLossWhereValuesTellOfHoles) {
+    for (const bool hasHoles : {true, false}) {
+        const std::string name = path(hasHoles ? "holes.tif" : "whole.tif");
+        makeFile(name, "GTiff", GDT_Byte, 1, {"COMPRESS=JPEG"}, [&](GDALDataset& dataset) {
+            if (hasHoles) dataset.GetRasterBand(1)->SetNoDataValue(0);
+        });
+        RasterSource::open(name)->buildPyramids(Resampling::bilinear, 1);
+        const DatasetHandle levels(GDALDataset::Open((name + ".ovr").c_str()));
+        EXPECT_STREQ(levels->GetMetadataItem("COMPRESSION", "IMAGE_STRUCTURE"), hasHoles ? "DEFLATE" : "JPEG");
+    }
+}
+
 // Some formats show levels of their own, some keep them inside; and nobody would read those of a variable.
 TEST_F(RasterSourceTest, buildsPyramidsWhateverTheFormat) {
     makeFile(path("a.tif"), "GTiff", GDT_Byte, 1, {"COMPRESS=LZW"}, [](GDALDataset& dataset) {
