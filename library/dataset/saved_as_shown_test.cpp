@@ -162,6 +162,25 @@ TEST_F(SavedAsShown, HolesAndValuesWhateverLiesBetween) {
     }
 }
 
+// Some formats can't take back what they were told of holes: they have a mask then, or refuse what they can't keep.
+TEST_F(SavedAsShown, ValuesOfHolesInFormatsThatKeepThem) {
+    const Ref<IRaster> raster = full(source("a.tif", GDT_Byte, {0}, false));
+    for (const int least : {4, 2}) {
+        int kept = 0;
+        for (const auto& [file, format] :
+             {std::pair("s.ers", "ERS"), {"s.rst", "RST"}, {"s.grd", "RRASTER"}, {"s.hdf", "HDF"}}) {
+            Ref<IDataset> saved;
+            if (raster.query<ISaveAs>()->SaveAs(Bstr(file), place.get(), Bstr(format), saved.out()) != S_OK) continue;
+            EXPECT_EQ(difference(raster, full(saved.query<IRasterDataset>())), "") << format;
+            check(saved->Delete());
+            ++kept;
+        }
+        EXPECT_GE(kept, least);
+        through<IRemapFilter>(classes::RemapFilter, [](IRemapFilter& to) { check(to.AddClass(20, 90, 0)); })(raster);
+        check(raster.query<IRasterProps>()->put_Width(39));
+    }
+}
+
 // Codes of few bits through a table that gives others, and codes with colours, of which the first one is no hole.
 TEST_F(SavedAsShown, CodesStayCodes) {
     const Ref<IRasterDataset> few = make("few.tif", 1, PT_U4);

@@ -28,6 +28,12 @@ bool canHaveMask(const RasterFormat& format) {
     return format.driver != "netCDF" && (format.canCreate || format.driver == "COG" || format.driver == "JPEG");
 }
 
+// A value that is in such a file can't be taken back.
+bool keepsNoData(const RasterFormat& format) {
+    constexpr std::string_view drivers[] = {"ERS", "HDF4Image", "HFA", "RRASTER", "RST"};
+    return std::ranges::count(drivers, format.driver) > 0;
+}
+
 bool anyTold(const ToldHoles::Values& values) {
     return std::ranges::any_of(values, [](const auto& value) { return value.has_value(); });
 }
@@ -48,8 +54,7 @@ std::optional<double> ToldHoles::begin(rstPixelType type, bool mayTellByMask) {
         noData_[i] = usableNoData(shape_.noDataOfBands[i], type);
     isBlank_ = true, isOurs_ = shape_.hasHoles && prefersValues();
     if (isOurs_) noData_.assign(noData_.size(), FreeValue(type).ofType());
-    // A value that is in the file can't be taken back in this format.
-    isLater_ = isOurs_ || (format_.driver == "HFA" && shape_.noDataMayGo) ||
+    isLater_ = isOurs_ || (keepsNoData(format_) && shape_.noDataMayGo) ||
                std::ranges::any_of(noData_, [&](const auto& value) { return !sameNoData(value, inHeader); });
     if (isLater_) inHeader.reset();
     tells_ = noData_;
