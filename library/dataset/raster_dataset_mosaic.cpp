@@ -8,6 +8,7 @@
 #include "dataset/raster_dataset.h"
 #include "platform/com/activation.h"
 #include "platform/core/file.h"
+#include "platform/raster_core/nodata.h"
 #include "platform/raster_core/raster_grid.h"
 #include "platform/raster_core/read_tiles.h"
 #include "platform/raster_store/dataset_files.h"
@@ -118,18 +119,20 @@ bool RasterDataset::writeMosaic(IRaster* source) {
     const GridGeometry ownGrid = gridOf(own.get()), sourceGrid = gridOf(mosaic.get());
     const Box2 added = sourceGrid.extent();
     Box2 area = added;
+    Variant noData;
     if (!isEmpty) {
-        Variant noData;
         check(members->Append(all.get()));
         check(own->get_NoDataValue(noData.out()));
-        if (!noData.empty()) check(properties->put_NoDataValue(noData));
         area.add(ownGrid.extent());
     }
     const GridGeometry grid = cellsOver(area, ownGrid, sourceGrid);
     const bool isInside = !isEmpty && !xform() && grid.columns == info->columns && grid.rows == info->rows;
     try {
         if (isInside) changePart(mosaic, grid, grid.window(added).common({0, 0, grid.columns, grid.rows}));
-        else setGrid(mosaic.get(), grid), remakeFrom(mosaic, isEmpty);
+        else {
+            if (!noData.empty()) check(properties->put_NoDataValue(noData));
+            setGrid(mosaic.get(), grid), remakeFrom(mosaic, isEmpty);
+        }
     } catch (const OtherCells&) {
         return false;
     }
@@ -149,6 +152,8 @@ void RasterDataset::changePart(const Ref<IRaster>& mosaic, const GridGeometry& g
     changePixels(file, info->bands[0].hasColors ? Resampling::nearest : Resampling::bilinear, [&](RasterSource& copy) {
         checkCells(copy, *info);
         readTiles(*pixels.source, tileSize, tileSize, [&](const CellWindow& tile, std::span<const Plane> planes) {
+            for (size_t i = 0; i < planes.size(); ++i)
+                if (const auto& noData = info->bands.at(i).noData) stepAside(planes[i], *noData);
             copy.write(1, static_cast<int32_t>(part.column + tile.column), static_cast<int32_t>(part.row + tile.row),
                        planes);
         });

@@ -287,6 +287,28 @@ TEST_F(KeptMeaning, PixelsBecomeThoseOfFilesWithAnotherScale) {
     EXPECT_EQ(valueIn(plain), 60);
 }
 
+// A class that has the value of the holes is none to the file; heights keep theirs.
+TEST_F(KeptMeaning, ValuesOfHolesThatAreGivenOn) {
+    for (const bool isFilled : {true, false})
+        for (const auto& [type, expected] : {std::pair(PT_U8, -1.0), {PT_F32, 1e-6}}) {
+            const std::string zeros = image("zeros.tif", 0, 0, {.type = type}),
+                              target = image("to.tif", 0, 5, {.type = type, .noData = 0});
+            const auto to = create<IRasterDataset>(classes::RasterDataset),
+                       from = create<IRasterDataset>(classes::RasterDataset);
+            check(to->OpenFromFile(Bstr(target))), check(from->OpenFromFile(Bstr(zeros)));
+            if (isFilled)
+                check(create<IGenerateRasterHelper>(classes::GenerateRasterHelper)
+                          ->Generate(from.get(), nullptr, to.get(), nullptr));
+            else check(to.query<IRasterDatasetEdit>()->Mosaic(full(zeros).get(), 0));
+            const OwnedPlane pixel(1, 1, PT_F64);
+            RasterSource::open(target)->read(1, {5, 5, 1, 1}, pixel.plane());
+            EXPECT_NEAR(pixel.plane().valid.isValid(0) ? *static_cast<const double*>(pixel.plane().pixels) : -1,
+                        expected, 1e-9)
+                << isFilled << type;
+            for (const std::string& file : {zeros, target}) std::filesystem::remove(file);
+        }
+}
+
 TEST_F(KeptMeaning, SumsAreOfTrueValues) {
     const auto arguments = create<IRasterFunctionArguments>(classes::ArithmeticFunctionArguments);
     const NewRaster heights{.descriptions = {{}, {.scale = 0.1, .offset = 50}}};

@@ -88,7 +88,9 @@ void unmaskNoData(const Plane& plane, double noData) {
     plane.valid.add(marked.valid);
 }
 
+// Whole numbers stay: the one beside them may be another class, and who gives a class the value of the holes means them.
 void stepAside(const Plane& plane, double noData) {
+    if (isInteger(plane.type)) return;
     std::vector<uint8_t> bits(plane.valid.data(), plane.valid.data() + BitMask::bytesFor(plane.size()));
     const BitMask before(bits.data(), plane.size());
     maskNoData(plane, noData);
