@@ -15,6 +15,7 @@
 #include <algorithm>
 #include <array>
 #include <filesystem>
+#include <set>
 #include <sstream>
 #include <string_view>
 
@@ -120,14 +121,14 @@ void setAuxReference(const std::string& path, const std::string& text) {
     setAuxElement(path, "SRS", textOf(document));
 }
 
-bool dropAuxHistograms(const std::string& path, int32_t band) {
+void dropAuxHistograms(const std::string& path, std::span<const int32_t> bands) {
     pugi::xml_document document;
-    if (IsSubDataset(path) || !load(path, document)) return false;
-    const std::string number = std::to_string(band);
-    pugi::xml_node found = document.document_element().find_child_by_attribute("PAMRasterBand", "band", number.c_str());
-    if (!found.remove_child("Histograms")) return false;
-    replaceFile(path + ".aux.xml", textOf(document));
-    return true;
+    if (bands.empty() || IsSubDataset(path) || !load(path, document)) return;
+    const std::set<int32_t> wanted(bands.begin(), bands.end());
+    bool isAny = false;
+    for (pugi::xml_node band : document.document_element().children("PAMRasterBand"))
+        if (wanted.contains(band.attribute("band").as_int())) isAny |= band.remove_child("Histograms");
+    if (isAny) replaceFile(path + ".aux.xml", textOf(document));
 }
 
 namespace {

@@ -6,6 +6,7 @@
 
 #include <array>
 #include <optional>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -22,7 +23,7 @@ void setAuxTransform(const std::string& path, const std::array<double, 6>& trans
 // Goes before what the file says itself in most formats, for GDAL as for us.
 void setAuxReference(const std::string& path, const std::string& text);
 
-bool dropAuxHistograms(const std::string& path, int32_t band);
+void dropAuxHistograms(const std::string& path, std::span<const int32_t> bands);
 // Histograms, too, and the counts of attribute tables, of all bands; false when there are none.
 bool dropAuxStatistics(const std::string& path);
 

@@ -204,9 +204,7 @@ FileChange histogramChange(int32_t band, const BandHistogram& histogram) {
 
 // GDAL goes on to show the first one that a band got.
 std::function<void(const std::string&)> roomForHistograms(std::vector<int32_t> bands) {
-    return [bands = std::move(bands)](const std::string& path) {
-        for (const int32_t band : bands) dropAuxHistograms(path, band);
-    };
+    return [bands = std::move(bands)](const std::string& path) { dropAuxHistograms(path, bands); };
 }
 
 }  // namespace
