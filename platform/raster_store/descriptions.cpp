@@ -25,8 +25,11 @@ Description descriptionOf(GDALDataset& dataset, int band) {
         const std::string item =
             list[i] + (isNetCdf && std::string_view(list[i]).starts_with(inNetCdf) ? inNetCdf.size() : 0);
         const size_t equals = item.find('=');
-        // Statistics are of the old pixels, and the place of the cells is told by itself.
-        if (equals == std::string::npos || item.starts_with("STATISTICS_") || item.starts_with("AREA_OR_POINT"))
+        // Statistics are of the old pixels, the place of the cells is told by itself, and so are holes: a file that got others
+        // would seem to mark them by the old values.
+        const auto isAbout = [&](std::string_view what) { return item.starts_with(what); };
+        if (equals == std::string::npos || isAbout("STATISTICS_") || isAbout("AREA_OR_POINT") ||
+            isAbout("NODATA_VALUES="))
             continue;
         found.items.emplace(item.substr(0, equals), item.substr(equals + 1));
     }
