@@ -267,7 +267,8 @@ std::shared_ptr<RasterSource> translate(const RasterSource& source, const std::s
         // This format is unpacked in other threads, whose failures GDAL passes over.
         if (info->driver == "JP2OpenJPEG" && errors.anyElsewhere()) errors.raise("can't be written");
     };
-    source.use(write, true);  // which reads each block once
+    // By itself it reads each block once; through a view band by band, so that packed ones are kept until the last has its part.
+    source.use(write, !isRetold);
     WantedFile wanted{.columns = static_cast<int32_t>(part.columns),
                       .rows = static_cast<int32_t>(part.rows),
                       .type = type,
