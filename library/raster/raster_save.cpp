@@ -84,6 +84,12 @@ bool keepsValues(const PixelSource& pixels) {
     return origin.kept == Kept::values;
 }
 
+// But for what its cells don't fill.
+bool isWhole(const GridGeometry& shown, const GridGeometry& image) {
+    const auto near = [&](const Box2& box) { return box.grown(shown.cellWidth, shown.cellHeight); };
+    return near(shown.extent()).holds(image.extent()) && near(image.extent()).holds(shown.extent());
+}
+
 // There is no place for a palette, or the codes would come back as others.
 bool isForPictures(const RasterFormat& format, IRasterStorageDef* storage) {
     return format.driver == "JPEG" || format.driver == "WEBP" ||
@@ -264,10 +270,12 @@ std::shared_ptr<RasterSource> BasicRaster::saveBlocks(const std::string& path, c
                             [&](const auto& value) { return sameNoData(value, shape.noDataOfBands[0]); }))
         shape.noData = shape.noDataOfBands[0];
     const Ref<RasterBand> first = implementation<RasterBand>(bands_[0].get());
-    if (first && !ways_[0].whole && !place_.reference.isKnown() && first->file()->info()->isTilted()) {
+    if (first && !ways_[0].whole && !place_.reference.isKnown()) {
         const auto info = first->file()->info();
-        shape.transform = info->transformOf(target);
-        shape.reference = info->reference;
+        if (info->isTilted()) shape.transform = info->transformOf(target), shape.reference = info->reference;
+        // A whole photo in larger pixels has no place, either: others ask where it was taken only as long as none is told.
+        else if (!info->transform && info->groundPoints.empty() && isWhole(target, info->grid()))
+            shape.transform.reset();
     }
     const OpenPixels pixels = view(target);
     shape.descriptions = descriptionsOf(*pixels);
