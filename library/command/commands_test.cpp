@@ -316,14 +316,15 @@ TEST_F(RasterCommands, KeepOpenOnlyWhatIsStillTheSame) {
 TEST_F(RasterCommands, TilesAreOfTheSlicesThatAreAskedFor) {
     writeSea(path("sea.nc"));
     const auto grid = RasterSource::open(path("sea.nc"))->info()->grid();
-    const auto tile = [&](const char* name, const std::vector<DimensionRange>& ranges) {
+    const auto tile = [&](const char* name, const std::vector<DimensionRange>& ranges, int32_t level = 0) {
         Variant result;
         check(run("GenerateRaster",
                   {{"Raster", path("sea.nc")},
                    {name, Variant(newDefinition(ranges))},
                    {"Extent", envelope(grid.extent(), 4326)},
                    {"Width", grid.columns},
-                   {"Height", grid.rows}},
+                   {"Height", grid.rows},
+                   {"LOD", level}},
                   &result));
         std::vector<float> corners;
         for (const Plane& plane : planesOf(result.object<IPixelBlock>().get()))
@@ -332,6 +333,7 @@ TEST_F(RasterCommands, TilesAreOfTheSlicesThatAreAskedFor) {
     };
     EXPECT_EQ(tile("SourceMdDef", {{"temp", "depth", {10}, {100}}}), (std::vector<float>{20, 60, 100}));
     EXPECT_EQ(tile("MdDef", {}).size(), 6u);
+    EXPECT_EQ(tile("MdDef", {{"temp", "depth", {10}, {100}}}, 1).size(), 3u) << "of a pyramid level";
 }
 
 // Level 1 halves the cells; without its transform an image lies in its own pixels.

@@ -82,11 +82,14 @@ Ref<IRaster> openRaster(const std::string& path, bool inImageSpace) {
     return rasterOf(openDataset(path).get(), inImageSpace);
 }
 
-Ref<IRaster> chosenSlices(IUnknown* raster, IMultidimensionalDefinition* definition) {
+Ref<IRasterDataset2> withSlices(IUnknown* raster, IMultidimensionalDefinition* definition) {
     const auto arguments = create<ISliceFilterFunctionArguments>(classes::SliceFilterFunctionArguments);
     check(arguments->putref_Raster(raster));
     check(arguments->putref_Definition(definition));
-    return rasterOf(computed(classes::SliceFilterFunction, arguments).get(), false);
+    return computed(classes::SliceFilterFunction, arguments).query<IRasterDataset2>();
+}
+Ref<IRaster> chosenSlices(IUnknown* raster, IMultidimensionalDefinition* definition) {
+    return rasterOf(withSlices(raster, definition).get(), false);
 }
 
 Ref<IRaster> bandOf(IRaster* raster, int32_t band) {

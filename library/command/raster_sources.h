@@ -20,6 +20,7 @@ Ref<IRasterDataset2> levelOf(IRasterDataset2* dataset, int32_t level);
 Ref<IRaster> openRaster(const std::string& path, bool inImageSpace);
 
 // What has no slices is shown as it is.
+Ref<IRasterDataset2> withSlices(IUnknown* raster, IMultidimensionalDefinition* definition);
 Ref<IRaster> chosenSlices(IUnknown* raster, IMultidimensionalDefinition* definition);
 Ref<IRaster> bandOf(IRaster* raster, int32_t band);  // counted from 0
 

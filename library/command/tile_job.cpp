@@ -39,11 +39,11 @@ Tile tileOf(const Args& args) {
 }  // namespace
 
 Ref<IRaster> rasterOfTile(const Args& args) {
-    const auto dataset =
-        levelOf(openInput<IRasterDataset2>(args, "Raster", true).get(), args.number<int32_t>("LOD", 0));
+    auto dataset = openInput<IRasterDataset2>(args, "Raster", true);
     const Tile tile = tileOf(args);
     const auto slices = args.object<IMultidimensionalDefinition>(args.has("SourceMdDef") ? "SourceMdDef" : "MdDef");
-    const Ref<IRaster> raster = slices ? chosenSlices(dataset.get(), slices.get()) : rasterOf(dataset.get(), false);
+    if (slices) dataset = withSlices(dataset.get(), slices.get());  // before the level, which knows of none
+    const Ref<IRaster> raster = rasterOf(levelOf(dataset.get(), args.number<int32_t>("LOD", 0)).get(), false);
     if (const std::string xform = args.text("xf"); xform == "COPY" || xform == "DROP")  // the tile lies in the image
         check(raster.query<IRaster2>()->put_GeodataXform(create<IGeodataXform>(classes::IdentityXform).get()));
     else if (tile.reference) check(raster.query<IRasterProps>()->put_SpatialReference(tile.reference.get()));
