@@ -4,6 +4,7 @@
 
 #include "dataset/test_ramps.h"
 #include "filter/test_kernel.h"
+#include "platform/com/object.h"
 #include "platform/com/variant.h"
 #include "platform/com/safe_array.h"
 
@@ -67,6 +68,16 @@ TEST_F(FilteredRead, AChainMapsEveryPixelTypeAlike) {
     }
 }
 
+// Somebody else's filter, which leaves pixels as they are.
+class Nothing final : public Object<Nothing, IPixelFilter> {
+public:
+    static constexpr Guid clsid{"5C0DE5A1-0000-4000-8000-000000000011"};
+    static constexpr auto className = "Nothing";
+    HRESULT GetSize(int32_t* width, int32_t* height) override { return *width = *height = 1, S_OK; }
+    HRESULT GetCenterPosition(int32_t* column, int32_t* row) override { return *column = *row = 0, S_OK; }
+    HRESULT Filter(IPixelBlock*) override { return S_OK; }
+};
+
 // What is inside of the raster isn't its edge, wherever blocks end.
 TEST_F(FilteredRead, BackgroundLiesAtTheEdgesOfTheRaster) {
     const auto zeros = create<IRemapFilter>(classes::RemapFilter);
@@ -81,8 +92,10 @@ TEST_F(FilteredRead, BackgroundLiesAtTheEdgesOfTheRaster) {
     check(chain->Add(zeros.query<IPixelFilter>().get()));
     for (int i = 0; i < 2; ++i) check(chain->Add(background.query<IPixelFilter>().get()));  // once is enough
     const Ref<IRaster> raster = full(make("a.tif"));
-    for (const bool isCounted : {false, true}) {  // by somebody who wants blocks
-        if (isCounted) check(chain->Insert(0, create<IPixelFilter>(classes::StatsHistogramFilter).get()));
+    const Ref<IPixelFilter> others[]{nullptr, create<IPixelFilter>(classes::StatsHistogramFilter),
+                                     vexa::make<Nothing>()};
+    for (const auto& other : others) {  // which want blocks
+        if (other) check(chain->Add(other.get()));
         check(raster.query<IPixelOperation>()->putref_PixelFilter(chain.query<IPixelFilter>().get()));
         forEachPixel(raster, columns, rows, 0,
                      [&](int32_t x, int32_t y, double, bool valid) { ASSERT_EQ(valid, x >= 20) << x << ", " << y; });

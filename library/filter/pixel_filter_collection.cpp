@@ -54,8 +54,10 @@ public:
                 continue;
             }
             const auto own = member.query<IFilterOver>();
-            all = own ? own->Over(all, method) : nullptr;
-            if (!all) return nullptr;
+            OpenPixels next = own ? own->Over(all, method) : nullptr;
+            if (!next && member.query<IPixelFilter3>()) return nullptr;  // it has to be told of the raster
+            // Only it gets blocks: others may need to see more.
+            all = next ? std::move(next) : blocksThrough(member.get(), all);
         }
         if (counts.empty()) return all;
         if (counts.size() == members.size()) return nullptr;  // blocks are as good
