@@ -10,6 +10,7 @@
 #include "platform/raster_core/read_tiles.h"
 #include "platform/raster_store/computed_raster.h"
 #include "platform/raster_store/derived_data.h"
+#include "platform/raster_store/file_change.h"
 #include "platform/raster_store/raster_input.h"
 #include "platform/raster_store/raster_writer.h"
 #include "platform/raster_store/save_raster.h"
@@ -24,6 +25,9 @@
 
 #include <vexa/dataset_edit.h>
 #include <vexa/globe_raster.h>
+
+#include <cpl_string.h>
+#include <gdal_priv.h>
 
 #include <algorithm>
 #include <cmath>
@@ -88,6 +92,21 @@ bool keepsValues(const PixelSource& pixels) {
 bool isWhole(const GridGeometry& shown, const GridGeometry& image) {
     const auto near = [&](const Box2& box) { return box.grown(shown.cellWidth, shown.cellHeight); };
     return near(shown.extent()).holds(image.extent()) && near(image.extent()).holds(shown.extent());
+}
+
+// What a camera tells beside the EXIF, such as how high it flew.
+void takeNotes(const RasterSource& photo, const RasterSource& made) {
+    constexpr auto domain = "xml:XMP";
+    CPLStringList notes;
+    photo.use([&](GDALDataset& dataset) { notes = CSLDuplicate(dataset.GetMetadata(domain)); });
+    if (notes.empty()) return;
+    try {
+        changeFile(made.path(),
+                   {.make = [&](GDALDataset& dataset) { return dataset.SetMetadata(notes.List(), domain); },
+                    .isThere = [&](GDALDataset& dataset) { return dataset.GetMetadata(domain) != nullptr; }});
+    } catch (const Failure& failure) {  // the pixels are worth more
+        if (failure.code() != E_NOTIMPL) throw;
+    }
 }
 
 // There is no place for a palette, or the codes would come back as others.
@@ -270,12 +289,13 @@ std::shared_ptr<RasterSource> BasicRaster::saveBlocks(const std::string& path, c
                             [&](const auto& value) { return sameNoData(value, shape.noDataOfBands[0]); }))
         shape.noData = shape.noDataOfBands[0];
     const Ref<RasterBand> first = implementation<RasterBand>(bands_[0].get());
+    std::shared_ptr<const RasterSource> photo;
     if (first && !ways_[0].whole && !place_.reference.isKnown()) {
         const auto info = first->file()->info();
         if (info->isTilted()) shape.transform = info->transformOf(target), shape.reference = info->reference;
         // A whole photo in larger pixels has no place, either: others ask where it was taken only as long as none is told.
         else if (!info->transform && info->groundPoints.empty() && isWhole(target, info->grid()))
-            shape.transform.reset();
+            shape.transform.reset(), photo = first->file();
     }
     const OpenPixels pixels = view(target);
     shape.descriptions = descriptionsOf(*pixels);
@@ -291,7 +311,9 @@ std::shared_ptr<RasterSource> BasicRaster::saveBlocks(const std::string& path, c
         writer.write(static_cast<int32_t>(tile.column), static_cast<int32_t>(tile.row), planes);
         status.FireSteps();
     });
-    return writer.finish();
+    return writer.finish([&](const RasterSource& made) {
+        if (photo) takeNotes(*photo, made);
+    });
 }
 
 }  // namespace vexa
