@@ -11,7 +11,10 @@
 #include <gdal_alg.h>
 #include <gdal_priv.h>
 
+#include <unistd.h>
+
 #include <cmath>
+#include <filesystem>
 #include <fstream>
 #include <functional>
 
@@ -258,9 +261,15 @@ TEST_F(KeptPlaceTest, ForEverybodyOnEveryRoad) {
                 check(saved->Delete());
             }
             {
-                SCOPED_TRACE("copied as it is");
+                SCOPED_TRACE("copied as it is, though nobody may write into it");
+                std::filesystem::permissions(path(""), std::filesystem::perms::all);
+                std::filesystem::permissions(path("a.tif"), std::filesystem::perms{0444});
                 Ref<IDataset> copy;
-                check(stored.query<IDataset>()->Copy(Bstr("s.tif"), this->place.get(), copy.out()));
+                const uid_t user = ::geteuid();
+                ASSERT_EQ(::seteuid(user == 0 ? 65534 : user), 0);  // nothing is read-only to root
+                const HRESULT copied = stored.query<IDataset>()->Copy(Bstr("s.tif"), this->place.get(), copy.out());
+                ASSERT_EQ(::seteuid(user), 0);
+                ASSERT_EQ(copied, S_OK);
                 EXPECT_EQ(difference(raster, path("s.tif")), "");
                 EXPECT_EQ(difference(full(copy.query<IRasterDataset>()), path("s.tif")), "") << "as we read it again";
                 check(copy->Delete());

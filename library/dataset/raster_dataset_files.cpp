@@ -19,7 +19,10 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <filesystem>
+
 namespace vexa {
+namespace fs = std::filesystem;
 namespace {
 
 constexpr HRESULT renameFailed = static_cast<HRESULT>(0x80048004), copyFailed = static_cast<HRESULT>(0x80048005);
@@ -77,7 +80,12 @@ HRESULT RasterDataset::Copy(BSTR name, IWorkspace* target, IDataset** copy) {
         try {
             SaveFolder save(path);
             copyRasterFiles(ownPath(), save.path());
+            // The copy of a write-protected raster is protected once it tells where it lies.
+            std::error_code none;  // on a server nobody is asked
+            const fs::perms rights = fs::status(save.path(), none).permissions();
+            if (!none) fs::permissions(save.path(), fs::perms::owner_write, fs::perm_options::add, none);
             tellPlace(save.path());
+            if (!none) fs::permissions(save.path(), rights, none);
             save.publish(false);
         } catch (const Failure& failure) {
             fail(copyFailed, std::string(messageText(message::copyFailed)) + ". " + failure.text());
