@@ -1,6 +1,5 @@
 #include "host/bands.h"
 
-#include <vexa/colormap.h>
 #include <vexa/dataset_edit.h>
 #include <vexa/function_raster.h>
 #include <vexa/mosaic.h>
@@ -79,6 +78,10 @@ std::vector<Color> colorsOf(const Ref<IRasterBand>& band) {
     Ref<IRasterColormap> map;
     check(band->HasColormap(&any), "looking for colours");
     if (!any || check(band->get_Colormap(map.out()), "reading the colours") != S_OK) return {};
+    return colorsOf(map);
+}
+
+std::vector<Color> colorsOf(const Ref<IRasterColormap>& map) {
     VARIANT packed{}, values{};
     check(map->get_Colors(&packed), "reading the colours");
     check(map.query<IRasterColormap3>()->get_Values(&values), "reading the colours");

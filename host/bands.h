@@ -1,6 +1,7 @@
 // What a raster's band knows of its values: statistics, colours, and a table.
 #pragma once
 
+#include <vexa/colormap.h>
 #include <vexa/raster_dataset.h>
 #include <vexa/ref.h>
 
@@ -24,6 +25,7 @@ using Color = std::array<int32_t, 5>;            // the value that has it; red, 
 std::string text(const Statistics& statistics);  // in a line
 std::string json(const std::optional<Statistics>& statistics);
 std::vector<Color> colorsOf(const vexa::Ref<vexa::IRasterBand>& band);
+std::vector<Color> colorsOf(const vexa::Ref<vexa::IRasterColormap>& map);
 
 std::vector<std::string> tableFieldsOf(const vexa::Ref<vexa::IRasterBand>& band);  // none where no table is kept
 

@@ -124,10 +124,14 @@ double squareCell(const Ref<IRaster>& raster, double width, double height) {
     return std::hypot(columns * width, rows * height) / std::hypot(columns, rows);
 }
 
+// Where each code is the grey that it stands for, as in many bitmaps, there are greys between them.
 bool hasPalette(const Ref<IRaster>& raster) {
     Ref<IRasterColormap> colors;
     check(raster.query<IRaster2>()->get_Colormap(colors.out()), "reading the colours");
-    return static_cast<bool>(colors);
+    return colors && !std::ranges::all_of(colorsOf(colors), [](const Color& color) {
+               const auto& [code, red, green, blue, opacity] = color;
+               return red == code && green == code && blue == code && opacity == 255;
+           });
 }
 
 // Longitudes that are so far apart are the same, and rasters show them alike; 0 where x doesn't go round.
