@@ -62,7 +62,7 @@ constexpr std::string_view changeOnly[] = {"DTED", "SIGDEM", "SRTMHGT"};
 // Whose headers name the value of the pixels without data. The others are pictures, or have masks of their own.
 constexpr std::string_view withNoData[] = {"AAIGrid", "EHdr", "ENVI",   "ERS",     "GPKG", "GRIB", "GSAG",  "HDF4Image",
                                            "HFA",     "MRF",  "PCIDSK", "RRASTER", "RST",  "SAGA", "netCDF"};
-// These round whatever is larger than a byte, or cut it off.
+// These round whole numbers that are larger than a byte, or cut them off.
 constexpr std::string_view bytesOnly[] = {"GRIB", "JPEG"};
 
 bool isOneOf(std::span<const std::string_view> names, std::string_view name) {
@@ -171,7 +171,7 @@ std::optional<rstPixelType> storableType(const RasterFormat& format, rstPixelTyp
     const std::string options = known ? known : "";
     const auto stores = [&](rstPixelType candidate) {
         if (types.FindString(GDALGetDataTypeName(gdalTypeOf(candidate))) < 0) return false;
-        if (candidate != PT_U8 && isOneOf(bytesOnly, format.driver)) return false;
+        if (candidate != PT_U8 && isInteger(candidate) && isOneOf(bytesOnly, format.driver)) return false;
         if (candidate <= PT_U8 && format.driver == "PCRaster") return false;  // they would become 0 and 1
         if (candidate == PT_S8)
             return options.find("'PIXELTYPE'") != std::string::npos ||

@@ -242,6 +242,14 @@ TEST_F(RasterWriterTest, refusesWhatComesBackChanged) {
     }
 }
 
+TEST_F(RasterWriterTest, heightsStayExactInGrib) {
+    NewRaster heights = plain;
+    heights.type = PT_F32;
+    const auto source = write("a.tif", "TIFF", heights, false, false),
+               saved = saveRaster(*source, path("a.grb2"), formatNamed("GRIB"));
+    EXPECT_EQ(differences(readAll(*source, 1).plane(), readAll(*saved, 1, PT_F32).plane()), 0);
+}
+
 TEST_F(RasterWriterTest, newPhotosAreInColor) {
     NewRaster photo = plain;
     photo.bands = 3;

@@ -143,6 +143,8 @@ CPLStringList creationOptions(const RasterFormat& format, rstPixelType type, con
     if (type == PT_S8) add("PIXELTYPE=SIGNEDBYTE");
     if (format.driver == "MRF" && size.hasPlainBands) add("PHOTOMETRIC=MULTISPECTRAL");
     for (const std::string& option : format.options) add(option);
+    if (format.driver == "GRIB" && !isInteger(type))  // all other ways round them
+        options.SetNameValue("DATA_ENCODING", "IEEE_FLOATING_POINT"), options.SetNameValue("NBITS", nullptr);
     for (const std::string& option : more) add(option);
     // Who wants tiles where strips are usual has GDAL choose their size, or says it.
     const bool saysHeight = std::ranges::any_of(
