@@ -36,7 +36,7 @@ void FactorRule::make(FmmRunState& run, const Way& way, const Crossing& crossing
     // it would save there is not to be had.
     const double capacity = tiles_.sources[tiles_.cells[way.a].source].characteristics->capacity;
     if (!(crossing.value > way.above) || !(crossing.value < tiles_.cells[way.target].value) ||
-        !(crossing.value < capacity))
+        !(crossing.value < capacity) || search_.isBarred(way, crossing.t))
         return;
     warned |= crossing.raised;
     run.improve(way.target, way.a, crossing.value,

@@ -1,3 +1,4 @@
+#include "distance_engine/fastmarch/geometry.h"
 #include "distance_engine/fastmarch/test_march.h"
 #include "distance_engine/frame/factor_builder.h"
 
@@ -87,6 +88,24 @@ TEST(FactorRule, ThinBarriersHold) {
             if (wall == 0) EXPECT_EQ(distance[row * 21 + 11], DistanceResults::noData);
             else EXPECT_GT(distance[row * 21 + 11], 1000);
     }
+}
+
+TEST(FactorRule, NoWayLeadsOverCellsThatForbidIt) {
+    // The wind blows away from a point, and nobody who goes with it comes nearer to that.
+    const auto east = [](int column) { return column - 30.5; };
+    const auto north = [](int row) { return 26.5 - row; };
+    DistanceCase request = marchCase(61, 61, {{30, 30}});
+    request.bind(Input::horizontal, rasterOf(request.settings.raster, [&](int column, int row) {
+                     return DirectionFromVector({east(column), north(row)});
+                 }));
+    request.settings.horizontalFactor = HfBinary{1, 80};
+    const std::vector<double> distance = runDistance(request).distance();
+    EXPECT_GT(std::count_if(distance.begin(), distance.end(), [](double d) { return d > 0; }), 3000);
+    for (int row = 0; row < 61; ++row)
+        for (int column = 0; column < 61; ++column)
+            if (std::hypot(east(column), north(row)) < std::hypot(east(30), north(30))) {
+                EXPECT_EQ(distance[row * 61 + column], DistanceResults::noData) << column << ' ' << row;
+            }
 }
 
 TEST(FactorRule, ForbiddenMovesStayForbidden) {

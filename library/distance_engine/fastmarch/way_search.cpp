@@ -18,6 +18,11 @@ template<class Law> struct Factors {
     }
 };
 
+inline double azimuthOf(double east, double north) {
+    const double azimuth = arcTangent(east, north) * degreesPerRadian;
+    return azimuth < 0 ? azimuth + 360 : azimuth;
+}
+
 }  // namespace
 
 WaySearch::WaySearch(const Tiles& tiles) : tiles_(tiles), geometry_(tiles) {
@@ -50,6 +55,27 @@ void WaySearch::UpdateFromTwoPoints(std::span<const Way> ways, Crossing* found, 
     do price(searches_.looks(), t, prices, warned);
     while (searches_.narrow(prices, t));
     for (int i = 0; i < count_; ++i) found[i] = crossing(i, searches_.best(i));
+}
+
+bool WaySearch::isBarred(const Way& way, double t) const {
+    if (!angleFactors_ || way.a == way.b) return false;
+    constexpr int looksInCell = 4, most = looksInCell * Surroundings::reach;
+    const double columns = between(way.toA.columns, way.toB.columns, t), rows = between(way.toA.rows, way.toB.rows, t);
+    const int looks =
+        std::min(most, static_cast<int>(std::ceil(std::max(std::abs(columns), std::abs(rows)) * looksInCell)));
+    const double sign = tiles_.sources[tiles_.cells[way.a].source].characteristics->towardsSource ? 1 : -1;
+    const MapVector back = this->back(way, t);
+    const double azimuth = azimuthOf(sign * back.east, sign * back.north);
+    std::array<double, most> angle{}, factor{};
+    int count = 0;
+    for (int i = 1; i < looks; ++i) {
+        const double part = static_cast<double>(i) / looks;
+        const CellIndex cell = way.target + std::lround(rows * part) * tiles_.stride() + std::lround(columns * part);
+        if (cell == way.target || cell == way.a || cell == way.b || tiles_.horizontal[cell] < 0) continue;
+        angle[count++] = relativeAngle(tiles_.horizontal[cell], azimuth);
+    }
+    angleFactors_(tiles_.settings().horizontalFactor, count, angle.data(), factor.data());
+    return std::find(factor.begin(), factor.begin() + count, impossible) != factor.begin() + count;
 }
 
 MapVector WaySearch::back(const Way& way, double t) const {
@@ -132,9 +158,8 @@ VEXA_WIDE_VECTORS void WaySearch::price(int looks, const Looks& t, Looks& price,
     if (angleFactors_) {
         Looks byAngle;
         forEachLook([&](int at, int i, double t) {
-            const double azimuth =
-                arcTangent(between(east0_[i], east1_[i], t), between(north0_[i], north1_[i], t)) * degreesPerRadian;
-            angle_[at] = relativeAngle(direction_[i], azimuth < 0 ? azimuth + 360 : azimuth);
+            angle_[at] = relativeAngle(direction_[i],
+                                       azimuthOf(between(east0_[i], east1_[i], t), between(north0_[i], north1_[i], t)));
         });
         angleFactors_(tiles_.settings().horizontalFactor, count, angle_.data(), byAngle.data());
         forEachLook([&](int at, int i, double) {

@@ -28,6 +28,10 @@ public:
     void UpdateFromOnePoint(std::span<const Way> ways, Crossing* found, bool& warned);
     void UpdateFromTwoPoints(std::span<const Way> ways, Crossing* found, bool& warned);
 
+    // Whether a cell that the way crosses before its target forbids its direction: prices ask the target alone. Ways
+    // that hardly touch a corner of such a cell pass.
+    bool isBarred(const Way& way, double t) const;
+
     // From the target to the point where the way crosses the front, on the map.
     MapVector back(const Way& way, double t) const;
 
