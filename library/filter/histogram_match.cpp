@@ -13,8 +13,12 @@ constexpr double mostValues = 1 << 24;  // no table needs to be longer, and a da
 
 // How many pixels have each whole number from 0 on. Bins of whole numbers begin half a unit before them; what a wider bin
 // counts is spread over its values.
-std::vector<double> countsOfValues(const CountedValues& histogram) {
+std::vector<double> countsOfValues(CountedValues histogram) {
     const size_t bins = histogram.counts.size();
+    if (histogram.minimum == histogram.maximum) {  // nobody gave it a range: its bins are 1 wide
+        histogram.minimum -= 0.5;
+        histogram.maximum = histogram.minimum + static_cast<double>(bins);
+    }
     const double width = (histogram.maximum - histogram.minimum) / static_cast<double>(bins);
     if (!(width > 0) || !(histogram.maximum < mostValues))
         fail(E_INVALIDARG, "The histogram's values are no numbers that a table can have.");

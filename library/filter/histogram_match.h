@@ -10,7 +10,7 @@ namespace vexa {
 
 struct CountedValues {
     std::vector<double> counts;
-    double minimum = 0, maximum = 0;  // outer edges of the first and last bin
+    double minimum = 0, maximum = 0;  // outer edges of the first and last bin; equal: unknown
 };
 
 // Entry v is the new value for v, however wide the bins are. E_INVALIDARG for a histogram without counts, or one whose

@@ -90,9 +90,11 @@ protected:
     void filterPlane(const Plane& plane, int32_t band) override {
         const std::vector<int32_t>& table = tables_[static_cast<size_t>(band)];
         const auto look = [&]<class T>(const PlaneView<T>& view) {
-            // Values behind the end of the table go where its last one goes.
+            // Values behind the end of the table go where its last one goes. The wished histogram may know larger
+            // values than the pixels can have.
             mapValues(view, Which::valid, [entries = table.data(), last = table.size() - 1](T value) {
-                return static_cast<T>(entries[std::min<size_t>(value, last)]);
+                constexpr int64_t greatest = std::numeric_limits<T>::max();
+                return static_cast<T>(std::min<int64_t>(entries[std::min<size_t>(value, last)], greatest));
             });
         };
         if (plane.type == PT_U8) look(plane.as<uint8_t>());

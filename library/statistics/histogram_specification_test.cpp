@@ -56,5 +56,28 @@ TEST(HistogramSpecification, MapsEachBandByItsTable) {
     checkPersisted(filter);
 }
 
+TEST(HistogramSpecification, TakesReadyMadeHistogramsAndKeepsTheBrightest) {
+    const auto filter = create<IHistogramSpecification>(classes::HistogramSpecification);
+    const auto mapped = [&](const Ref<IRasterHistogram>& from, const Ref<IRasterHistogram>& to, const Pixels& pixels) {
+        const Ref<IArray> given = newArray(), wished = newArray();
+        check(given->Add(from.get())), check(wished->Add(to.get()));
+        check(filter->putref_InputHistograms(given.get())), check(filter->putref_TargetHistograms(wished.get()));
+        check(filter->BuildLookupTables());
+        const Ref<IPixelBlock> block = newBlock(PT_U16, static_cast<int32_t>(pixels.size()), {pixels});
+        check(filter.query<IPixelFilter>()->Filter(block.get()));
+        return pixelsOf(block.get());
+    };
+    Ref<IRasterHistogram> even;
+    const auto stock = create<IStockFrequencyDistributionHistogram>(classes::StockFrequencyDistributionHistogram);
+    check(stock->GetUniformHistogram(4, even.out()));
+    EXPECT_EQ(mapped(histogramOf({2, 1, 1, 0}), even, {0, 1, 2}), (Pixels{1, 2, 3}));
+
+    // Wide bins may end beyond the greatest value.
+    const auto bright = create<IRasterHistogramImpl>(classes::RasterHistogram);
+    const double count = 1;
+    check(bright->Initialize(1, 65535.5, 65536.5, nullptr, &count));
+    EXPECT_EQ(mapped(histogramOf({1, 1}), bright.query<IRasterHistogram>(), {1}), Pixels{65535});
+}
+
 }  // namespace
 }  // namespace vexa
