@@ -123,6 +123,8 @@ public:
         if (size) check(size->get_X(&dx)), check(size->get_Y(&dy));
         if (dx > 0 && dy > 0) grid = GridGeometry::fitted(grid.extent(), dx, dy);
         const Shape area = polygonOf(args_.has("Extent") ? asked() : grid.extent());
+        // In degrees the usual length would reach far away, and the middle of what lies in the area be another place.
+        const double aroundPoint = std::min(0.1, std::min(grid.cellWidth, grid.cellHeight) / 2);
 
         std::vector<Candidate> waiting;
         const auto add = [&](const Ref<IRow>& row, const Ref<IGeometry>& part, const TileFrame& frame,
@@ -146,7 +148,7 @@ public:
                 add(row, copyOf(shape), {grid, 0, 0, grid.columns, grid.rows}, nullptr);
                 continue;
             }
-            for (const Shape& part : partsOf(shapeIn(shape.get(), reference_.get()), area)) {
+            for (const Shape& part : partsOf(shapeIn(shape.get(), reference_.get()), area, aroundPoint)) {
                 const Box2 box = extentOf(part);
                 const auto cells = [&](double length, double cell, int32_t atMost) {
                     return isFixed ? atMost
@@ -168,10 +170,10 @@ private:
     }
 
     // What lies in the area: each outer ring alone, without its holes.
-    static std::vector<Shape> partsOf(const Shape& shape, const Shape& area) {
+    static std::vector<Shape> partsOf(const Shape& shape, const Shape& area, double aroundPoint) {
         std::vector<Shape> parts;
-        constexpr double aroundPoint = 0.1;
-        const Shape wide = shape.kind == ShapeKind::point ? bufferOf(shape, aroundPoint) : shape;
+        const bool isOfPoints = shape.kind == ShapeKind::point || shape.kind == ShapeKind::multipoint;
+        const Shape wide = isOfPoints ? bufferOf(shape, aroundPoint) : shape;
         const bool isInside = wide.kind == ShapeKind::polygon && extentOf(area).holds(extentOf(wide));
         const Shape cut = isInside ? wide : intersectionOf(wide, area);
         if (cut.kind != ShapeKind::polygon) return parts;

@@ -180,6 +180,34 @@ TEST_F(LabelsOfFeatures, FeaturesAreWhatTheImageShowsInThem) {
     EXPECT_EQ(labels.size(), 1);
 }
 
+TEST_F(LabelsOfFeatures, PointsAreWhatTheImageShowsThereInAnyUnit) {
+    transform_ = {10, 0.0001, 0, 50, 0, -0.0001}, reference_ = SpatialReference::fromCode(4326);
+    const Ref<IUnknown> raster =
+        finderOver("a.tif", {}, make<MainClass>().query<IUnknown>(), {{100, 100, 150}, {800, 500, 160}});
+    TableSchema schema;
+    schema.reference = reference_;
+    Database base = Database::open(path("found.gpkg"), Database::create);
+    const Coord one{10.01055, 49.98945}, other{10.08055, 49.94945};
+    set("Classify", Variant(true));
+    set("ClassLabelFieldName", Variant("Class"));
+    for (const ShapeKind kind : {ShapeKind::point, ShapeKind::multipoint}) {
+        const std::string name = kind == ShapeKind::point ? "Points" : "Groups";
+        schema.shape = kind, schema.fields = {{"Owner"}};
+        Table features = base.createTable(name, schema);
+        if (kind == ShapeKind::point)
+            features.insert({0, {"a"}, pointShape(one)}), features.insert({0, {"a"}, pointShape(other)});
+        else features.insert({0, {"a"}, Shape{.kind = kind, .points = {one, other}}});
+        schema.shape = ShapeKind::polygon, schema.fields = {{"Class"}};
+        const Table classes = base.createTable(name + "Classes", schema);
+        set("Features", Variant(newTable(features)));
+        check(helper_->Generate(raster.get(), nullptr, newTable(classes).get(), nullptr));
+        std::multiset<std::string> found;
+        Cursor cursor = classes.search();
+        for (Row row; cursor.next(row);) found.insert(std::get<std::string>(row.values[0]));
+        EXPECT_EQ(found, (std::multiset<std::string>{"150", "160"})) << name;
+    }
+}
+
 TEST_F(LabelsOfFeatures, WindowsMayHaveSeveralClasses) {
     const Ref<IUnknown> raster = finderOver("a.tif", {}, Ref<ITableFunction>(make<TwoClasses>()));
     TableSchema schema;

@@ -53,8 +53,7 @@ protected:
                              const std::vector<std::tuple<int32_t, int32_t, int32_t>>& squares = {}) {
         NewRaster shape;
         shape.columns = columns, shape.rows = rows, shape.type = PT_U8;
-        shape.transform = {500000.1, 0.1, 0, 5500000.3, 0, -0.1};
-        shape.reference = SpatialReference::fromCode(32633);
+        shape.transform = transform_, shape.reference = reference_;
         RasterWriter writer(path(name), formatNamed("TIFF"), shape);
         const Ref<IPixelBlock> block = newPixelBlock({1, columns, rows, PT_U8});
         const auto view = planeOf(block.get(), 0).as<uint8_t>();
@@ -107,6 +106,8 @@ protected:
         check(helper_->CreateOutputTable(where.get(), raster.get(), nullptr, table.out()));
         return table;
     }
+    std::array<double, 6> transform_ = {500000.1, 0.1, 0, 5500000.3, 0, -0.1};  // of the images that are made
+    SpatialReference reference_ = SpatialReference::fromCode(32633);
     const Ref<IGenerateTableHelper> helper_ = create<IGenerateTableHelper>(classes::GenerateTableHelper);
     const std::vector<Spot> spots_{{0, 0}, {511, 5}, {512, 5}, {999, 0}, {511, 511}, {512, 512}, {0, 699}, {999, 699}};
 };
