@@ -116,11 +116,6 @@ TEST_F(Places, AreFoundWhereTheyAre) {
          "Distance",
          {{"Direction", even}, {"Surface", even}, {"Type", "HORIZONTAL"}},
          [](int32_t x, int32_t next, double) { return next < 0 ? none : 10.0 * (next - x); }},
-        {classes::FillOperation,
-         "Mask",
-         "Fill",
-         {{"Surface", even}},
-         [](int32_t x, int32_t next, double) { return next == x ? none : 1; }},
         {classes::DistanceOperation, "Source", "Distance", {{"Value", even}}, nullptr},
         {classes::ZhaoDistanceOperation, "Source", "Distance", {{"Cost", even}}, nullptr},
     };
@@ -188,6 +183,40 @@ TEST(PlacesInCells, HaveTheValuesOfTheirSpots) {
             }
         EXPECT_GT(marked, 200);
     }
+}
+
+TEST(PlacesInCells, HaveTheValueOfEachCellThatTheyCover) {
+    // Sources of 30 m, and values of 10 m with holes among them.
+    const Wells wells({500000, 5500000, 30, 30, 40, 30}, 32633);
+    Raster values{120, 90, {}};
+    for (int32_t i = 0; i < 120 * 90; ++i) values.cells.push_back(i % 7 == 0 ? none : i + 1);
+    const Variant numbers = object(values, PT_S16, ground, wells.reference),
+                  cost = object(Raster{120, 90, std::vector<double>(10800, 1)}, PT_F32, ground, wells.reference);
+    for (const Guid& operation : {classes::DistanceOperation, classes::ZhaoDistanceOperation}) {
+        Arguments arguments{{"Source", object(wells.raster, PT_S16, wells.grid, wells.reference)}, {"Value", numbers}};
+        if (operation == classes::ZhaoDistanceOperation) arguments["Cost"] = cost;
+        auto found = runOperation(operation, arguments, {"Distance", "Allocation"});
+        int32_t wrong = 0;
+        for (int32_t y = 0; y < 90; ++y)
+            for (int32_t x = 0; x < 120; ++x) {
+                const bool isSource = wells.raster.hasData(x / 3, y / 3) && values.hasData(x, y);
+                wrong += (found["Distance"].at(x, y) == 0) != isSource ||
+                         (isSource && found["Allocation"].at(x, y) != values.at(x, y));
+            }
+        EXPECT_EQ(wrong, 0);
+    }
+}
+
+// Ground that is left out is an area, not a place: a fine mask takes what it covers, not what it touches.
+TEST(PlacesInCells, MasksAreNone) {
+    const Wells ponds({500000, 5500000, 2, 2, 600, 450}, 32633);
+    const Variant even = object(Raster{120, 90, std::vector<double>(10800, 1)}, PT_S16, ground, ponds.reference);
+    const Raster found = runOperation(
+        classes::FillOperation,
+        {{"Surface", even}, {"Mask", object(ponds.raster, PT_S16, ponds.grid, ponds.reference)}}, {"Fill"})["Fill"];
+    for (int32_t y = 0; y < 90; ++y)
+        for (int32_t x = 0; x < 120; ++x)
+            EXPECT_EQ(found.hasData(x, y), !ponds.raster.hasData(5 * x + 2, 5 * y + 2)) << x << ' ' << y;
 }
 
 TEST_F(Places, BesideTheRasterAreTold) {

@@ -94,7 +94,7 @@ private:
         settings_.defaultCharacteristics = found.all;
         settings_.sourceCharacteristics = found.bySource;
         if (!values) settings_.sourceIds = readSourceIds(source, argument("ValueField"), {});
-        choosePlaces(source, {}, values);
+        choosePlaces(source, {}, values, inputs_[fmm::Input::cost]);
         defineFrom(*inputs_[fmm::Input::cost]);
         // What callers tell those who share their work between processes; here nothing is shared by files.
         for (const char* name : {"WorkData", "Messages", "MessageManager"}) argument(name);

@@ -1,6 +1,7 @@
 #include "operation/engine/operation.h"
 
 #include "operation/engine/places_in_cells.h"
+#include "pixel/cell_places.h"
 #include "platform/com/numbers.h"
 #include "platform/core/file.h"
 #include "platform/raster_core/nodata.h"
@@ -40,19 +41,44 @@ bool liesInCells(const GridGeometry& grid, const GridGeometry& cells) {
     return isWhole(first) && isWhole(last) && std::llround(last.x - first.x) == grid.columns &&
            std::llround(last.y - first.y) == grid.rows;
 }
+// Whether each of a raster's cells is larger than those of the results.
+bool coversCells(const SourceShape& places, const SourceShape& results) {
+    const MapWay way(places.grid, places.reference, nullptr, results.reference);
+    const Coord placesACell = cellsAPixel(way, results.grid);
+    return std::max(placesACell.x, placesACell.y) < 1 - 1e-6;
+}
+
+// All bands of an input in other cells.
+std::shared_ptr<const PixelSource> inCells(const OperationInput& input, const SourceShape& cells,
+                                           rstResamplingTypes method) {
+    std::vector<BandOfRaster> bands;
+    for (int32_t i = 1; i <= static_cast<int32_t>(input.shape->bands.size()); ++i) {
+        const SourceBands one{input.source, i, 1};
+        bands.push_back({one, {}, nullptr});
+    }
+    const View view{cells.grid, cells.reference, nullptr, method};
+    return std::make_shared<RasterView>(view, std::move(bands),
+                                        method == ResampleBilinear ? PT_F64 : input.info().type);
+}
 
 }  // namespace
 
 void Operation::choosePlaces(const OperationInput& places, std::function<bool(double)> counts,
-                             const OperationInput* values) {
-    if (!counts && !values) return;
-    std::shared_ptr<const PixelSource> there = values ? values->source : nullptr;
-    int32_t band = values ? values->band : 1;
-    if (values && (isElsewhere(*values->shape, *places.shape) || !(values->shape->grid == places.shape->grid))) {
-        there = std::make_shared<PlacesInCells>(there, band, places.shape->grid, places.shape->reference);
-        band = 1;
+                             const OperationInput* values, const OperationInput* results) {
+    const auto choose = [&](std::shared_ptr<const PixelSource> there, int32_t band) {
+        readThrough(places, std::make_shared<ChosenPlaces>(places.source, places.band, std::exchange(counts, nullptr),
+                                                           std::move(there), band));
+    };
+    if (counts && !values) choose(nullptr, 1);
+    if (!values) return;
+    // A place that covers several cells of the results has the value of each; one among several in a cell that of its spot.
+    const SourceShape& cells = *(results ? results : values)->shape;
+    if (coversCells(*places.shape, cells)) {
+        if (counts) choose(nullptr, 1);
+        readThrough(places, std::make_shared<PlacesInCells>(places.source, places.band, cells.grid, cells.reference));
     }
-    readThrough(places, std::make_shared<ChosenPlaces>(places.source, places.band, std::move(counts), there, band));
+    const bool isThere = !isElsewhere(*values->shape, *places.shape) && values->shape->grid == places.shape->grid;
+    choose(isThere ? values->source : inCells(*values, *places.shape, ResampleNearest), values->band);
 }
 
 void Operation::defineFrom(const OperationInput& input) {
@@ -69,14 +95,8 @@ void Operation::defineFrom(const OperationInput& input) {
             continue;
         }
         const bool isMixed = other.kind == InputKind::surface;
-        std::vector<BandOfRaster> bands;
-        for (int32_t i = 1; i <= static_cast<int32_t>(other.shape->bands.size()); ++i) {
-            const SourceBands one{other.source, i, 1};
-            bands.push_back({one, {}, nullptr});
-        }
-        const View view{shape_.grid, shape_.reference, nullptr, isMixed ? ResampleBilinear : ResampleNearest};
         const int32_t band = other.band;
-        readThrough(other, std::make_shared<RasterView>(view, std::move(bands), isMixed ? PT_F64 : other.info().type));
+        readThrough(other, inCells(other, shape_, isMixed ? ResampleBilinear : ResampleNearest));
         inputs_.at(name).band = band;
     }
 }

@@ -60,7 +60,7 @@ void findBottoms(const OperationBlock& block, const Number* heights, const BitMa
 
 void FloodedSurface::bindSurface(InputKind kind) {
     surface_ = &input("Surface", kind);
-    mask_ = optionalInput("Mask", InputKind::places);
+    mask_ = optionalInput("Mask");
     const rstPixelType type = surface_->info().type;
     if (!isReal(type)) fail(E_NOTIMPL, "A surface has one real number a cell.");
     wide_ = type == PT_U32 || type == PT_S32 || type == PT_F64;  // a float holds every integer of 24 bits
