@@ -66,6 +66,8 @@ expect "a batch for scripts" 0 '"id": 1, "command": "CalculateStatistics", "succ
 echo '[{"command": "DeletePyramids", "Raster": "none.tif"}, {"command": "Test", "Duration": 0}]' > batch.json
 expect "a batch that fails" 1 "1 of 2 commands failed" "$vexa" batch batch.json
 expect "a batch's reasons" 1 "none.tif" "$vexa" batch batch.json
+echo '[{"command": "GenerateRaster", "Raster": "none.tif", "Extent": {"xmin": 0, "ymin": 0, "xmax": 9, "ymax": 9}, "Width": 9, "Height": 9, "ResamplingType": -2, "xf": "KEEP"}]' > batch.json
+expect "a batch that leaves the raster's own method" 1 "1 of 1 commands failed" "$vexa" batch batch.json
 echo '[{"command": "Test", "Duration": 0, "Mesage": "hi"}, {"command": "Nonsense"}]' > batch.json
 expect "a batch with a misspelt name" 1 'no argument "Mesage". It takes .Message:text Duration:number.' "$vexa" batch batch.json
 expect "a batch with an unknown command" 1 'Known are BuildPyramids' "$vexa" batch batch.json

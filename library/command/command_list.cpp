@@ -36,10 +36,11 @@ std::vector<Argument> listOf(const CommandHandler& command) {
 }
 
 // "JPEG|LZW" or "0=nearest|1=bilinear": a text has to be one of these words and gets its spelling, a number one of these.
+// -1 stands for all below 0.
 bool isAmong(Variant& value, const std::string& kind) {
     const bool isText = value.type() == VT_BSTR, hasNumbers = kind.find('=') != std::string::npos;
     if (!isText && !hasNumbers) return true;
-    const std::string said = isText ? value.text() : numberText(value.as<int32_t>());
+    const std::string said = isText ? value.text() : numberText(std::max(value.as<int32_t>(), -1));
     for (const std::string& one : splitList(kind, "|")) {
         const std::string word = one.substr(0, one.find('='));
         if (!equalNoCase(word, said)) continue;

@@ -130,15 +130,16 @@ HRESULT splitRaster(const Args& args, Variant& result) {
     result = nameOf(dataset);
     return S_OK;
 }
-CommandHandler splitting{"SplitRaster",
-                         &splitRaster,
-                         tileArguments,
-                         "OutputWorkspace:text [Format:text Extension:text BaseName:text Counter:number TileName:text "
-                         "Resample:0=nearest|1=bilinear|2=cubic|3=majority|5=blurred SpatialReference ClippingGeometry "
-                         "Overlap:number NoData ComputeNoData:flag "
-                         "StorageDef BuildPyramids:flag CalcualteStats:flag]",
-                         pyramidArguments,
-                         statisticsArguments};
+CommandHandler splitting{
+    "SplitRaster",
+    &splitRaster,
+    tileArguments,
+    "OutputWorkspace:text [Format:text Extension:text BaseName:text Counter:number TileName:text "
+    "Resample:0=nearest|1=bilinear|2=cubic|3=majority|4=bilinear|5=blurred|6=blurred SpatialReference ClippingGeometry "
+    "Overlap:number NoData ComputeNoData:flag "
+    "StorageDef BuildPyramids:flag CalcualteStats:flag]",
+    pyramidArguments,
+    statisticsArguments};
 
 }  // namespace
 }  // namespace vexa

@@ -19,8 +19,8 @@ namespace vexa {
 // pyramid level; with "xf" as "COPY" or "DROP" the tile lies in the image's own pixels, without its transform. The raster is
 // the command's own.
 inline constexpr char tileArguments[] =
-    "Raster Extent Width:number Height:number [ResamplingType:0=nearest|1=bilinear|2=cubic|3=majority|5=blurred "
-    "SourceMdDef MdDef LOD:number xf:COPY|DROP]";
+    "Raster Extent Width:number Height:number [ResamplingType:-1=own|0=nearest|1=bilinear|2=cubic|3=majority|"
+    "4=bilinear|5=blurred|6=blurred SourceMdDef MdDef LOD:number xf:KEEP|COPY|DROP]";
 Ref<IRaster> rasterOfTile(const Args& args);
 
 // An output dataset that several workers write at once: all of a process share its file's one source, and other
