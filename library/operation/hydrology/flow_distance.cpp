@@ -69,14 +69,33 @@ class FlowDistance final : public StateOperation {
         };
 
         // Sinks stay as they are; the others wait to be looked at whenever one that they flow to has changed.
-        enum : uint8_t { fixed, idle, queued };
+        enum : uint8_t { fixed, idle, queued, done = 255 };
         std::vector<uint8_t> state(known.size(), fixed);
         std::deque<size_t> queue;
         const OwnedPlane sinks = readSinks(block);
         block.forEachOwn([&](size_t i) {
             if (!surface.isValid(i) || !flow.valid().isValid(i) || sinks.plane().valid.isValid(i)) return;
             state[i] = queued;
-            queue.push_back(i);
+        });
+        // In the order of the flow each cell is looked at once, after all that it flows to; what goes round in circles comes
+        // last.
+        std::vector<uint8_t> ahead(known.size());
+        const auto enqueue = [&](size_t i) { ahead[i] = done, queue.push_back(i); };
+        block.forEachOwn([&](size_t i) {
+            if (state[i] != queued) return;
+            for (int k = 0; k < 8; ++k) ahead[i] += state[i + size_t(block.step(k))] == queued && flow.share(i, k) != 0;
+        });
+        block.forEachOwn([&](size_t i) {
+            if (state[i] == queued && ahead[i] == 0) enqueue(i);
+        });
+        for (size_t next = 0; next < queue.size(); ++next)
+            for (int k = 0; k < 8; ++k) {
+                const size_t n = queue[next] + size_t(block.step(k));
+                if (state[n] == queued && ahead[n] != done && flow.share(n, fmm::opposite(k)) != 0 && --ahead[n] == 0)
+                    enqueue(n);
+            }
+        block.forEachOwn([&](size_t i) {
+            if (state[i] == queued && ahead[i] != done) enqueue(i);
         });
         uint64_t looks = 0;
         const uint64_t mostLooks = 1000 * uint64_t{known.size()} + 1000000;
