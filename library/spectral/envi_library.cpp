@@ -105,7 +105,9 @@ EnviLibrary readEnviLibrary(const std::string& path) {
     const Header header(headerOf(path));
     EnviLibrary library;
     for (const std::string& item : header.list("wavelength")) library.wavelengths.push_back(parseNumber(item));
-    if (header.has("wavelength units")) library.units = unitsOf(header.text("wavelength units"), library.wavelengths);
+    const bool hasUnits = header.has("wavelength units");
+    if (hasUnits || !library.wavelengths.empty())
+        library.units = unitsOf(hasUnits ? header.text("wavelength units") : "", library.wavelengths);
     const std::vector<std::string> names = header.list("spectra names");
 
     const int64_t channels = header.whole("samples"), spectra = header.whole("lines");

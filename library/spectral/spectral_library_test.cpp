@@ -226,7 +226,7 @@ TEST_F(SpectralLibraries, ReadsEnviLibraries) {
         int32_t units;
     } cases[] = {{"4\nbyte order = 0", rawBytes<float>(spectra, false), "wavelength units = Nanometers", Nanometers},
                  {"2\nbyte order = 1", rawBytes<int16_t>(spectra, true), "Wavelength Units = Micrometers", Micrometers},
-                 {"5\nheader offset = 3", "abc" + rawBytes<double>(spectra, false), "", Micrometers}};
+                 {"5\nheader offset = 3", "abc" + rawBytes<double>(spectra, false), "", Nanometers}};
     for (const auto& [type, bytes, unit, units] : cases) {
         SCOPED_TRACE(type);
         const std::string file = path("some.sli");
