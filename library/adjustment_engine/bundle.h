@@ -1,5 +1,5 @@
 // Adjusts a block: moves its cameras, points and, where asked, lenses until all sights together fit best, beside what is known of
-// places and angles. It starts from what the block has and bears gross errors; those who want them named call `leaveOutBlunders`
+// places and angles. It starts from what the block has and bears gross errors; those who want them named call `adjustAndJudge`
 // (blunders.h).
 //
 // What neither sights nor knowledge settle stays where it was.

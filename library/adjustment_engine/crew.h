@@ -1,7 +1,7 @@
 // Threads that share out the parts of loops, one loop after the other. What a part does may not depend on others of its loop, so that
 // the results are the same for any number of threads.
 //
-//     Crew crew(usableCores());
+//     Crew crew(std::thread::hardware_concurrency());
 //     crew.each(images.size(), [&](size_t i) { sums[i] = sumOf(images[i]); });
 #pragma once
 

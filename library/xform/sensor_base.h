@@ -10,7 +10,7 @@
 //
 // and never asks where the heights come from. They come from here: those that the caller gave, else one height for all,
 // or those of an elevation raster, which `Prepare` reads for an area at once. A model that is exact only on its way into
-// the image finds the other one by `solvedForward` (forward_refine.h).
+// the image finds the other one by `refineForward` (forward_refine.h).
 #pragma once
 
 #include "platform/com/give.h"

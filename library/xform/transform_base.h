@@ -12,7 +12,7 @@
 //         State state;
 //         void move(vexaTransformDirection direction, std::span<Coord> points) const {
 //             const double sign = direction == TransformForward ? 1 : -1;
-//             for (Coord& p : points) p = {p.x + sign * dx, p.y + sign * dy};
+//             for (Coord& p : points) p = {p.x + sign * state.dx, p.y + sign * state.dy};
 //         }
 //     };
 //     REGISTER_CLASS(ShiftXform);

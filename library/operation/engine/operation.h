@@ -8,9 +8,11 @@
 //             output("Ridge", {.type = PT_U8});
 //         }
 //         std::vector<rstPixelType> layout() const override { return {PT_F32, PT_U8}; }
-//         void create(Block& block) override { read(*surface_, block.box, block.planes[0].plane()); }
-//         void relax(Block& block) override { ... }     // until nothing changes inside of it
-//         void writeResults(const Block& block) override { write("Ridge", block, block.planes[1].plane()); }
+//         void create(OperationBlock& block) override { read(*surface_, block.box, block.planes[0].plane()); }
+//         void relax(OperationBlock& block) override { ... }  // until nothing changes inside of it
+//         void writeResults(const OperationBlock& block) override {
+//             write("Ridge", block, block.planes[1].plane());
+//         }
 //     };
 //
 // A block of a StateOperation holds its own cells and `margin` cells around them. Those around it belong to its neighbours:
