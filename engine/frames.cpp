@@ -73,6 +73,7 @@ public:
                  "All images say that they were taken in the same place, by which nobody can tell how large "
                  "the ground is that they show.");
         freeInteriors();
+        toldCameras_ = block_.cameras;
         const std::vector<KnownTurn> told = terms_.turns;
         const Contradictions found = findPlaces(block_, terms_);
         for (const auto& [images, what] :
@@ -244,7 +245,7 @@ private:
     }
     void findInteriors() {
         if (terms_.cameras.empty()) return;
-        for (const auto& [camera, part] : calibrate(block_, terms_))
+        for (const auto& [camera, part] : calibrate(block_, terms_, toldCameras_))
             warn("The images don't settle the " + std::string(part) + " of camera " + cameras_[camera].id +
                  ", which stays as it was.");
     }
@@ -376,6 +377,7 @@ private:
     Sightings& seen_ = solution_.seen;
     Block block_;  // its images, points and sights are those of the above
     BundleTerms terms_;
+    std::vector<BlockCamera> toldCameras_;  // the block's may have moved since
     CleanFit fit_;
     std::vector<Camera> cameras_;
 };

@@ -9,7 +9,24 @@ void release(const InteriorPart& part, const BlockCamera& camera, BundleTerms::F
                                                                 : 0.05;
 }
 
-std::vector<Unsettled> calibrate(Block& block, BundleTerms& terms) {
+namespace {
+
+void bringBack(const InteriorPart& part, const BlockCamera& told, BlockCamera& camera) {
+    if (part.first == BundleTerms::focalLength) camera.focalLength = told.focalLength;
+    else if (part.first == BundleTerms::principalX) camera.principalPoint = told.principalPoint;
+    else camera.lens = told.lens;
+}
+
+void placeSeenPoints(Block& block, const std::vector<KnownPlace>& known) {
+    const std::vector<Vector3> before = block.points;
+    placePoints(block);
+    for (const KnownPlace& point : known)
+        block.points[static_cast<size_t>(point.of)] = before[static_cast<size_t>(point.of)];
+}
+
+}  // namespace
+
+std::vector<Unsettled> calibrate(Block& block, BundleTerms& terms, const std::vector<BlockCamera>& told) {
     std::vector<Unsettled> unsettled;
     for (bool settled = false; !settled;) {
         Block trial = block;
@@ -25,9 +42,11 @@ std::vector<Unsettled> calibrate(Block& block, BundleTerms& terms) {
                 if (!(first > 0) || fit.cameras[c][static_cast<size_t>(part.first)] < most) continue;
                 settled = false;
                 for (int k = part.first; k < part.end; ++k) terms.cameras[c][static_cast<size_t>(k)] = 0;
+                bringBack(part, told[c], block.cameras[c]);
                 unsettled.push_back({c, part.name});
             }
         if (settled) block = std::move(trial);
+        else placeSeenPoints(block, terms.points);  // a wrong lens had taken them along
     }
     return unsettled;
 }

@@ -19,9 +19,9 @@ void release(const InteriorPart& part, const BlockCamera& camera, BundleTerms::F
 
 struct Unsettled {
     size_t camera;
-    const char* part;  // that stays as it was, and is fixed in the terms now
+    const char* part;  // that goes back to what was told, and is fixed in the terms now
 };
-// Adjusts the block with those cameras that the terms let move.
-std::vector<Unsettled> calibrate(Block& block, BundleTerms& terms);
+// Adjusts the block with those cameras that the terms let move. They may have moved before: `told` is how they began.
+std::vector<Unsettled> calibrate(Block& block, BundleTerms& terms, const std::vector<BlockCamera>& told);
 
 }  // namespace vexa

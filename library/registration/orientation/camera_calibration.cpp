@@ -66,7 +66,7 @@ HRESULT calibrateCameras(const Job& job, IUnknown* source, int32_t mode, IQueryF
             if (block.images[i].placed)
                 terms.centres.push_back({static_cast<int32_t>(i), block.images[i].centre, {1, 1, 1}});
         block.cameras = told;
-        for (const auto& [camera, part] : calibrate(block, terms))
+        for (const auto& [camera, part] : calibrate(block, terms, told))
             unsettled += "The images don't settle the " + std::string(part) + " of camera " + input.cameras[camera].id +
                          ", which stays as it was. ";
         adjustAndJudge(block, terms);
