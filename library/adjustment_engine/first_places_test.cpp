@@ -69,6 +69,29 @@ TEST(FirstPlaces, AreFoundWhateverWasToldOfHeadings) {
     }
 }
 
+// A strip could turn about itself, and its places don't tell by how much.
+TEST(FirstPlaces, StripsLookWhereTheyToldAlsoWhenAPlaceIsWrong) {
+    for (const double aside : {0.5, -0.3}) {
+        SCOPED_TRACE(aside);
+        TestViews views(0.3, 6, 0, TestBlock::frames);
+        Block& block = views.block;
+        const Vector3 &first = block.images[0].centre, &last = block.images.back().centre;
+        const Eigen::Vector3d along(last[0] - first[0], last[1] - first[1], 0);
+        setUpright(block, aside * along.normalized());
+        const Block truth = block;
+        views.disturb(2, 1);
+        block.images[3].centre[0] += 60, block.images[3].centre[2] += 40;
+        BundleTerms terms = views.knownAs(block, 3, 5);
+        for (KnownTurn& known : terms.turns) known.deviations[2] = INFINITY;  // so that a network is needed
+        const Contradictions found = findPlaces(block, terms);
+        EXPECT_EQ(found.places, std::vector<int32_t>{3});
+        EXPECT_TRUE(found.turns.empty());
+        for (size_t i = 0; i < truth.images.size(); ++i)
+            for (size_t k = 6; k < 9; ++k)
+                EXPECT_NEAR(block.images[i].rotation[k], truth.images[i].rotation[k], 0.04) << i;
+    }
+}
+
 // A camera that nobody knows to be mounted aslant, over a hillside: the same would be seen on level ground, but for the heights.
 TEST(FirstPlaces, BelieveHeightsThatAgreeWithOneAnother) {
     TestViews views(0.3);

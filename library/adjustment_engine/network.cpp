@@ -1,6 +1,7 @@
 #include "adjustment_engine/network.h"
 
 #include "adjustment_engine/blunders.h"
+#include "adjustment_engine/lean.h"
 #include "adjustment_engine/relative_pose.h"
 #include "adjustment_engine/resection.h"
 #include "adjustment_engine/similarity.h"
@@ -268,6 +269,17 @@ void leaveOutFarOnes(std::vector<size_t>& images, std::vector<Vector3>& from, st
     }
 }
 
+// Where an image looks in the map that this way leads to: as it told, but for its heading, or straight down when that can't be.
+Vector3 lookOf(const BlockImage& image, const Similarity& way, const BlockImage& known) {
+    using Rows = Eigen::Matrix<double, 3, 3, Eigen::RowMajor>;
+    Rotation now;
+    Eigen::Map<Rows>(now.data()) =
+        Eigen::Map<const Rows>(image.rotation.data()) * Eigen::Map<const Rows>(way.rotation.data()).transpose();
+    const Eigen::RowVector3d look = withHeadingOf(now, known.rotation).row(2);
+    constexpr double downwards = -0.5;
+    return look[2] < downwards ? Vector3{look[0], look[1], look[2]} : Vector3{0, 0, -1};
+}
+
 }  // namespace
 
 size_t buildNetwork(Block& block, const NetworkTerms& terms) { return Network(block, terms).build(); }
@@ -283,7 +295,8 @@ bool bringToPlaces(Block& block, const std::vector<BlockImage>& known) {
     auto way = Similarity::between(from, to);
     constexpr double narrow = 0.1;  // below this a turn about the length is what receivers make of it by chance
     if (std::min(widthBesideLength(to), widthBesideLength(from)) < narrow) {
-        // A strip may turn about itself: on the whole its cameras looked down. Points as far below them as the strip is long tell so.
+        // A strip may turn about itself: on the whole its cameras looked where they say. Points as far ahead of them as the strip is long
+        // tell so. Headings may be wrong, and are known once it looks down.
         const auto spread = [](const std::vector<Vector3>& places) {
             Vector3 middle{};
             double sum = 0;
@@ -295,12 +308,19 @@ bool bringToPlaces(Block& block, const std::vector<BlockImage>& known) {
         };
         const double below = 2 * spread(to), ahead = 2 * spread(from);
         if (!(below > 0) || !(ahead > 0)) return false;
-        for (size_t i = 0; i < images.size(); ++i) {
-            const Rotation& m = block.images[images[i]].rotation;
-            from.push_back({from[i][0] + ahead * m[6], from[i][1] + ahead * m[7], from[i][2] + ahead * m[8]});
-            to.push_back({to[i][0], to[i][1], to[i][2] - below});
+        for (int round = 0; round < 3; ++round) {
+            from.resize(images.size()), to.resize(images.size());
+            for (size_t i = 0; i < images.size(); ++i) {
+                const BlockImage& image = block.images[images[i]];
+                const Rotation& m = image.rotation;
+                const Vector3 look = round == 0 ? Vector3{0, 0, -1} : lookOf(image, *way, known[images[i]]);
+                from.push_back({from[i][0] + ahead * m[6], from[i][1] + ahead * m[7], from[i][2] + ahead * m[8]});
+                to.push_back({to[i][0] + below * look[0], to[i][1] + below * look[1], to[i][2] + below * look[2]});
+            }
+            const auto steady = Similarity::between(from, to);
+            if (!steady) break;
+            way = steady;
         }
-        if (const auto steady = Similarity::between(from, to)) way = steady;
     }
     if (!way) return false;
     for (BlockImage& image : block.images) {
