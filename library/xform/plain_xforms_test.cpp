@@ -66,6 +66,29 @@ TEST(ProjectiveXform, MeetsAnExactMapping) {
     EXPECT_EQ(xform->DefineFromControlPoints(newPoints(points.from).get(), newPoints(points.to).get()), E_INVALIDARG);
 }
 
+// Of an image that lies in a map the place (0, 0) is far away, and as often behind the horizon as not.
+TEST(ProjectiveXform, IsStoredWithWhatLiesInFrontOfItsHorizon) {
+    for (const double tilt : {1e-4, -1e-4}) {
+        const auto there = [&](Coord p) {
+            const double x = p.x - 5e5, y = p.y - 4e6, w = 1 + tilt * x;
+            return Coord{5e5 + x / w, 4e6 + y / w};
+        };
+        const std::vector<Coord> from{{5e5, 4e6}, {501000, 4e6}, {501000, 4000800}, {5e5, 4000800}};
+        std::vector<Coord> to;
+        for (const Coord p : from) to.push_back(there(p));
+        const auto xform = create<IProjectiveXform>(classes::ProjectiveXform);
+        ASSERT_EQ(xform->DefineFromControlPoints(newPoints(from).get(), newPoints(to).get()), S_OK);
+        const Coord middle{500400, 4000300}, map = there(middle), beyond{5e5 - 2 / tilt, 4e6};
+        for (const Ref<IUnknown>& stored : {fromRecord(recordOf(xform.get())), fromJson(toJson(xform.get()))}) {
+            const auto loaded = stored.query<IGeodataXform>();
+            EXPECT_NEAR(moved(*loaded, TransformForward, middle).x, map.x, 1e-3);
+            EXPECT_NEAR(moved(*loaded, TransformReverse, map).y, middle.y, 1e-3);
+        }
+        EXPECT_TRUE(
+            std::isnan(moved(*fromRecord(recordOf(xform.get())).query<IGeodataXform>(), TransformForward, beyond).x));
+    }
+}
+
 TEST(LSRXform, AgreesWithProj) {
     struct Case {
         double longitude, latitude, height;

@@ -38,11 +38,13 @@ struct ProjectiveState : XformState {
         a("", count, {.forms = inStream});
         a("", any, {.forms = inStream});
         if (a.json && a.reading) points = {};
+        if (a.reading) forward.side = 0;
         if (a.json || (!a.reading && !count)) return;
         const bool listed = a("SourceGCPs", counted(points.from, count)) && a("TargetGCPs", counted(points.to, count));
         if (!a.reading) return;
         if (points.from.size() != points.to.size()) fail(E_FAIL, "The stored control points are damaged.");
         if (a.xml && listed) forward = fitProjective(points.from, points.to);
+        else forward = forward.seeing(points.from);
     }
 };
 
@@ -79,7 +81,7 @@ public:
             if (array->dimensions != 1 || eight.size() != 8) fail(E_INVALIDARG, "Eight parameters are needed.");
             std::copy(eight.begin(), eight.end(), given.p.begin());
             state.forward = direction == TransformForward ? given : given.inverse();
-            state.forward.side = 1;
+            state.forward.side = 0;
             state.points = {};
             return S_OK;
         });

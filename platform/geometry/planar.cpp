@@ -63,8 +63,18 @@ Affine Affine::between(const Box2& from, const Box2& to) {
 
 Coord Projective::operator()(Coord point) const {
     const double w = p[6] * point.x + p[7] * point.y + 1;
-    if (!(w * side > 0)) return {std::numeric_limits<double>::quiet_NaN(), std::numeric_limits<double>::quiet_NaN()};
+    if (side == 0 ? w == 0 : !(w * side > 0))
+        return {std::numeric_limits<double>::quiet_NaN(), std::numeric_limits<double>::quiet_NaN()};
     return {(p[0] * point.x + p[1] * point.y + p[2]) / w, (p[3] * point.x + p[4] * point.y + p[5]) / w};
+}
+Projective Projective::seeing(std::span<const Coord> points) const {
+    Projective result = *this;
+    for (const Coord point : points)
+        if (const double w = p[6] * point.x + p[7] * point.y + 1; std::isfinite(w)) {
+            result.side = std::copysign(1, w);
+            break;
+        }
+    return result;
 }
 Projective Projective::inverse() const {
     const Eigen::Matrix3d m = matrixOf(*this);

@@ -22,9 +22,10 @@ struct Affine {
 // x' = (p0 x + p1 y + p2) / w,  y' = (p3 x + p4 y + p5) / w,  w = p6 x + p7 y + 1
 struct Projective {
     std::array<double, 8> p{1, 0, 0, 0, 1, 0, 0, 0};
-    double side = 1;                      // of w in front of the horizon; parameters alone say that (0, 0) lies there
-    Coord operator()(Coord point) const;  // not-a-number on and behind the horizon
+    double side = 0;                      // of w in front of the horizon, as points tell it; parameters alone don't: 0
+    Coord operator()(Coord point) const;  // not-a-number on the horizon, and behind it where that is known
     Projective inverse() const;
+    Projective seeing(std::span<const Coord> points) const;  // the same, with these in front of the horizon
 };
 
 // Least squares. Raises E_INVALIDARG for too few points (3 and 4) or points that don't settle it (all on a line).

@@ -131,7 +131,7 @@ public:
             Projective given;
             std::copy_n(eight, 8, given.p.begin());
             state = {.forward = direction == TransformForward ? given : given.inverse()};
-            state.forward.side = 1;
+            state.forward.side = 0;
         });
     }
 
