@@ -292,26 +292,30 @@ namespace {
 Coord measuredIn(IGCPSet* set, ITiePoint3* photo, const CatalogImage& image, const SensorView& view) {
     double u = DBL_MAX, v = DBL_MAX;
     check(photo->QueryImageCoords(&u, &v));
-    if (u < DBL_MAX && v < DBL_MAX) {
-        // People count pixels in every image; tables keep, of one that lies in a map, its places there.
-        const Coord pixel{u, -v};
-        return view.shows(pixel) ? pixel : view.pixelOf({u, v});
-    }
     Ref<IPoint> location;
-    Ref<ISpatialReference> space;
+    Coord at{};
     VARIANT_BOOL isEmpty = VARIANT_TRUE;
     check(photo->get_Location(location.out()));
     if (location) check(location->get_IsEmpty(&isEmpty));
+    if (!isEmpty) check(location->QueryCoords(&at.x, &at.y));
+    if (u < DBL_MAX && v < DBL_MAX) {
+        // People count pixels in every image; tables keep, of one that lies in a map, its places there. Degrees may be both.
+        const Coord pixel{u, -v}, there = view.pixelOf({u, v});
+        const bool isPlace =
+            !view.model() && !isEmpty && view.shows(there) && std::hypot(at.x - u, at.y - v) < 1e-9 * std::hypot(u, v);
+        return view.shows(pixel) && !isPlace ? pixel : there;
+    }
     if (isEmpty) return {NAN, NAN};
+    Ref<ISpatialReference> space;
     check(set->GetImagePointSpatialReference(image.dataset().get(), space.out()));
     const auto place = copyOf(location);
     const Ref<ISpatialReference> map = newReference(view.map());
     check(place.query<IGeometry>()->putref_SpatialReference(space.get()));
     check(place.query<IGeometry>()->Project(map.get()));
-    std::array<WKSPointZ, 1> at{{{0, 0, noHeight}}};
-    check(place->QueryCoords(&at[0].x, &at[0].y));
-    view.toPixels(at);
-    return {at[0].x, at[0].y};
+    std::array<WKSPointZ, 1> moved{{{0, 0, noHeight}}};
+    check(place->QueryCoords(&moved[0].x, &moved[0].y));
+    view.toPixels(moved);
+    return {moved[0].x, moved[0].y};
 }
 
 // A copy of what was measured, with places on the map.

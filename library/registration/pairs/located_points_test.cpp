@@ -174,6 +174,34 @@ TEST_F(LocatedPoints, ControlPointsAreFoundInAllOtherImages) {
     EXPECT_EQ(likeness("BrutalForceMatching", "NativeFeaturePoints", native, 1, 3), -1);
 }
 
+// There a place in degrees looks like a pixel: both grow to the right and down from zero.
+TEST_F(LocatedPoints, PointsOfMapTilesInDegreesStayWhereTheyWereMeasured) {
+    const SpatialReference degrees = SpatialReference::fromCode(4326);
+    const OwnedPlane picture(100, 100, PT_U8);
+    writeTestMap(path("map.tif"),
+                 {.left = 20, .top = -30, .cellWidth = 1e-4, .cellHeight = 1e-4, .columns = 100, .rows = 100},
+                 picture.plane(), degrees);
+    const auto city = catalogOfPhotos(path("City.qmd"), {path("map.tif")}, degrees);
+    Ref<IFeatureClass> catalog;
+    check(city->get_Catalog(catalog.out()));
+    const auto table = createRegistrationTable(RegistrationTable::tiePoints, newWorkspace(Database::inMemory()).get(),
+                                               "Points", newReference(degrees).get());
+    const auto sets = create<IGCPSets>(classes::GCPSets);
+    check(sets->FromJSON(Bstr(R"([{"pointID":1,"x":20.007,"y":-30.0059,"z":0,"spatialReference":{"code":4326},)"
+                              R"("imagePoints":[{"imageID":1,"u":70,"v":-60}]}])")));
+    const Job job({}, newPropertySet(), nullptr);
+    locateAllTiePoints(job, catalog.get(), nullptr, sets.get(), table.get());
+    const auto loaded = create<IGCPSets>(classes::GCPSets);
+    check(loaded->LoadFromTable(table.get(), nullptr));
+    locateAllTiePoints(job, catalog.get(), nullptr, loaded.get(), table.get());
+    const std::vector<PointRow> rows = PointTable(table.get()).all({.where = "ImageID = 1"});
+    ASSERT_FALSE(rows.empty());
+    for (const PointRow& row : rows) {
+        EXPECT_NEAR(row.v1, 20.00705, 1e-9);
+        EXPECT_NEAR(row.v2, -30.00605, 1e-9);
+    }
+}
+
 // Surveys may count heights in feet, and by another unit than places. What comes from a table of images has theirs already.
 TEST_F(LocatedPoints, HeightsCountInTheUnitOfTheSurvey) {
     constexpr double foot = 0.3048;
