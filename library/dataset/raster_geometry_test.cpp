@@ -366,6 +366,27 @@ TEST_F(RasterGeometryTest, FunctionRastersKeepTheirPlaceInTheirFile) {
     EXPECT_TRUE(near(extentOf(full(file)), whole)) << "the raster below stays where it is";
 }
 
+// A degree of longitude is half as long there as one of latitude.
+TEST_F(RasterGeometryTest, TheTopOfAnImageInDegreesIsToldAsPeopleSeeIt) {
+    image("degrees.tif");
+    constexpr double small = 1e-4;  // rows run to the south-east, columns to the north-east
+    double t[6]{15, 2 * small, 2 * small, 60, small, -small};
+    GDALDataset* const file = GDALDataset::Open(path("degrees.tif").c_str(), GDAL_OF_UPDATE);
+    OGRSpatialReference degrees;
+    degrees.importFromEPSG(4326);
+    ASSERT_EQ(file->SetGeoTransform(t), CE_None);
+    ASSERT_EQ(file->SetSpatialRef(&degrees), CE_None);
+    GDALClose(file);
+    const Ref<IRasterDataset> dataset = open("degrees.tif");
+    const auto space = create<IImageCoordinateSystemHelper>(classes::ImageCoordinateSystemHelper);
+    check(space->putref_Dataset(dataset.get()));
+    Ref<IEnvelope> extent;
+    check(dataset.query<IGeoDataset>()->get_Extent(extent.out()));
+    double angle = 0;
+    ASSERT_EQ(space->ComputeTopAngle(extent.get(), &angle), S_OK);
+    EXPECT_NEAR(angle, 45, 0.2);
+}
+
 // The rows of this image run north, its columns east: it is shown as it was taken, or with north up.
 TEST_F(RasterGeometryTest, RastersAreShownInTheSpaceOfTheirImage) {
     image("turned.tif");

@@ -39,10 +39,12 @@ Ref<IGeodataXform> turnAbout(Coord centre, double degrees) {
 }
 
 // From north against the clock to where the image's top lies in the map.
-double topAngle(IGeodataXform& xform, Coord image, double step) {
+double topAngle(IGeodataXform& xform, ISpatialReference* map, Coord image, double step) {
     std::vector<Coord> up{image, {image.x, image.y + step}};
     moveThrough(xform, TransformForward, up);
-    const double angle = std::atan2(up[0].x - up[1].x, up[1].y - up[0].y) * 180 / std::numbers::pi;
+    constexpr double degree = std::numbers::pi / 180;
+    const double east = systemOf(map).isGeographic() ? std::cos(up[0].y * degree) : 1;  // beside a degree to the north
+    const double angle = std::atan2((up[0].x - up[1].x) * east, up[1].y - up[0].y) / degree;
     return std::isfinite(angle) ? angle : 0;
 }
 
@@ -203,7 +205,7 @@ public:
             check(space_->get_MapSpatialReference(map.out()));
             Coord image = boxIn(extent, map.get()).centre();
             moveThrough(*xform, TransformReverse, {&image, 1});
-            *degrees = topAngle(*xform, image, 1);
+            *degrees = topAngle(*xform, map.get(), image, 1);
         });
     }
     HRESULT get_Name(BSTR* name) override { return give(name, name_); }
@@ -269,7 +271,9 @@ private:
 
         TransformChain chain = TransformChain::of(copyOf(own).get());
         Ref<IEnvelope> domain = newEnvelope(box);
-        const double angle = turnsUp_ ? topAngle(*own, box.centre(), box.height() / 100) : 0;
+        Ref<ISpatialReference> reference;
+        check(map.query<IGeometry>()->get_SpatialReference(reference.out()));
+        const double angle = turnsUp_ ? topAngle(*own, reference.get(), box.centre(), box.height() / 100) : 0;
         if (angle != 0) {
             topup_ = turnAbout(box.centre(), angle);
             const Ref<IGeodataXform> back = turnAbout(box.centre(), -angle);
