@@ -92,9 +92,11 @@ std::vector<CatalogItem> ImageCatalog::images() const {
     std::vector<CatalogItem> all = items ? itemsOfSource() : rowsOfTable();
     if (all.empty()) fail(E_FAIL, "The catalog has no image to show.");
     if (all[0].pixels.count < 1) fail(E_FAIL, "The catalog's first image has no bands.");
-    const int32_t count = colorBandsIn(all[0].pixels.count, all[0].colorRoles);
-    std::erase_if(
-        all, [&](const CatalogItem& image) { return colorBandsIn(image.pixels.count, image.colorRoles) != count; });
+    const BandCount first(all[0].pixels.count, all[0].colorRoles);
+    const int32_t count = first.colors;
+    std::erase_if(all, [&](const CatalogItem& image) {
+        return !BandCount(image.pixels.count, image.colorRoles).goesWith(first);
+    });
     const bool isWithout =
         std::ranges::any_of(all, [&](const CatalogItem& image) { return image.pixels.count == count; });
     const auto cut = [&](auto& list) { list.resize(std::min(list.size(), static_cast<size_t>(count))); };

@@ -31,7 +31,7 @@ public:
     bool clips = false;  // each image to its footprint; those without any aren't shown
 
     bool isGiven() const { return table || items; }
-    // Those with as many bands as the first one, where one that tells opacity is none. Raises E_FAIL when there is none.
+    // Those whose bands go with the first one's. Raises E_FAIL when there is none.
     std::vector<CatalogItem> images() const;
     Ref<IRaster> raster(int64_t id) const;  // opens it
 

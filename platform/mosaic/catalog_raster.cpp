@@ -97,9 +97,9 @@ struct Survey {
             }
             std::vector<int32_t> roles;
             for (const BandInfo& band : item.raster.bands) roles.push_back(band.colorRole);
-            const int32_t colored = colorBandsIn(static_cast<int32_t>(roles.size()), roles);
-            kinds.push_back({colored, hasPalette, item.raster.path});
-            described[colored].add(item.descriptions);
+            const BandCount bands(static_cast<int32_t>(roles.size()), roles);
+            kinds.push_back({bands, hasPalette, item.raster.path});
+            described[bands].add(item.descriptions);
             const double size = lowest < 0 ? 0 : numberOf(row.values.at(static_cast<size_t>(lowest)));
             if (size > 0) finest = finest > 0 ? std::min(finest, size) : size;
             sizes.push_back(size), ids.push_back(row.id);
@@ -114,17 +114,22 @@ struct Survey {
         const auto record = std::get<Blob>(catalog.get(ids[top]).value().values.at(raster));
         for (const BandInfo& band : asShown(ItemRecord::unpack(record), home).raster.bands)
             colorRoles.push_back(band.colorRole);
-        bandsShown = colorBandsIn(static_cast<int32_t>(colorRoles.size()), colorRoles);
+    }
+    BandCount bandsOfFirst() const { return {static_cast<int32_t>(colorRoles.size()), colorRoles}; }
+    std::vector<Description> descriptions(bool keepsCodes) const {
+        CommonDescriptions ofShown;
+        for (const auto& [bands, ofThese] : described)
+            if (bands.goesWith(bandsOfFirst())) ofShown.add(ofThese);
+        return ofShown.descriptions(keepsCodes);
     }
     size_t count = 0;
-    double first = 0, finest = 0;                     // cell sizes
-    bool colorsAreTold = true;                        // older rows don't have them
-    CommonColors colors;                              // of those whose values stand for some
-    std::vector<int32_t> colorRoles;                  // of the first one's bands
-    int32_t bandsShown = 0;                           // without opacity
-    std::map<int32_t, CommonDescriptions> described;  // of images with so many bands
+    double first = 0, finest = 0;     // cell sizes
+    bool colorsAreTold = true;        // older rows don't have them
+    CommonColors colors;              // of those whose values stand for some
+    std::vector<int32_t> colorRoles;  // of the first one's bands
+    std::map<BandCount, CommonDescriptions> described;
     struct Kind {
-        int32_t bands;
+        BandCount bands;
         bool hasPalette;
         std::string image;
     };
@@ -169,9 +174,9 @@ void correctColors(const Ref<IRaster>& mosaic, const MosaicStore& store) {
 
 }  // namespace
 
-int32_t colorBandsIn(int32_t bands, std::span<const int32_t> colorRoles) {
+BandCount::BandCount(int32_t bands, std::span<const int32_t> colorRoles) : all(bands), colors(bands) {
     const bool isTold = bands > 1 && colorRoles.size() == static_cast<size_t>(bands);
-    return isTold && colorRoles.back() == GCI_AlphaBand ? bands - 1 : bands;
+    if (isTold && colorRoles.back() == GCI_AlphaBand) --colors;
 }
 
 std::vector<MosaicStore::Refused> imagesOfOtherKinds(const MosaicStore& store) {
@@ -179,15 +184,16 @@ std::vector<MosaicStore::Refused> imagesOfOtherKinds(const MosaicStore& store) {
     const Survey images(catalog, orderOf(store, catalog.schema()));
     const auto count = [](int32_t bands) { return std::to_string(bands) + (bands == 1 ? " band" : " bands"); };
     std::vector<MosaicStore::Refused> others;
-    const bool showsPalette = std::ranges::any_of(
-        images.kinds, [&](const auto& one) { return one.hasPalette && one.bands == images.bandsShown; });
+    const BandCount first = images.bandsOfFirst();
+    const bool showsPalette =
+        std::ranges::any_of(images.kinds, [&](const auto& one) { return one.hasPalette && one.bands.goesWith(first); });
     for (const auto& [bands, hasPalette, image] : images.kinds)
-        if (bands == images.bandsShown && showsPalette && !hasPalette)
+        if (bands.goesWith(first) && showsPalette && !hasPalette)
             others.push_back(
                 {image, "has no colours of its own: its values are shown in those that they stand for in others."});
-        else if (bands != images.bandsShown)
-            others.push_back({image, "has " + count(bands) + ", and the mosaic shows images with " +
-                                         std::to_string(images.bandsShown) +
+        else if (!bands.goesWith(first))
+            others.push_back({image, "has " + count(bands.colors) + ", and the mosaic shows images with " +
+                                         std::to_string(first.colors) +
                                          ". It stays in the catalog, but isn't shown; a catalog of its own shows it."});
     return others;
 }
@@ -218,7 +224,7 @@ std::shared_ptr<const PixelSource> newCatalogSource(const MosaicStore& store) {
     const bool isCut = definition::number(store, definition::clipToBoundary) != 0;
     const auto pixels =
         pixelsOf((isCut ? clipped(whole, newGeometry(store.boundary(), reference.get())) : whole).get()).source;
-    std::vector<Description> descriptions = images.described[images.bandsShown].descriptions(keepsCodes);
+    std::vector<Description> descriptions = images.descriptions(keepsCodes);
     return std::make_shared<ColoredWhole>(pixels, keepsCodes ? images.colors.colors() : colorsOf(whole),
                                           std::move(images.colorRoles), std::move(descriptions));
 }

@@ -83,6 +83,13 @@ void CommonDescriptions::add(const std::vector<Description>& image) {
     }
 }
 
+void CommonDescriptions::add(const CommonDescriptions& others) {
+    if (!others.common_) return;
+    add(*others.common_);
+    namesAgree_ = namesAgree_ && others.namesAgree_, tablesAgree_ = tablesAgree_ && others.tablesAgree_;
+    scalesAgree_ = scalesAgree_ && others.scalesAgree_;
+}
+
 std::vector<Description> CommonDescriptions::descriptions(bool keepsCodes) const {
     std::vector<Description> all = common_.value_or(std::vector<Description>());
     for (Description& one : all) {

@@ -10,6 +10,7 @@ namespace vexa {
 class CommonDescriptions {
 public:
     void add(const std::vector<Description>& image);
+    void add(const CommonDescriptions& others);
     // Classes count only where images share their codes. Where stored numbers mean different ones, the mosaic shows these.
     std::vector<Description> descriptions(bool keepsCodes) const;
 

@@ -328,6 +328,14 @@ TEST_F(KeptMeaning, OpacityIsNoColor) {
     const auto others = imagesOfOtherKinds(MosaicStore::open(path("City.qmd")));
     ASSERT_EQ(others.size(), 1u);
     EXPECT_EQ(others[0].image, path("gray.tif"));
+
+    // Many programs call infrared so, too.
+    std::vector<std::string> infrared{picture("a.tif", 0, {3, 4, 5, 0}), picture("b.tif", 100, {3, 4, 5, 6})};
+    for (const char* name : {"Infrared.qmd", "Reversed.qmd"}) {
+        const SourceBands shown = pixelsOf(full(mosaicOf(name, infrared)).get());
+        EXPECT_EQ(std::pair(shown.count, shown.source->shape()->grid.columns), std::pair(4, 20)) << name;
+        std::ranges::reverse(infrared);
+    }
 }
 
 TEST_F(KeptMeaning, ImagesThatAreMovedLater) {
