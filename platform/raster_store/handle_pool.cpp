@@ -18,7 +18,6 @@
 #include <set>
 #include <span>
 #include <sys/resource.h>
-#include <tuple>
 
 namespace vexa {
 namespace {

@@ -18,9 +18,9 @@
 #include <algorithm>
 #include <array>
 #include <filesystem>
+#include <map>
 #include <mutex>
 #include <optional>
-#include <tuple>
 
 namespace vexa {
 namespace {
@@ -28,17 +28,24 @@ namespace {
 // Of a folder with more files than GDAL's limit, it would begin a list for each raster, give that up, and ask for companions
 // by name.
 bool isCrowded(const std::string& folder) {
+    constexpr size_t mostFolders = 1000;
+    struct Known {
+        FileStamp stamp;
+        bool isCrowded = false;
+    };
     static std::mutex& mutex = *new std::mutex;
-    static auto& last = *new std::tuple<std::string, FileStamp, bool>;
+    static auto& folders = *new std::map<std::string, Known>;  // rasters of several are opened in turn
     const FileStamp now = stampOf(folder);
     if (now == FileStamp{}) return false;
     const std::lock_guard lock(mutex);
-    if (std::tie(std::get<0>(last), std::get<1>(last)) != std::tie(folder, now)) {
+    if (folders.size() >= mostFolders && !folders.contains(folder)) folders.clear();
+    Known& known = folders[folder];
+    if (known.stamp != now) {
         const int most = atoi(CPLGetConfigOption("GDAL_READDIR_LIMIT_ON_OPEN", "1000"));
         const CPLStringList names(VSIReadDirEx(folder.c_str(), most));
-        last = {folder, now, most > 0 && names.size() > most};
+        known = {now, most > 0 && names.size() > most};
     }
-    return std::get<2>(last);
+    return known.isCrowded;
 }
 
 // Pictures of another raster that an MRF file keeps are its pixels where that one is gone, and reading adds to them. Only files of its
