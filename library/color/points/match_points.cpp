@@ -6,6 +6,7 @@
 #include "color/points/point_adjustment.h"
 #include "platform/core/in_order.h"
 #include "platform/core/messages.h"
+#include "platform/core/middle.h"
 #include "platform/core/pack.h"
 #include "platform/core/progress.h"
 #include "platform/mosaic/item_record.h"
@@ -41,18 +42,23 @@ class PointModels {
 public:
     PointModels(const SurveyedColors& survey, const PlaceColors& places, int32_t surface, const ColorMatchTerms& terms)
         : images_(survey.images), mosaic_(survey.mosaic), places_(places), surface_(surface), terms_(terms) {
-        double width = 0, height = 0;
+        std::vector<double> widths, heights;
         for (const ImageColors& image : images_) {
             isFixed_.push_back(image.id == terms.first || terms.isSettled(image.id));
             isHeld_.push_back(isFixed_.back() && !terms.settled.empty());
-            width += image.extent.width(), height += image.extent.height();
+            widths.push_back(image.extent.width() / 2), heights.push_back(image.extent.height() / 2);
         }
         const auto model = std::ranges::find(images_, terms.first, &ImageColors::id);
         if (model != images_.end() && terms.settled.empty()) follow(static_cast<size_t>(model - images_.begin()));
-        const double halves = 2 * static_cast<double>(images_.size());
-        for (const ImageColors& image : images_)
-            middles_.emplace_back((image.extent.xMin + image.extent.xMax) / 2 / width * halves,
-                                  -(image.extent.yMin + image.extent.yMax) / 2 / height * halves);
+        const auto usual = [](std::vector<double> values) { return middleOf(values); };
+        const double width = usual(widths), height = usual(heights);
+        for (size_t i = 0; i < images_.size(); ++i) {
+            const Box2& extent = images_[i].extent;
+            const GridGeometry& cells = places_.cellsOf(i);
+            middles_.emplace_back((extent.xMin + extent.xMax) / 2 / width, -(extent.yMin + extent.yMax) / 2 / height);
+            units_.emplace_back(unitOf(widths[i], width) / cells.cellWidth,
+                                unitOf(heights[i], height) / cells.cellHeight);
+        }
     }
 
     std::vector<CorrectionRow> solve(const std::function<void()>& ask) const {
@@ -92,12 +98,19 @@ public:
     }
 
 private:
+    // Light from one side changes by as much over the same ground in all photos of a flight, however wide each lies in the map.
+    // Counted in its own sides, a photo that is turned would tell another light, and that would be taken for exposures that climb.
+    static double unitOf(double own, double usual) {
+        constexpr double mostApart = 2;  // images of other kinds
+        return std::max(own, usual) > mostApart * std::min(own, usual) ? own : usual;
+    }
+
     int32_t nodes(int32_t cells) const { return cells / places_.step() + 1; }
 
     ColorSight sightOf(const PlaceSample& sample, size_t band, double highest) const {
         const GridGeometry& cells = places_.cellsOf(static_cast<size_t>(sample.image));
-        const int32_t x = cells.columns / 2, y = cells.rows / 2;
-        return {sample.image, (sample.column - x) / std::max<double>(x, 1), (sample.row - y) / std::max<double>(y, 1),
+        const Eigen::Vector2d& unit = units_[static_cast<size_t>(sample.image)];
+        return {sample.image, (sample.column - cells.columns / 2) / unit.x(), (sample.row - cells.rows / 2) / unit.y(),
                 sample.values[band] / highest};
     }
 
@@ -200,8 +213,7 @@ private:
             c[ColorModel::residualColumns] = nodes(cells.columns), c[ColorModel::residualRows] = nodes(cells.rows);
             c[ColorModel::left] = cells.left, c[ColorModel::top] = cells.top;
             // Models count in cells and pixels: what each term is there for one of both.
-            const ColorSight one{0, 1.0 / std::max(cells.columns / 2, 1), 1.0 / std::max(cells.rows / 2, 1),
-                                 1 / highest};
+            const ColorSight one{0, 1 / units_[image].x(), 1 / units_[image].y(), 1 / highest};
             PointColors stored = highest * colors[image].cwiseProduct(termsOf(one, terms));
             if (!isFixed_[image]) stored[0] -= 0.5;  // as fractions of corrected levels are cut
             std::ranges::copy(stored, c + ColorModel::firstTerm);
@@ -270,7 +282,8 @@ private:
     const ColorMatchTerms& terms_;
     std::vector<bool> isFixed_, isHeld_;    // images that stay as they are; and those that do so from the start
     std::vector<size_t> followers_;         // of the first of them, which gives them its colours
-    std::vector<Eigen::Vector2d> middles_;  // in parts of half a side, to the right and down
+    std::vector<Eigen::Vector2d> middles_;  // in parts of half a usual side, to the right and down
+    std::vector<Eigen::Vector2d> units_;    // of places in each image, in its cells
 };
 
 }  // namespace

@@ -118,6 +118,44 @@ TEST_F(MatchPointsTest, HillsAreComparedWithThemselves) {
     EXPECT_EQ(unevenness(looking.get()), found);
 }
 
+// Photos that are turned are wider in the map, though the sun lights the same ground alike. The flight mustn't climb with it.
+class TurnedPhotos : public TestFolder {};
+TEST_F(TurnedPhotos, HaveTheSameSun) {
+    constexpr int count = 8, height = 60;
+    const auto gridOf = [&](int image) {
+        const int width = image % 2 == 0 ? 100 : 60;
+        return GridGeometry{400000.0 + 20 * image - width / 2, 5500000, 1, 1, width, height};
+    };
+    std::vector<std::string> files;
+    for (int image = 0; image < count; ++image) {
+        const GridGeometry grid = gridOf(image);
+        const OwnedPlane pixels(grid.columns, grid.rows, PT_U8);
+        pixels.plane().valid.setAll();
+        for (int i = 0; i < grid.columns * height; ++i) {
+            const int column = i % grid.columns - grid.columns / 2;
+            pixels.plane().as<uint8_t>().pixels[i] = static_cast<uint8_t>(
+                100 + 20 * std::sin((column + 20 * image) / 5.0) * std::cos(i / grid.columns / 7.0) + column * 0.15);
+        }
+        files.push_back(path(std::to_string(image) + ".tif"));
+        Ref<IRasterBand> band;
+        check(writeTestMap(files.back(), grid, pixels.plane()).query<IRasterBandCollection>()->Item(0, band.out()));
+        check(band->ComputeStatsAndHist());
+    }
+    const Ref<IMosaicDataset> flight = catalogOfPhotos(path("City.qmd"), files, testMap());
+    const auto run = create<IRasterColorCorrection>(classes::RasterColorCorrection);
+    check(run->put_BalanceMethod(BalanceAtPoints));
+    ASSERT_EQ(run->PrepareMosaicDataset(nullptr, nullptr, flight.get()), S_OK);
+    StoredCorrections corrections(path("City.qmd"), MosaicStore::open(path("City.qmd")).colorCorrection()->name());
+    const auto shown = [&](int image) {  // in the middle, where light from a side changes nothing
+        const OwnedPlane one(1, 1, PT_F32);
+        one.plane().as<float>().pixels[0] = 100, one.plane().valid.setAll();
+        corrections.of(image + 1)->apply(1, {400000.0 + 20 * image, 5500000 - height / 2, 1, 1, 1, 1}, testMap(),
+                                         {&one.plane(), 1});
+        return one.plane().as<float>().pixels[0];
+    };
+    EXPECT_NEAR(shown(count - 1), shown(0), 5);
+}
+
 // A worker is told places by the map alone, and looks for what stands off because it lies higher.
 TEST_F(MatchPointsTest, WorkersFindPlacesOfHills) {
     const CatalogImages catalog(city.get());
