@@ -3,7 +3,7 @@
 #include "color/balance/balance_images.h"
 #include "color/balance/mosaic_target.h"
 #include "color/points/odd_places.h"
-#include "color/points/point_adjustment.h"
+#include "color/points/side_light.h"
 #include "platform/core/in_order.h"
 #include "platform/core/messages.h"
 #include "platform/core/middle.h"

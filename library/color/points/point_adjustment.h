@@ -7,6 +7,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <optional>
 #include <vector>
 
 namespace vexa {
@@ -34,11 +35,6 @@ std::vector<PointColors> adjustColors(
     const std::vector<SharedPlace>& points, const std::vector<bool>& isFixed, Eigen::Index terms,
     const SideLight& light = {}, const std::function<void()>& ask = [] {});
 
-// How much of a climb is light, for all colours alike: `points` show their sum. Each for itself would leave a cast. Photos of a
-// flight have the sun on one side, which tiles and scans rarely have.
-double shareOfLight(const std::vector<SharedPlace>& points, const std::vector<bool>& isFixed,
-                    const std::vector<Eigen::Vector2d>& middles, bool isFlight, const std::function<void()>& ask);
-
 // By how much the contrast of each image has to grow for all to differ as much from place to place, 1: not at all. Terms of
 // the value can't tell that where images don't lie exactly on each other: they see least difference in flat images.
 std::vector<double> adjustContrast(const std::vector<SharedPlace>& points, const std::vector<bool>& isFixed,
@@ -47,6 +43,8 @@ std::vector<double> adjustContrast(const std::vector<SharedPlace>& points, const
 // for light, and in the middle of what they see for temperatures, whose values say nothing about their contrast.
 double levelOfContrast(const std::vector<SharedPlace>& points, const std::vector<double>& gains);
 
+// The mean of those that stay as they are.
+std::optional<double> settledAt(const SharedPlace& point, const std::vector<bool>& isFixed);
 // What an image shows there when it is corrected, and what all of them shall show.
 double correctedValue(const ColorSight& sight, const std::vector<PointColors>& colors);
 double targetOf(const SharedPlace& point, const std::vector<PointColors>& colors, const std::vector<bool>& isFixed);

@@ -1,4 +1,5 @@
 #include "color/points/odd_places.h"
+#include "color/points/side_light.h"
 
 #include <gtest/gtest.h>
 

@@ -1,0 +1,82 @@
+#include "color/points/point_equations.h"
+
+#include "color/points/side_light.h"
+
+namespace vexa {
+
+PointEquations::PointEquations(const std::vector<bool>& isFixed, Eigen::Index terms)
+    : isFixed_(isFixed),
+      terms_(terms),
+      sums_(Eigen::VectorXd::Zero(terms * static_cast<Eigen::Index>(isFixed.size() + 1))),
+      sights_(isFixed.size()) {
+    constexpr double leastWeight = 0.001;  // of changing nothing, where no point says more
+    for (int32_t image = 0; image <= images(); ++image)
+        blocks_[{image, image}] = leastWeight * Block::Identity(terms, terms);
+}
+
+PointEquations::Block& PointEquations::blockOf(int32_t one, int32_t other) {
+    return blocks_.try_emplace({one, other}, Block::Zero(terms_, terms_)).first->second;
+}
+
+void PointEquations::add(const std::vector<SharedPlace>& points, const std::function<void()>& ask) {
+    constexpr double otherThanShown = 0.001;
+    // Places beside each other are mostly seen by the same images.
+    std::vector<int32_t> seeing, seen;
+    std::vector<Block*> touched;
+    std::vector<PointColors> rows;
+    size_t next = 0;
+    for (const SharedPlace& point : points) {
+        if (++next % 10000 == 0) ask();
+        const std::optional<double> known = settledAt(point, isFixed_);
+        double wished = known.value_or(0);
+        seen.clear(), rows.clear();
+        for (const ColorSight& sight : point) {
+            wished += known ? 0 : sight.value / static_cast<double>(point.size());
+            seen.push_back(sight.image), rows.push_back(termsOf(sight, terms_));
+        }
+        if (seen != seeing) {
+            seeing = seen, touched.clear();
+            for (const int32_t one : seen)
+                for (const int32_t other : seen) touched.push_back(other > one ? nullptr : &blockOf(one, other));
+        }
+        // The place may show something else than the average, at a price; its own unknown is eliminated here.
+        const double shared = known ? 0 : 1 / (static_cast<double>(point.size()) + otherThanShown);
+        for (size_t i = 0; i < point.size(); ++i) {
+            if (isFixed_[static_cast<size_t>(seen[i])]) continue;
+            ++sights_[static_cast<size_t>(seen[i])];
+            sums_.segment(terms_ * seen[i], terms_) += (point[i].value - wished) * rows[i];
+            Block* const* own = touched.data() + i * point.size();
+            own[i]->noalias() += rows[i] * rows[i].transpose();
+            for (size_t k = 0; shared > 0 && k < point.size(); ++k)
+                if (own[k]) own[k]->noalias() -= shared * rows[i] * rows[k].transpose();
+        }
+    }
+}
+
+void PointEquations::hold(const SideLight& light) {
+    // Beside one sight of an image: its surface as a whole lies where it has no places, too, and must not be drawn there by the few
+    // at its ends. Dark corners and exposures are seen alike.
+    constexpr double ownSlope = 1, commonSlope = 0.1, evenLevels = 0.005;
+    const int32_t all = images();
+    const bool mayBeLit = terms_ > 2 && !light.middles.empty();
+    const auto hold = [&](int32_t one, int32_t other, double by) {
+        Block& block = blockOf(one, other);
+        block.diagonal().tail(terms_ - 1).array() += ownSlope * by;
+        if (mayBeLit) block(0, 0) += evenLevels * by;
+    };
+    double together = 0;
+    std::vector<Eigen::Vector2d> places;
+    for (int32_t image = 0; image < all; ++image)
+        if (const double count = sights_[static_cast<size_t>(image)]; count > 0) {
+            hold(image, image, count), hold(all, image, -count), hold(all, all, count), together += count;
+            if (mayBeLit) places.push_back(light.middles[static_cast<size_t>(image)]);
+        }
+    Block& common = blockOf(all, all);
+    common.diagonal().tail(terms_ - 1).array() += commonSlope * together;
+    if (!places.empty())
+        common.block<2, 2>(1, 1) +=
+            together * (evenLevels * holdOfLight(places, light.share, commonSlope / evenLevels) -
+                        commonSlope * Eigen::Matrix2d::Identity());
+}
+
+}  // namespace vexa
