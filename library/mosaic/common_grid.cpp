@@ -11,6 +11,12 @@
 namespace vexa {
 namespace {
 
+// Of rasters that are read as they are, which need not lie exactly in the grid's cells.
+CellWindow windowOf(const GridGeometry& own, const GridGeometry& grid) {
+    const Coord corner = grid.cellsAt({own.left, own.top});
+    return {std::llround(corner.x), std::llround(corner.y), own.columns, own.rows};
+}
+
 bool hasCellsOf(const GridGeometry& grid, const GridGeometry& own, bool nearest) {
     const auto alike = [](double size, double other, int32_t cells) {
         return std::abs(size / other - 1) * cells < 1e-3;
@@ -52,6 +58,24 @@ void bringIntoOneTurn(const SpatialReference& reference, std::span<const SourceB
     for (size_t i = 0; i < free.size(); ++i) extents[free[i]] = near[i];
 }
 
+SourceBands seenIn(const GridGeometry& grid, const CellWindow& part, const SpatialReference& reference,
+                   const SourceBands& image, rstResamplingTypes method) {
+    const auto shape = image.source->shape();
+    std::vector<BandOfRaster> bands;
+    rstPixelType type = shape->bands.at(static_cast<size_t>(image.first - 1)).type;
+    for (int32_t band = image.first; band < image.first + image.count; ++band) {
+        bands.push_back({SourceBands{image.source, band, 1}, std::nullopt, nullptr, shape});
+        type = typeHolding(type, shape->bands.at(static_cast<size_t>(band - 1)).type);
+    }
+    const Box2 there = grid.extentOf(part);
+    const View view{{there.xMin, there.yMax, grid.cellWidth, grid.cellHeight, static_cast<int32_t>(part.columns),
+                     static_cast<int32_t>(part.rows)},
+                    reference,
+                    nullptr,
+                    method};
+    return {std::make_shared<RasterView>(view, std::move(bands), type), 1, image.count};
+}
+
 }  // namespace
 
 std::vector<Box2> extentsIn(const SpatialReference& reference, std::span<const SourceBands> images) {
@@ -83,55 +107,39 @@ std::pair<double, double> cellIn(const SourceBands& image, const SpatialReferenc
         .toMap(shape->grid.cellWidth, shape->grid.cellHeight, shape->grid.extent());
 }
 
-std::vector<SourceBands> broughtInto(const GridGeometry& grid, const SpatialReference& reference,
+std::vector<ImageInGrid> broughtInto(const GridGeometry& grid, const SpatialReference& reference,
                                      std::span<const SourceBands> images, std::span<const Box2> extents,
                                      rstResamplingTypes method) {
-    std::vector<SourceBands> all;
+    std::vector<ImageInGrid> all;
     for (size_t i = 0; i < images.size(); ++i) {
         const SourceBands& image = images[i];
-        if (!image.source || extents[i].isEmpty()) {
-            all.emplace_back();
-            continue;
-        }
+        if (!image.source || extents[i].isEmpty()) continue;
         const auto shape = image.source->shape();
-        const auto placeOf = [&](const Box2& extent) {
-            return grid.window(extent).common({0, 0, grid.columns, grid.rows});
+        const bool isThere =
+            !moves(shape->reference, reference) && hasCellsOf(grid, shape->grid, method == ResampleNearest);
+        const CellWindow own = isThere ? windowOf(shape->grid, grid) : grid.window(extents[i]);
+        const auto show = [&](const CellWindow& place, const Box2& extent) {
+            const CellWindow seen = place.common({0, 0, grid.columns, grid.rows});
+            if (seen.isEmpty()) return;
+            all.push_back({isThere && place == own ? image : seenIn(grid, seen, reference, image, method), i, extent});
         };
-        CellWindow place = placeOf(extents[i]);
-        const bool isMoved = moves(shape->reference, reference);
-        bool isSeenInOtherTurn = false;
-        // The grid may end where the image crosses the date line, and show the rest of it on its other side; or it has more than
-        // one turn, in each of which the same place shows the same. A single column is but the grid's last one, cut short.
-        if (const double turn = turnOf(reference); turn > 0)
-            for (const double by : {-turn, turn}) {
-                const CellWindow other = placeOf(shifted(extents[i], by));
-                if (other.isEmpty() || (!isMoved && other.columns == 1)) continue;
-                isSeenInOtherTurn = true;
-                if (place.isEmpty()) place = other;
-                const int64_t end = std::max(place.column + place.columns, other.column + other.columns);
-                place.column = std::min(place.column, other.column), place.columns = end - place.column;
-            }
-        if (place.isEmpty()) {
-            all.emplace_back();
-            continue;
+        // The grid may end where the image crosses the date line, and show the rest of it on its other side; or it has more than one
+        // turn, in each of which the same place shows the same. Nothing is there twice, also where an image goes all the way round.
+        const double turn = turnOf(reference);
+        if (turn > 0) {
+            const Box2 extent = shifted(extents[i], -turn);
+            CellWindow place = grid.window(extent);
+            place.columns = std::min(place.columns, own.column - place.column);
+            show(place, extent);
         }
-        if (!isMoved && !isSeenInOtherTurn && hasCellsOf(grid, shape->grid, method == ResampleNearest)) {
-            all.push_back(image);
-            continue;
+        show(own, extents[i]);
+        if (turn > 0) {
+            const Box2 extent = shifted(extents[i], turn);
+            CellWindow place = grid.window(extent);
+            const int64_t hidden = std::max<int64_t>(own.column + own.columns - place.column, 0);
+            place.column += hidden, place.columns -= hidden;
+            show(place, extent);
         }
-        const Box2 there = grid.extentOf(place);
-        const View view{{there.xMin, there.yMax, grid.cellWidth, grid.cellHeight, static_cast<int32_t>(place.columns),
-                         static_cast<int32_t>(place.rows)},
-                        reference,
-                        nullptr,
-                        method};
-        std::vector<BandOfRaster> bands;
-        rstPixelType type = shape->bands.at(static_cast<size_t>(image.first - 1)).type;
-        for (int32_t band = image.first; band < image.first + image.count; ++band) {
-            bands.push_back({SourceBands{image.source, band, 1}, std::nullopt, nullptr, shape});
-            type = typeHolding(type, shape->bands.at(static_cast<size_t>(band - 1)).type);
-        }
-        all.push_back({std::make_shared<RasterView>(view, std::move(bands), type), 1, image.count});
     }
     return all;
 }

@@ -13,9 +13,15 @@ namespace vexa {
 std::vector<Box2> extentsIn(const SpatialReference& reference, std::span<const SourceBands> images);
 std::pair<double, double> cellIn(const SourceBands& image, const SpatialReference& reference);
 
-// The images in the cells of this grid. Those that lie in such cells already are read as they are; those that lie outside of
-// it, or had no source, have none.
-std::vector<SourceBands> broughtInto(const GridGeometry& grid, const SpatialReference& reference,
+// In the cells of a grid. Longitudes go round: an image is there in each turn that the grid reaches.
+struct ImageInGrid {
+    SourceBands pixels;
+    size_t image;  // its place among all
+    Box2 extent;   // in this turn
+};
+// In the images' order. Those that lie in such cells already are read as they are; those that lie outside of the grid, or had no
+// source, are left out.
+std::vector<ImageInGrid> broughtInto(const GridGeometry& grid, const SpatialReference& reference,
                                      std::span<const SourceBands> images, std::span<const Box2> extents,
                                      rstResamplingTypes method);
 

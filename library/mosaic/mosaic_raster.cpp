@@ -543,12 +543,16 @@ private:
         } else {
             showsNothing_ = false;
         }
-        images = broughtInto(shape.grid, place.reference, images, extents, method());
-        for (size_t i = 0; i < images.size(); ++i)
-            if (images[i].source && rows[i] > 0) images[i] = correctedItem(images[i], correction_->items, rows[i]);
         MosaicRule how = rule(place.grid().cellWidth);
+        std::vector<SourceBands> placed;
+        std::vector<Shape> footprints;
+        for (const auto& [pixels, i, extent] : broughtInto(shape.grid, place.reference, images, extents, method())) {
+            placed.push_back(rows[i] > 0 ? correctedItem(pixels, correction_->items, rows[i]) : pixels);
+            if (!how.footprints.empty()) footprints.push_back(inTurnOf(extent, how.footprints[i], place.reference));
+        }
+        how.footprints = std::move(footprints);
         how.descriptions = told.descriptions(!joined_);
-        const auto all = std::make_shared<MosaicSource>(std::move(shape), std::move(images), std::move(how));
+        const auto all = std::make_shared<MosaicSource>(std::move(shape), std::move(placed), std::move(how));
         const auto dataset = create<IRasterDataset>(classes::RasterDataset);
         check(dataset.query<IRasterDatasetPrivate>()->put_Registered(VARIANT_FALSE));
         check(dataset->OpenFromFile(Bstr(nameOf(all))));

@@ -258,6 +258,17 @@ TEST_F(MosaicRaster, JoinsImagesAcrossTheDateLine) {
     check(members->Append(inMemory(4326, {-180, 90, 1, 1, 360, 180}, 5).get()));
     for (const double longitude : {-179.5, 177.5, 181.5}) EXPECT_EQ(valueAt(longitude), 9) << longitude;
     for (const double longitude : {-177.5, 0.5}) EXPECT_EQ(valueAt(longitude), 5) << longitude;
+
+    // With its footprint, by which it is blended.
+    renew();
+    check(members->Append(inMemory(4326, {-180, 90, 1, 1, 360, 180}, 5).get()));
+    check(members->Append(inMemory(4326, {177, 3, 1, 1, 5, 5}, 9).get()));
+    const auto blending = mosaic.query<IMosaicRasterImpl>();
+    check(blending->put_BlendWidth(0));
+    check(blending->AddFootprint(nullptr));
+    check(blending->AddFootprint(newGeometry(polygonOf({177, -2, 182, 3})).get()));
+    check(rules->put_MosaicOperatorType(MosaicBlend));
+    for (const double longitude : {-179.5, 178.5}) EXPECT_EQ(valueAt(longitude), 9) << longitude;
 }
 
 // An operator that somebody puts in does what the rule of the same name does, where no fraction is left to lose.
