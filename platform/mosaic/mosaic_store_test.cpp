@@ -10,6 +10,7 @@
 #include "platform/raster_store/gdal.h"
 #include "platform/raster_store/key_properties.h"
 #include "platform/raster_store/raster_writer.h"
+#include "platform/raster_store/save_raster.h"
 #include "platform/raster_store/test_folder.h"
 
 #include <ogrsf_frmts.h>
@@ -144,6 +145,14 @@ TEST_F(MosaicStoreTest, PutsPhotosWhereTheyWereTaken) {
         check(photo.query<IGeoDataset>()->get_Extent(extent.out()));
         EXPECT_NEAR(boxOf(extent.get()).centre().y, 4999613.719, 1e-3);
         check(photo.query<IRasterKeyProperties>()->SetProperty(Bstr("Seen"), Variant(true)));
+    }
+
+    // A piece of it doesn't show what the whole does.
+    const auto photo = RasterSource::open(path("photo.tif"));
+    for (const rstPixelType type : {PT_U8, PT_U1}) {  // copied in different ways
+        const std::string piece = path(type == PT_U8 ? "piece.tif" : "bits.tif");
+        saveRaster(*photo, piece, formatNamed("TIFF"), {.type = type, .part = CellWindow{0, 0, 100, 80}});
+        EXPECT_EQ(city.add({piece}).refused.size(), 1u) << piece;
     }
 }
 

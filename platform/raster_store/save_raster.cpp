@@ -40,6 +40,18 @@ FilePlace placeOf(const RasterSource& source, const RasterFormat& format, const 
         .in(format, static_cast<double>(part.columns), static_cast<double>(part.rows));
 }
 
+// From where a photo was taken follows where all of it lies; a part would be shown in the place of the whole.
+bool tellsPlaceOfWhole(std::string_view item) { return item.starts_with("EXIF_GPS"); }
+bool losesPlace(const RasterInfo& info, const CellWindow& part) {
+    return part != CellWindow{0, 0, info.columns, info.rows} && !info.transform && info.groundPoints.empty();
+}
+std::vector<Description> descriptionsIn(const RasterSource& source, const CellWindow& part) {
+    std::vector<Description> all = descriptionsOf(source);
+    if (!all.empty() && losesPlace(*source.info(), part))
+        std::erase_if(all[0].items, [](const auto& item) { return tellsPlaceOfWhole(item.first); });
+    return all;
+}
+
 bool sameInAll(const RasterInfo& info) {
     return std::ranges::all_of(info.bands, [&](const BandInfo& band) {
         return band.isAlpha || sameNoData(band.noData, info.bands[0].noData);
@@ -83,7 +95,7 @@ std::shared_ptr<RasterSource> copyBlocks(const RasterSource& source, const std::
                                    : options.colors ? *options.colors
                                                     : source.colors(1),
                          .classNames = isInteger(type) ? source.classNames(1) : std::vector<std::string>(),
-                         .descriptions = descriptionsOf(source),
+                         .descriptions = descriptionsIn(source, part),
                          .options = options.options},
                         options.replace);
     double done = 0;
@@ -203,14 +215,16 @@ DatasetHandle retold(GDALDataset& dataset, const CellWindow& part, rstPixelType 
     return view;
 }
 
+void forget(GDALMajorObject& object, auto&& isOutdated) {
+    CPLStringList kept;
+    for (char** item = object.GetMetadata(); item && *item; ++item)
+        if (!isOutdated(std::string_view(*item))) kept.AddString(*item);
+    object.SetMetadata(kept.List());
+}
 // Those of a view, as they are of other pixels than its copy gets.
 void forgetStatistics(GDALDataset& view) {
-    for (GDALRasterBand* band : view.GetBands()) {
-        CPLStringList kept;
-        for (char** item = band->GetMetadata(); item && *item; ++item)
-            if (!STARTS_WITH(*item, "STATISTICS_")) kept.AddString(*item);
-        band->SetMetadata(kept.List());
-    }
+    for (GDALRasterBand* band : view.GetBands())
+        forget(*band, [](std::string_view item) { return item.starts_with("STATISTICS_"); });
 }
 
 // By GDAL's own copying, which takes along what only it knows of.
@@ -232,7 +246,7 @@ std::shared_ptr<RasterSource> translate(const RasterSource& source, const std::s
     const bool isRetold = areOfOthers || type != info->type() || options.part || options.place ||
                           told.transform != FilePlace::of(source).ofPart(part).transform ||
                           !(told.reference == info->reference);
-    const auto descriptions = descriptionsOf(source);
+    const auto descriptions = descriptionsIn(source, part);
     SaveFolder save(path);
     const auto write = [&](GDALDataset& dataset) {
         const GdalErrors errors(path);
@@ -257,6 +271,7 @@ std::shared_ptr<RasterSource> translate(const RasterSource& source, const std::s
         const DatasetHandle view =
             isRetold || isPlacedBeside ? retold(dataset, part, type, told, descriptions, errors) : nullptr;
         if (areOfOthers) forgetStatistics(*view);
+        if (losesPlace(*info, part)) forget(*view, tellsPlaceOfWhole);
         int wrongUse = FALSE;
         DatasetHandle copy(GDALDataset::FromHandle(GDALTranslate(
             save.path().c_str(), GDALDataset::ToHandle(view ? view.get() : &dataset), how.get(), &wrongUse)));
