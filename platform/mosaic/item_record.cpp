@@ -24,6 +24,7 @@
 #include "platform/raster_store/key_properties.h"
 #include "platform/raster_store/path_tests.h"
 #include "platform/raster_store/save_raster.h"
+#include "platform/raster_store/sensor_product.h"
 #include "platform/raster_store/small_tiff.h"
 #include "platform/raster_store/variable_path.h"
 
@@ -220,6 +221,11 @@ std::string nameInRow(const std::string& image) {
     return fromAnyFolder(fileExists(file) ? file : image);
 }
 
+// A file, or a part of one or of a product that is called by its path.
+bool isThere(const std::string& path) {
+    return fileExists(path) || !splitVariablePath(path).file.empty() || isSensorProduct(splitPath(path).folder);
+}
+
 }  // namespace
 
 ItemRecord ItemRecord::of(const std::string& image) {
@@ -320,17 +326,19 @@ void ItemRecord::learnStatistics() {
 }
 
 void ItemRecord::leadFrom(const std::string& catalog) {
-    seenFrom =
-        fileExists(raster.path)
-            ? std::filesystem::path(raster.path).lexically_relative(splitPath(absolutePath(catalog)).folder).string()
-            : "";
+    const std::string file = ExtractFileName(raster.path);
+    seenFrom = isThere(file)
+                   ? std::filesystem::path(file).lexically_relative(splitPath(absolutePath(catalog)).folder).string()
+                   : "";
 }
 
 void ItemRecord::findFrom(const std::string& catalog) {
     if (seenFrom.empty() || catalog.empty()) return;
     // The disk is asked only for catalogs that were moved.
     const std::string path = absolutePath(joinPath(splitPath(catalog).folder, seenFrom));
-    if (path != raster.path && fileExists(path)) raster.path = path;
+    if (path == raster.path) return;
+    const std::string file = ExtractFileName(raster.path);
+    if (path != file && isThere(path)) raster.path.replace(raster.path.find(file), file.size(), path);
 }
 
 std::vector<uint8_t> ItemRecord::pack() const {

@@ -463,7 +463,7 @@ int64_t MosaicStore::replaceFolders(std::vector<std::pair<std::string, std::stri
         if (isNull(value)) continue;
         ItemRecord item = recordIn(std::get<Blob>(value));
         std::string& path = item.raster.path;
-        const std::string file = IsSubDataset(path) ? ExtractFileName(path) : path;
+        const std::string file = ExtractFileName(path);  // which may be gone by now
         const auto found = std::ranges::find_if(folders, [&](const auto& one) { return file.starts_with(one.first); });
         if (found == folders.end()) continue;
         path.replace(path.find(file), found->first.size(), found->second);

@@ -280,6 +280,24 @@ TEST_F(MosaicStoreTest, IsMadeOnceAndOpenedByAnyName) {
     EXPECT_EQ(codeOf([&] { MosaicStore::open(path("other.qmd")); }), E_FAIL);
 }
 
+// Also those that are parts of files.
+TEST_F(MosaicStoreTest, FindsImagesThatWereMovedWithIt) {
+    std::filesystem::create_directory(path("old"));
+    files::write(path("old/ocean.nc"), "variables");
+    std::vector<ItemRecord> images;
+    for (const char* name : {"%s/ocean.nc", "%s/ocean.nc/salt", "NETCDF:\"%s/ocean.nc\":salt"}) {
+        images.emplace_back().raster.path = CPLSPrintf(name, path("old").c_str());
+        images.back().leadFrom(path("old/City.qmd"));
+    }
+    std::filesystem::rename(path("old"), path("new"));
+    for (ItemRecord& image : images) {
+        std::string expected = image.raster.path;
+        expected.replace(expected.find("/old/"), 5, "/new/");
+        image.findFrom(path("new/City.qmd"));
+        EXPECT_EQ(image.raster.path, expected);
+    }
+}
+
 // The boundary follows the catalog, whoever changes that.
 TEST_F(MosaicStoreTest, KnowsTheAreaOfItsImages) {
     MosaicStore city = newCity();
