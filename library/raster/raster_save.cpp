@@ -290,15 +290,18 @@ std::shared_ptr<RasterSource> BasicRaster::saveBlocks(const std::string& path, c
         shape.noData = shape.noDataOfBands[0];
     const Ref<RasterBand> first = implementation<RasterBand>(bands_[0].get());
     std::shared_ptr<const RasterSource> photo;
+    bool isPart = false;
     if (first && !ways_[0].whole && !place_.reference.isKnown()) {
         const auto info = first->file()->info();
         if (info->isTilted()) shape.transform = info->transformOf(target), shape.reference = info->reference;
         // A whole photo in larger pixels has no place, either: others ask where it was taken only as long as none is told.
         else if (!info->transform && info->groundPoints.empty() && isWhole(target, info->grid()))
             shape.transform.reset(), photo = first->file();
+        else isPart = !info->transform && info->groundPoints.empty();
     }
     const OpenPixels pixels = view(target);
     shape.descriptions = descriptionsOf(*pixels);
+    if (isPart && dropPlaceOfPhoto(shape.descriptions)) shape.transform.reset();  // its pixels lie nowhere in a map
     for (int32_t band = 1; band <= shape.bands; ++band) shape.colorRoles.push_back(colorRoleOf(*pixels, band));
     if (colormap_ && canHaveColors()) shape.colors = colorsOf(colormap_.get());
     else if (bands_.size() == 1) shape.colors = colorsOf(*pixels, 1);

@@ -60,6 +60,7 @@ HRESULT codeOf(const std::function<void()>& work) {
 
 // Rows tell where the images lie and at which cell sizes; other programs read and change them.
 TEST_F(MosaicStoreTest, AddsImagesThatOtherProgramsSee) {
+    ASSERT_EQ(LoadServer(RASTER_LIBRARY), S_OK);
     const std::string near = image("near.tif", 500000, 5000000, 2), far = image("far.tif", 501000, 5000000, 4),
                       other = image("other.tif", 15, 45, 0.00001, SpatialReference::fromCode(4326));
     RasterSource::open(far)->buildPyramids(Resampling::nearest, 2);
@@ -154,6 +155,17 @@ TEST_F(MosaicStoreTest, PutsPhotosWhereTheyWereTaken) {
         saveRaster(*photo, piece, formatNamed("TIFF"), {.type = type, .part = CellWindow{0, 0, 100, 80}});
         EXPECT_EQ(city.add({piece}).refused.size(), 1u) << piece;
     }
+    const auto dataset = create<IRasterDataset2>(classes::RasterDataset);
+    Ref<IRaster> coarse;
+    Ref<IRasterDataset> saved;
+    check(dataset->OpenFromFile(Bstr(path("photo.tif"))));
+    check(dataset->CreateFullRaster(coarse.out()));
+    check(coarse.query<IRasterProps>()->put_Extent(newEnvelope({10, -90, 110, -10}).get()));
+    check(coarse.query<IRasterProps>()->put_Width(50));
+    check(coarse.query<IRasterProps>()->put_Height(40));
+    check(coarse.query<ISaveAs2>()->SaveAsRasterDataset(Bstr(path("coarse.tif")), nullptr, Bstr("TIFF"), nullptr,
+                                                        saved.out()));
+    EXPECT_EQ(city.add({path("coarse.tif")}).refused.size(), 1u);
 }
 
 // All that is said of an image stands in its row: it is read without the file.

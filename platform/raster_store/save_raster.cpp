@@ -40,15 +40,13 @@ FilePlace placeOf(const RasterSource& source, const RasterFormat& format, const 
         .in(format, static_cast<double>(part.columns), static_cast<double>(part.rows));
 }
 
-// From where a photo was taken follows where all of it lies; a part would be shown in the place of the whole.
-bool tellsPlaceOfWhole(std::string_view item) { return item.starts_with("EXIF_GPS"); }
+bool tellsPlaceOfPhoto(std::string_view item) { return item.starts_with("EXIF_GPS"); }
 bool losesPlace(const RasterInfo& info, const CellWindow& part) {
     return part != CellWindow{0, 0, info.columns, info.rows} && !info.transform && info.groundPoints.empty();
 }
 std::vector<Description> descriptionsIn(const RasterSource& source, const CellWindow& part) {
     std::vector<Description> all = descriptionsOf(source);
-    if (!all.empty() && losesPlace(*source.info(), part))
-        std::erase_if(all[0].items, [](const auto& item) { return tellsPlaceOfWhole(item.first); });
+    if (losesPlace(*source.info(), part)) dropPlaceOfPhoto(all);
     return all;
 }
 
@@ -271,7 +269,7 @@ std::shared_ptr<RasterSource> translate(const RasterSource& source, const std::s
         const DatasetHandle view =
             isRetold || isPlacedBeside ? retold(dataset, part, type, told, descriptions, errors) : nullptr;
         if (areOfOthers) forgetStatistics(*view);
-        if (losesPlace(*info, part)) forget(*view, tellsPlaceOfWhole);
+        if (losesPlace(*info, part)) forget(*view, tellsPlaceOfPhoto);
         int wrongUse = FALSE;
         DatasetHandle copy(GDALDataset::FromHandle(GDALTranslate(
             save.path().c_str(), GDALDataset::ToHandle(view ? view.get() : &dataset), how.get(), &wrongUse)));
@@ -348,6 +346,11 @@ void takeAlong(const RasterSource& source, RasterSource& saved, const CopyOption
 }
 
 }  // namespace
+
+bool dropPlaceOfPhoto(std::vector<Description>& all) {
+    const auto isOutdated = [](const auto& item) { return tellsPlaceOfPhoto(item.first); };
+    return !all.empty() && std::erase_if(all[0].items, isOutdated) > 0;
+}
 
 std::shared_ptr<RasterSource> saveRaster(const RasterSource& source, const std::string& path,
                                          const RasterFormat& format, const CopyOptions& options) {

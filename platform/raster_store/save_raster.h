@@ -1,6 +1,7 @@
 // Whole rasters saved as new files, also over themselves.
 #pragma once
 
+#include "platform/raster_store/descriptions.h"
 #include "platform/raster_store/file_place.h"
 #include "platform/raster_store/formats.h"
 #include "platform/raster_store/raster_source.h"
@@ -22,5 +23,9 @@ struct CopyOptions {
 // Pixels with their validity, georeference, colours, tables and descriptions, as far as the format can hold them.
 std::shared_ptr<RasterSource> saveRaster(const RasterSource& source, const std::string& path,
                                          const RasterFormat& format, const CopyOptions& options = {});
+
+// From where a photo was taken follows where all of it lies: a part that told it would be shown in the place of the whole. True when
+// it was told.
+bool dropPlaceOfPhoto(std::vector<Description>& all);
 
 }  // namespace vexa
