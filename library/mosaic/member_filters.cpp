@@ -51,10 +51,11 @@ private:
 
 class CorrectedItem final : public PixelSource {
 public:
-    CorrectedItem(const SourceBands& image, Ref<IItemCorrections> corrections, int64_t row)
+    CorrectedItem(const SourceBands& image, Ref<IItemCorrections> corrections, int64_t row, double turned)
         : image_(image),
           corrections_(std::move(corrections)),
           row_(row),
+          turned_(turned),
           shape_(std::make_shared<const SourceShape>(image.shape())) {}
     std::shared_ptr<const SourceShape> shape() const override { return shape_; }
     Origin originOf(int32_t band) const override { return {image_.source, image_.first - 1 + band, Kept::role}; }
@@ -70,7 +71,7 @@ private:
         check(corrections_->CorrectionOf(row_, &correction));
         if (!correction || planes.empty()) return;
         const GridGeometry& grid = shape_->grid;
-        const GridGeometry cells{grid.left + area.column * grid.cellWidth,
+        const GridGeometry cells{grid.left - turned_ + area.column * grid.cellWidth,
                                  grid.top - area.row * grid.cellHeight,
                                  grid.cellWidth * (area.columns / planes[0].width),
                                  grid.cellHeight * (area.rows / planes[0].height),
@@ -82,6 +83,7 @@ private:
     const SourceBands image_;
     const Ref<IItemCorrections> corrections_;
     const int64_t row_;
+    const double turned_;
     const std::shared_ptr<const SourceShape> shape_;
 };
 
@@ -165,8 +167,9 @@ SourceBands correctedImage(const SourceBands& image, rstPixelType type,
                            const std::shared_ptr<ColorCorrection>& correction, const Ref<IRaster>& member) {
     return {std::make_shared<CorrectedPixels>(image, type, correction, member), 1, image.count};
 }
-SourceBands correctedItem(const SourceBands& image, const Ref<IItemCorrections>& corrections, int64_t row) {
-    return {std::make_shared<CorrectedItem>(image, corrections, row), 1, image.count};
+SourceBands correctedItem(const SourceBands& image, const Ref<IItemCorrections>& corrections, int64_t row,
+                          double turned) {
+    return {std::make_shared<CorrectedItem>(image, corrections, row, turned), 1, image.count};
 }
 
 }  // namespace vexa

@@ -23,8 +23,9 @@ struct ColorCorrection {
 std::shared_ptr<ColorCorrection> takeCorrection(IPixelFilter* filter);
 SourceBands correctedImage(const SourceBands& image, rstPixelType type,
                            const std::shared_ptr<ColorCorrection>& correction, const Ref<IRaster>& member);
-// The image of a row, in the mosaic's grid already.
-SourceBands correctedItem(const SourceBands& image, const Ref<IItemCorrections>& corrections, int64_t row);
+// The image of a row, in the mosaic's grid already; `turned` by so much from where it lies, as longitudes go round.
+SourceBands correctedItem(const SourceBands& image, const Ref<IItemCorrections>& corrections, int64_t row,
+                          double turned);
 
 // An image whose band of this number tells how opaque its pixels are: where it is 0 there is none, and others show.
 SourceBands withoutTransparent(const SourceBands& image, int32_t opacity);

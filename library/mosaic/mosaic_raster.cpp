@@ -547,7 +547,8 @@ private:
         std::vector<SourceBands> placed;
         std::vector<Shape> footprints;
         for (const auto& [pixels, i, extent] : broughtInto(shape.grid, place.reference, images, extents, method())) {
-            placed.push_back(rows[i] > 0 ? correctedItem(pixels, correction_->items, rows[i]) : pixels);
+            const double turned = extent.xMin - extents[i].xMin;
+            placed.push_back(rows[i] > 0 ? correctedItem(pixels, correction_->items, rows[i], turned) : pixels);
             if (!how.footprints.empty()) footprints.push_back(inTurnOf(extent, how.footprints[i], place.reference));
         }
         how.footprints = std::move(footprints);

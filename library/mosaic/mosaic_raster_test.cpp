@@ -6,6 +6,7 @@
 
 #include "mosaic/mosaic_source.h"
 #include "mosaic/test_mosaic.h"
+#include "platform/raster_store/save_raster.h"
 #include "platform/com/give.h"
 #include "platform/com/object.h"
 #include "platform/core/containers.h"
@@ -557,6 +558,28 @@ TEST_F(MosaicRaster, CorrectsTheImagesOfATableByTheirRows) {
                     << factor << " " << from << " " << x;
             }
         }
+}
+
+// All of the earth, and an image that goes on beyond its end: a place has the same colour in each turn.
+TEST_F(MosaicRaster, CorrectsImagesAlikeInEachTurn) {
+    const SpatialReference degrees = SpatialReference::fromCode(4326);
+    const auto dataset = create<IMosaicDataset>(classes::MosaicDataset);
+    check(dataset.query<IMosaicDatasetEdit>()->Create(Bstr(path("Earth.qmd")), newReference(degrees).get()));
+    std::vector<std::string> files;
+    for (const GridGeometry& grid : {GridGeometry{-180, 90, 1, 1, 360, 180}, GridGeometry{177, 3, 1, 1, 5, 5}}) {
+        const auto pixels = std::make_shared<MemorySource>(SourceShape{grid, degrees, {{PT_U8}}, {}});
+        fillPlane(pixels->plane(1), 100);
+        files.push_back(path(std::to_string(files.size()) + ".tif"));
+        saveRaster(*RasterSource::open(nameOf(pixels)), files.back(), formatNamed("TIFF"));
+    }
+    check(dataset.query<IMosaicDatasetEdit>()->AddItems(newStringArray(files).get(), nullptr, nullptr, nullptr));
+    Ref<IFeatureClass> catalog;
+    check(dataset->get_Catalog(catalog.out()));
+    check(rules->putref_Catalog(catalog.get()));
+    const auto filter = vexa::make<CorrectionFilter>(vexa::make<ItemCorrection>(-180, 1));
+    check(mosaic.query<IPixelOperation>()->putref_PixelFilter(filter.get()));
+    EXPECT_EQ(at(1, 90), 111);
+    EXPECT_EQ(at(361, 90), 111);
 }
 
 // Any table with a field of rasters will do. Three images of 6 x 4 cells, each 3 columns farther right.
