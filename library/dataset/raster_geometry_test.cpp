@@ -346,6 +346,56 @@ TEST_F(RasterGeometryTest, ControlPointsComeBackWithTheirImage) {
     EXPECT_TRUE(near(extentOf(raster), first));
 }
 
+// Other programs see where the points lead, each time anew, and nothing more once they are taken away.
+TEST_F(RasterGeometryTest, AllProgramsSeeWhereControlPointsLead) {
+    image("up.tif"), image("turned.tif");
+    GDALDataset* const from = GDALDataset::Open(path("up.tif").c_str());
+    GDALClose(GetGDALDriverManager()->GetDriverByName("PNG")->CreateCopy(path("turned.png").c_str(), from, FALSE,
+                                                                         nullptr, nullptr, nullptr));
+    GDALClose(from);
+    struct Told {
+        std::array<double, 6> t;
+        int32_t code;
+        bool operator==(const Told&) const = default;
+    };
+    const auto told = [&](const std::string& name) {
+        const std::unique_ptr<GDALDataset> file(GDALDataset::Open(path(name).c_str()));
+        Told found{{0, 1, 0, 0, 0, 1}, 0};
+        file->GetGeoTransform(found.t.data());
+        if (const OGRSpatialReference* map = file->GetSpatialRef())
+            found.code = std::atoi(map->GetAuthorityCode(nullptr));
+        for (double& number : found.t) number = std::round(number * 1e6) / 1e6;
+        return found;
+    };
+    for (const char* const name : {"up.tif", "turned.tif", "turned.png"}) {
+        SCOPED_TRACE(name);
+        const double turn = *name == 't' ? 2 : 0;
+        const Box2 alone = extentOf(full(open(name)));
+        for (const double shift : {0.0, 100.0}) {
+            const auto points = listed({{-0.5, 0.5}, {9.5, 0.5}, {-0.5, -9.5}}),
+                       there = listed({{left + shift, top},
+                                       {left + shift + 90, top + 10 * turn},
+                                       {left + shift + 10 * turn, top - 90}});
+            const int32_t code = shift > 0 ? 32632 : 32633;
+            check(there.query<IGeometry>()->putref_SpatialReference(
+                newReference(SpatialReference::fromCode(code)).get()));
+            const Ref<IRaster> raster = full(open(name));
+            ASSERT_EQ(proc->Warp(points.get(), there.get(), 1, raster.get()), S_OK);
+            const Box2 wanted = extentOf(raster);
+            ASSERT_EQ(proc->StoreGeoreference(raster.get()), S_OK);
+            EXPECT_EQ(told(name), (Told{{left + shift, 9, turn, top, turn, -9}, code}));
+            EXPECT_TRUE(near(extentOf(raster), wanted));
+            EXPECT_TRUE(near(extentOf(full(open(name))), wanted));
+        }
+        const Ref<IRaster> raster = full(open(name));
+        ASSERT_EQ(proc.query<IRasterGeometryProc4>()->RemoveTransform(raster.get(), -1), S_OK);
+        ASSERT_EQ(proc->StoreGeoreference(raster.get()), S_OK);
+        EXPECT_TRUE(near(extentOf(full(open(name))), alone));
+        EXPECT_EQ(told(name).code, 0);
+        EXPECT_EQ(std::abs(told(name).t[5]), 1);
+    }
+}
+
 TEST_F(RasterGeometryTest, FunctionRastersKeepTheirPlaceInTheirFile) {
     const auto arguments = create<IRasterFunctionArguments>(classes::GeometricFunctionArguments);
     const auto chain = create<IFunctionRasterDataset>(classes::FunctionRasterDataset);

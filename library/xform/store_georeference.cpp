@@ -6,6 +6,8 @@
 #include "platform/raster_core/grid_geometry.h"
 #include "platform/raster_core/raster_settings.h"
 #include "platform/raster_store/dataset_files.h"
+#include "platform/raster_store/path_tests.h"
+#include "platform/raster_store/raster_input.h"
 #include "platform/raster_store/raster_source.h"
 #include "platform/raster_store/world_file.h"
 #include "xform/file_place.h"
@@ -13,6 +15,8 @@
 
 namespace vexa {
 namespace {
+
+constexpr std::array<double, 6> plainPixels{-0.5, 1, 0, 0.5, 0, -1};
 
 // An image that nobody has placed yet: its map is its own pixels.
 bool hasNoPlace(const EditedRaster& edited, int32_t columns, int32_t rows) {
@@ -23,45 +27,64 @@ bool hasNoPlace(const EditedRaster& edited, int32_t columns, int32_t rows) {
            box.height() == rows && std::fabs(box.xMin) <= 0.5 && std::fabs(box.yMax) <= 0.5;
 }
 
+// Of a scan that was placed by control points, all programs see the place, and our companion keeps the points. There the way begins
+// with this step, back to the scan's own pixels: without the points it lies nowhere again.
+bool isBackToPixels(const TransformChain& chain, const RasterInfo& file) {
+    if (!file.transform || chain.steps.empty() || hasLinks(chain.steps.front().get())) return false;
+    const auto place = sixNumbersOf(chain.steps.front().get(), file.grid());
+    return place && areSamePlace(*place, plainPixels, file.columns, file.rows);
+}
+
 // Where all programs look: into a world file, or else, where the format passes that over, into the file or what GDAL keeps
 // beside it. What is left for our companion is the answer; null: nothing.
-Ref<IGeodataXform> storeForAll(const std::string& path, const std::string& worldFile, const EditedRaster& edited,
-                               IGeodataXform& way) {
-    const std::shared_ptr<RasterSource> file = RasterSource::open(path);
-    const GridGeometry cells = file->info()->grid();
-    const auto place = sixNumbersOf(&way, cells);
-    if (!place) return Ref(&way);
-    const Ref<ISpatialReference> reference = lastReferenceOf(way);
-    const bool isKnown = systemOf(reference.get()).isKnown();
-    const auto left = [&] {
-        file->refresh();
-        return untoldWay(*file->info(), &way, cells);
-    };
-
+Ref<IGeodataXform> storeForAll(RasterSource& file, const std::string& worldFile, const GridGeometry& cells,
+                               const TransformChain& chain, const std::array<double, 6>& place) {
+    const Ref<IGeodataXform> way = chain.whole();
+    const SpatialReference reference = systemOf(lastReferenceOf(*way).get());
     std::string before;
     const bool wasThere = readFileIfThere(worldFile, before);
     const auto takeBack = [&] {
         if (worldFile.empty()) return;
         wasThere ? replaceFile(worldFile, before) : removeFile(worldFile);
-        file->refresh();
+        file.refresh();
     };
-    if (!worldFile.empty()) replaceFile(worldFile, worldFileText(*place));
-    try {
-        if (isKnown) check(edited.dataset.query<IGeoDatasetSchemaEdit>()->AlterSpatialReference(reference.get()));
-        if (!left()) return nullptr;
-    } catch (...) {  // numbers without what they are measured in would be a wrong place
+    if (!worldFile.empty()) replaceFile(worldFile, worldFileText(place)), file.refresh();
+    const bool isRead =
+        file.info()->transform && areSamePlace(*file.info()->transform, place, cells.columns, cells.rows);
+    if (isRead) {
+        try {
+            if (reference.isKnown()) file.setReference(reference);
+        } catch (...) {  // numbers without what they are measured in would be a wrong place
+            takeBack();
+            throw;
+        }
+    } else {
         takeBack();
-        throw;
+        if (!hasLinks(way.get())) {  // headers don't always let a place go again, as it has to when the points do
+            if (reference.isKnown()) file.setReference(reference);
+            try {
+                FilePlace{reference, place, {}, {}}
+                    .in(formatNamed(file.info()->driver), cells.columns, cells.rows)
+                    .tellIn(file);
+            } catch (const Failure& failure) {
+                if (failure.code() != E_NOTIMPL) throw;
+            }
+        }
     }
-    takeBack();
-    try {
-        FilePlace{systemOf(reference.get()), place, {}, {}}
-            .in(formatNamed(file->info()->driver), cells.columns, cells.rows)
-            .tellIn(*file);
-    } catch (const Failure& failure) {
-        if (failure.code() != E_NOTIMPL) throw;
-    }
-    return left();
+    const auto info = file.info();
+    Ref<IGeodataXform> left = untoldWay(*info, way.get(), cells, true);
+    if (!left || !info->transform || info->grid() != cells) return left;
+    TransformChain whole = chain;
+    whole.steps.insert(whole.steps.begin(), affineXform({}, nullptr));
+    return whole.whole();
+}
+
+// Of a scan whose place came from control points that are gone.
+void forgetPlace(RasterSource& file, const std::string& worldFile) {
+    if (file.info()->reference.isKnown()) file.setReference({});
+    removeFile(worldFile);
+    file.refresh();
+    if (file.info()->transform) file.setTransform(plainPixels);
 }
 
 // The chain of a function raster, with this way to the map as its outermost function.
@@ -121,7 +144,7 @@ HRESULT storeGeoreference(IRaster* raster) {
         return S_OK;
     }
     if (!edited.dataset || !schema) return S_FALSE;
-    const TransformChain chain = TransformChain::of(raster);
+    TransformChain chain = TransformChain::of(raster);
 
     Ref<IRasterBand> band;
     int32_t columns = 0, rows = 0;
@@ -130,21 +153,29 @@ HRESULT storeGeoreference(IRaster* raster) {
     check(band.query<IRasterProps>()->get_Height(&rows));
     Bstr path;
     check(dataset->get_CompleteName(path.out()));
-    const Ref<IGeodataXform> way = chain.whole();
-    // Whoever warps the image again begins with its control points, which six numbers have no room for.
-    Ref<IGeodataXform> left = way;
-    if (!chain.steps.empty() && !hasLinks(way.get()) && hasNoPlace(edited, columns, rows))
-        left = storeForAll(path.str(), worldFileOf(path.str()), edited, *way);
-    if (!left) {  // the raster lies where its dataset does now
-        if (const auto place = edited.raster.query<IRasterSettings>()) {
-            RasterSettings said;
-            check(place->GetSettings(&said));
-            said.xform.reset();
-            check(place->PutSettings(said));
-        }
-        return S_OK;
+    Ref<IGeodataXform> left = chain.whole();
+    const std::shared_ptr<RasterSource> file = IsSubDataset(path.str()) ? nullptr : fileBehind(dataset);
+    const GridGeometry before = file ? file->info()->grid() : GridGeometry();
+    const bool wasPlacedHere =
+        file && isBackToPixels(edited.ownChain(), *file->info()) && isBackToPixels(chain, *file->info());
+    if (wasPlacedHere || (file && !chain.steps.empty() && hasNoPlace(edited, columns, rows))) {
+        const std::string worldFile = worldFileOf(path.str());
+        GridGeometry cells = file->info()->grid();
+        if (wasPlacedHere) chain.steps.erase(chain.steps.begin()), cells = {-0.5, 0.5, 1, 1, columns, rows};
+        const auto place = sixNumbersOf(chain.whole().get(), cells);
+        if (chain.steps.empty()) forgetPlace(*file, worldFile), left = chain.whole();
+        else if (place) left = storeForAll(*file, worldFile, cells, chain, *place);
     }
-    check(schema->AlterGeodataXform(left.get()));
+    const bool isElsewhere = file && file->info()->grid() != before;
+    if (left || wasPlacedHere)
+        check(schema->AlterGeodataXform((left ? left : create<IGeodataXform>(classes::IdentityXform)).get()));
+    if (const auto place = edited.raster.query<IRasterSettings>(); place && (!left || isElsewhere)) {
+        RasterSettings said;  // the way began in the old coordinates
+        check(place->GetSettings(&said));
+        said.xform.reset();
+        check(place->PutSettings(said));
+    }
+    if (!left) return S_OK;
     if (const auto reopening = dataset.query<IRasterDataset4>()) check(reopening->Reopen());
     return S_OK;
 }
