@@ -9,11 +9,14 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 
 namespace vexa {
 
-bool areSamePlace(const std::array<double, 6>& a, const std::array<double, 6>& b, double columns, double rows) {
-    const double room = 0.01 * (std::abs(a[1]) + std::abs(a[2]) + std::abs(a[4]) + std::abs(a[5]));
+namespace {
+
+bool areWithin(double room, const std::array<double, 6>& a, const std::array<double, 6>& b, double columns,
+               double rows) {
     for (const double column : {0.0, columns})
         for (const double row : {0.0, rows})
             for (const size_t at : {0, 3})
@@ -21,6 +24,25 @@ bool areSamePlace(const std::array<double, 6>& a, const std::array<double, 6>& b
                       room))
                     return false;
     return true;
+}
+
+}  // namespace
+
+bool areSamePlace(const std::array<double, 6>& a, const std::array<double, 6>& b, double columns, double rows) {
+    return areWithin(0.01 * (std::abs(a[1]) + std::abs(a[2]) + std::abs(a[4]) + std::abs(a[5])), a, b, columns, rows);
+}
+
+bool canMean(GDALDataset& header, const std::array<double, 6>& exact) {
+    std::array<double, 6> told;
+    if (header.GetGeoTransform(told.data()) != CE_None) return true;
+    const double columns = header.GetRasterXSize(), rows = header.GetRasterYSize();
+    // NITF knows degrees with three digits behind the point, whole seconds and whole metres; HDF six digits for each number.
+    const char* const kind = header.GetMetadataItem("NITF_ICORDS");
+    const double step = !kind                                 ? 1e-6 * (1 + columns + rows)
+                        : *kind == 'D'                        ? 1e-3
+                        : std::strchr("GC", *kind) != nullptr ? 1 / 3600.0
+                                                              : 1;
+    return areWithin(1.5 * step, told, exact, columns, rows);
 }
 
 namespace {

@@ -17,6 +17,9 @@ namespace vexa {
 
 // Whether so many cells lie in the same places, to a hundredth of one.
 bool areSamePlace(const std::array<double, 6>& a, const std::array<double, 6>& b, double columns, double rows);
+// Whether the header of a format that has few digits for its place can mean this one. Else another program has moved the raster
+// since the exact one was written beside it.
+bool canMean(GDALDataset& header, const std::array<double, 6>& exact);
 
 struct FilePlace {
     SpatialReference reference;

@@ -4,6 +4,7 @@
 #include "platform/core/path.h"
 #include "platform/raster_store/aux_file.h"
 #include "platform/raster_store/datum_shift.h"
+#include "platform/raster_store/file_place.h"
 #include "platform/raster_store/formats.h"
 #include "platform/raster_store/georeference_files.h"
 
@@ -100,7 +101,7 @@ RasterInfo describeRaster(const std::string& path, GDALDataset& dataset) {
     std::array<double, 6> transform;
     if (dataset.GetGeoTransform(transform.data()) == CE_None) info.transform = transform;
     if (info.isPlacedRoughly())
-        if (const auto exact = auxTransform(path)) info.transform = exact;
+        if (const auto exact = auxTransform(path); exact && canMean(dataset, *exact)) info.transform = exact;
     const GDAL_GCP* points = dataset.GetGCPs();
     const double first = info.driver == "SAFE" ? 0.5 : 0;  // those count from the middle of the first pixel
     for (int i = 0; i < dataset.GetGCPCount(); ++i)

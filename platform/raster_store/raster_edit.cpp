@@ -349,18 +349,28 @@ void RasterSource::setReference(const SpatialReference& reference) {
 }
 
 void RasterSource::setTransform(const std::array<double, 6>& transform) {
-    if (info()->isPlacedRoughly()) {
-        setAuxTransform(path(), transform);
-        return refresh();
-    }
-    change(
-        {.make = [&](GDALDataset& dataset) { return dataset.SetGeoTransform(const_cast<double*>(transform.data())); },
-         .isThere =
-             [&](GDALDataset& dataset) {
-                 std::array<double, 6> found;
-                 return dataset.GetGeoTransform(found.data()) == CE_None &&
-                        areSamePlace(transform, found, dataset.GetRasterXSize(), dataset.GetRasterYSize());
-             }});
+    const auto isThere = [&](GDALDataset& dataset) {
+        std::array<double, 6> found;
+        return dataset.GetGeoTransform(found.data()) == CE_None &&
+               areSamePlace(transform, found, dataset.GetRasterXSize(), dataset.GetRasterYSize());
+    };
+    const auto isMeant = [&](GDALDataset& dataset) { return canMean(dataset, transform); };
+    const auto make = [&](GDALDataset& dataset) {
+        return dataset.SetGeoTransform(const_cast<double*>(transform.data()));
+    };
+    if (!info()->isPlacedRoughly()) return change({.make = make, .isThere = isThere});
+    const auto before = auxTransform(path());
+    setAuxTransform(path(), transform);
+    refresh();
+    bool isTold = false;
+    use([&](GDALDataset& dataset) { isTold = isMeant(dataset); });
+    if (!isTold) try {  // other programs go by the header alone
+            change({.make = make, .isThere = isMeant});
+        } catch (...) {
+            before ? setAuxTransform(path(), *before) : setAuxElement(path(), "GeoTransform", std::nullopt);
+            refresh();
+            throw;
+        }
 }
 
 namespace {
