@@ -15,6 +15,7 @@
 #include <algorithm>
 #include <array>
 #include <filesystem>
+#include <map>
 #include <set>
 #include <sstream>
 #include <string_view>
@@ -23,15 +24,16 @@ namespace vexa {
 namespace fs = std::filesystem;
 namespace {
 
-constexpr std::array<std::string_view, 8> gdalElements{"SRS",      "GeoTransform",  "GCPList",    "Metadata",
-                                                       "MaskBand", "PAMRasterBand", "Subdataset", "Overview"};
+// That it writes anew. What it has put there for the parts of a file ("Subdataset") gets lost when it writes of the whole.
+constexpr std::array<std::string_view, 7> gdalElements{"SRS",      "GeoTransform",  "GCPList", "Metadata",
+                                                       "MaskBand", "PAMRasterBand", "Overview"};
 
 std::string fileOf(const std::string& path) { return (IsSubDataset(path) ? ExtractFileName(path) : path) + ".aux.xml"; }
 
-// False when there is no such file.
+// False when there is no such file, or an empty one, as full disks leave it.
 bool load(const std::string& path, pugi::xml_document& document) {
     std::string text;
-    if (!readFileIfThere(fileOf(path), text)) return false;
+    if (!readFileIfThere(fileOf(path), text) || text.empty()) return false;
     if (!document.load_buffer(text.data(), text.size(), pugi::parse_full) || !document.document_element())
         fail(E_FAIL, fileOf(path) + " is damaged.");
     return true;
@@ -75,27 +77,45 @@ void renewAux(const std::string& path) {
 
 std::optional<std::string> auxElement(const std::string& path, const std::string& name) {
     pugi::xml_document document;
-    if (!mayRead(fileOf(path)) || !load(path, document)) return std::nullopt;
+    try {
+        if (!mayRead(fileOf(path)) || !load(path, document)) return std::nullopt;
+    } catch (const Failure&) {
+        // The pixels can be read without what somebody else has left half written. Ours would be missed.
+        if (std::string text; readFileIfThere(fileOf(path), text) && text.find('<' + name) != text.npos) throw;
+        return std::nullopt;
+    }
     const pugi::xml_node found = homeOf(path, document).child(name.c_str());
     return found ? std::optional(textOf(found)) : std::nullopt;
 }
 
-void setAuxElement(const std::string& path, const std::string& name, const std::optional<std::string>& element) {
+namespace {
+
+// In place of all others of this name.
+void putElements(const std::string& path, const std::string& name, const std::vector<std::string>& elements) {
     const std::string file = fileOf(path);
     const SaveFolder turn(file, SaveFolder::Others::wait);
     if (isAuxOutdated(path)) dropAuxStatistics(path);
-    pugi::xml_document document, added;
-    if (element && name != parse(*element, added).name()) fail(E_INVALIDARG, "This is no element \"" + name + "\".");
+    pugi::xml_document document;
     if (!load(path, document)) {
-        if (!element) return;
+        if (elements.empty()) return;
         document.append_child("PAMDataset");
     }
-    pugi::xml_node root = document.document_element(), home = homeOf(path, document, element.has_value());
+    pugi::xml_node root = document.document_element(), home = homeOf(path, document, !elements.empty());
     while (home.remove_child(name.c_str())) {}
-    if (element) home.append_copy(added.document_element());
+    for (const std::string& element : elements) {
+        pugi::xml_document added;
+        if (name != parse(element, added).name()) fail(E_INVALIDARG, "This is no element \"" + name + "\".");
+        home.append_copy(added.document_element());
+    }
     if (home != root && !home.first_child()) root.remove_child(home);
     if (root.first_child()) replaceFile(file, textOf(document));
     else removeFile(file);
+}
+
+}  // namespace
+
+void setAuxElement(const std::string& path, const std::string& name, const std::optional<std::string>& element) {
+    putElements(path, name, element ? std::vector{*element} : std::vector<std::string>());
 }
 
 std::optional<std::array<double, 6>> auxTransform(const std::string& path) {
@@ -185,13 +205,15 @@ void restoreAuxElements(const std::string& path, const std::vector<std::string>&
     try {
         load(path, written);  // GDAL doesn't tell when it could write only a part
     } catch (const Failure&) {
-        fail(STG_E_MEDIUMFULL, path + ".aux.xml can't be written whole: the disk is full.");
+        fail(STG_E_MEDIUMFULL, fileOf(path) + " can't be written whole: the disk is full.");
     }
+    std::map<std::string, std::vector<std::string>> byName;  // the parts of a file share one
     for (const std::string& element : elements) {
         pugi::xml_document document;
-        const std::string name = parse(element, document).name();
-        if (!auxElement(path, name)) setAuxElement(path, name, element);
+        byName[parse(element, document).name()].push_back(element);
     }
+    for (const auto& [name, all] : byName)
+        if (!auxElement(path, name)) putElements(path, name, all);
 }
 
 }  // namespace vexa

@@ -3,9 +3,12 @@
 #include "platform/com/error.h"
 #include "platform/core/file.h"
 #include "platform/raster_store/dataset_files.h"
+#include "platform/raster_store/file_place.h"
 #include "platform/raster_store/georeference_files.h"
 #include "platform/raster_store/raster_writer.h"
 #include "platform/raster_store/test_folder.h"
+
+#include <gdal_priv.h>
 
 #include <algorithm>
 #include <unistd.h>
@@ -31,8 +34,51 @@ TEST_F(AuxFileTest, ownElementsAndStatisticsLiveTogether) {
     EXPECT_EQ(RasterSource::open(name)->info()->bands[0].statistics, (StoredStatistics{1, 2, 3, 1}));
 
     EXPECT_THROW(setAuxElement(name, "GeodataXform", "<Other/>"), Failure);
-    replaceFile(name + ".aux.xml", "<PAMDataset><cut");
+    // What others left half written is no reason to close the pixels, unless our own part of it is lost.
+    for (const auto& [text, isOpen] :
+         {std::pair("", true), {"<PAMDataset><cut", true}, {"<GeodataXform><cut", false}}) {
+        replaceFile(name + ".aux.xml", text);
+        EXPECT_EQ(failed(guarded([&] { auxElement(name, "GeodataXform"); })), !isOpen) << text;
+    }
     EXPECT_THROW(setAuxElement(name, "GeodataXform", element), Failure);
+}
+
+// GDAL writes nothing of them when it writes of the whole file.
+TEST_F(AuxFileTest, allPartsOfAFileKeepWhatIsToldOfThem) {
+    const std::string name = path("a.tif"),
+                      parts =
+                          "<Part name=\"GTIFF_DIR:2:\"><A/></Part><Part name=\"GTIFF_DIR:3:\"><B/></Part>"
+                          "<Subdataset name=\"GTIFF_DIR:2:a.tif\"><PAMDataset/></Subdataset>";
+    const auto source = RasterWriter(name, formatNamed("TIFF"), {.columns = 4, .rows = 4}).finish();
+    replaceFile(name + ".aux.xml", "<PAMDataset>" + parts + "</PAMDataset>");
+    source->setStatistics(1, {1, 2, 3, 4});
+    EXPECT_TRUE(auxElement("GTIFF_DIR:2:" + name, "A"));
+    EXPECT_TRUE(auxElement("GTIFF_DIR:3:" + name, "B"));
+    EXPECT_TRUE(auxElement(name, "Subdataset"));
+}
+
+// NITF headers have few digits. The exact place stands beside them, until another program moves the raster.
+TEST_F(AuxFileTest, rastersInNitfFilesLieWhereTheirHeaderMeans) {
+    for (const int code : {4326, 32632}) {
+        const double cell = code == 4326 ? 0.000123 : 2.5, move = 500 * cell;
+        std::array<double, 6> place{code == 4326 ? 10.1234567 : 500000.37, cell, 0, 50.7654321, 0, -cell}, seen;
+        const std::string name = path(std::to_string(code) + ".ntf");
+        const NewRaster wanted{
+            .columns = 40, .rows = 30, .transform = place, .reference = SpatialReference::fromCode(code)};
+        const auto source = RasterWriter(name, formatNamed("NITF"), wanted).finish();
+        EXPECT_EQ(source->info()->transform, place);
+        place[0] += move;
+        source->setTransform(place);
+        EXPECT_EQ(source->info()->transform, place);
+        {
+            const std::unique_ptr<GDALDataset> other(GDALDataset::Open(name.c_str(), GDAL_OF_UPDATE));
+            other->GetGeoTransform(seen.data());
+            EXPECT_NEAR(seen[0], place[0], code == 4326 ? 1 / 3600.0 : 1) << "others see the header alone";
+            seen[0] += move;
+            EXPECT_EQ(other->SetGeoTransform(seen.data()), CE_None);
+        }
+        EXPECT_NEAR(describedAnew(name).transform->front(), place[0] + move, move / 10);
+    }
 }
 
 // They may be those of somebody else, who keeps them for himself: the raster is open all the same, and they stay.
