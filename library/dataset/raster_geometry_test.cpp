@@ -348,7 +348,7 @@ TEST_F(RasterGeometryTest, ControlPointsComeBackWithTheirImage) {
 
 // Other programs see where the points lead, each time anew, and nothing more once they are taken away.
 TEST_F(RasterGeometryTest, AllProgramsSeeWhereControlPointsLead) {
-    image("up.tif"), image("turned.tif");
+    image("up.tif"), image("turned.tif"), image("UP.TIF");
     GDALDataset* const from = GDALDataset::Open(path("up.tif").c_str());
     GDALClose(GetGDALDriverManager()->GetDriverByName("PNG")->CreateCopy(path("turned.png").c_str(), from, FALSE,
                                                                          nullptr, nullptr, nullptr));
@@ -367,7 +367,7 @@ TEST_F(RasterGeometryTest, AllProgramsSeeWhereControlPointsLead) {
         for (double& number : found.t) number = std::round(number * 1e6) / 1e6;
         return found;
     };
-    for (const char* const name : {"up.tif", "turned.tif", "turned.png"}) {
+    for (const char* const name : {"up.tif", "turned.tif", "turned.png", "UP.TIF"}) {
         SCOPED_TRACE(name);
         const double turn = *name == 't' ? 2 : 0;
         const Box2 alone = extentOf(full(open(name)));
@@ -386,6 +386,7 @@ TEST_F(RasterGeometryTest, AllProgramsSeeWhereControlPointsLead) {
             EXPECT_EQ(told(name), (Told{{left + shift, 9, turn, top, turn, -9}, code}));
             EXPECT_TRUE(near(extentOf(raster), wanted));
             EXPECT_TRUE(near(extentOf(full(open(name))), wanted));
+            EXPECT_TRUE(*name != 'U' || std::filesystem::exists(path("UP.tfw"))) << "GDAL knows no UP.TFw";
         }
         const Ref<IRaster> raster = full(open(name));
         ASSERT_EQ(proc.query<IRasterGeometryProc4>()->RemoveTransform(raster.get(), -1), S_OK);

@@ -29,6 +29,7 @@
 #include <cpl_string.h>
 
 #include <algorithm>
+#include <cctype>
 #include <chrono>
 #include <filesystem>
 #include <unistd.h>
@@ -165,7 +166,13 @@ std::string nameOfBand(const std::string& path, int32_t band) { return path + ".
 std::string worldFileOf(const std::string& path) {
     const std::string extension = fs::path(path).extension().string();
     if (extension.size() < 3) return "";
-    return withoutExtension(path) + "." + extension[1] + extension.back() + "w";
+    const std::string letters{extension[1], extension.back(), 'w'}, stem = withoutExtension(path) + ".";
+    const std::string small = stem + lowerCase(letters);
+    if (stem + letters == small) return small;
+    // In large folders GDAL looks for these two alone: A.tfw, then A.TFW.
+    std::string capital = letters;
+    for (char& letter : capital) letter = static_cast<char>(std::toupper(static_cast<unsigned char>(letter)));
+    return !isThere(small) && isThere(stem + capital) ? stem + capital : small;
 }
 
 namespace {
@@ -178,7 +185,7 @@ std::vector<std::string> filesNamedBy(const std::string& path, const std::vector
             (!names || names->mayHave(file)) && isThere(file))
             files.push_back(file);
     };
-    for (const char* end : {".aux.xml", ".xml", ".ovr", ".msk", ".msk.ovr", ".vat.dbf", ".vat.cpg", ".stk"})
+    for (const char* end : {".aux.xml", ".xml", ".ovr", ".msk", ".msk.ovr", ".vat.dbf", ".vat.cpg", ".vat.CPG", ".stk"})
         add(path + end);
     std::string stem = withoutExtension(path);
     if (!extensionOf(stem).empty() && IsRasterFile(stem))

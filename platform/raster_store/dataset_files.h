@@ -39,7 +39,8 @@ bool isShared(const std::string& path, const std::string& companion);
 // the same is shared. `companions`: the files to come, by the names that they will have.
 void checkCompanions(const std::string& path, const std::map<std::string, std::string>& companions);
 
-// With the first and the last letter of the extension: a.tfw for a.tif; empty without an extension.
+// With the first and the last letter of the extension: a.tfw for a.tif, and for a.TIF unless there is an a.TFW; empty without an
+// extension.
 std::string worldFileOf(const std::string& path);
 
 // All three raise an error and leave everything as it was when the new name is taken or a file can't be written.
