@@ -271,5 +271,18 @@ TEST_F(SavedAsShown, PlacesWhateverLiesBetween) {
         }
 }
 
+// Their extent counts in pixels of the file, and what somebody drew over it does, too.
+TEST_F(SavedAsShown, ScansWithoutAPlaceInOtherCells) {
+    GDALAllRegister();
+    GDALDataset* const file =
+        GetGDALDriverManager()->GetDriverByName("GTiff")->Create(path("a.tif").c_str(), 40, 30, 1, GDT_Byte, nullptr);
+    check(file->GetRasterBand(1)->Fill(7) == CE_None ? S_OK : E_FAIL);
+    GDALClose(file);
+    const Ref<IRaster> raster = full(open("a.tif"));
+    check(raster.query<IRasterProps>()->put_Width(20));
+    check(raster.query<IRasterProps>()->put_Height(15));
+    save("scan", raster);
+}
+
 }  // namespace
 }  // namespace vexa

@@ -294,8 +294,10 @@ std::shared_ptr<RasterSource> BasicRaster::saveBlocks(const std::string& path, c
     if (first && !ways_[0].whole && !place_.reference.isKnown()) {
         const auto info = first->file()->info();
         if (info->isTilted()) shape.transform = info->transformOf(target), shape.reference = info->reference;
-        // A whole photo in larger pixels has no place, either: others ask where it was taken only as long as none is told.
-        else if (!info->transform && info->groundPoints.empty() && isWhole(target, info->grid()))
+        // A whole photo in larger pixels has no place, either: others ask where it was taken only as long as none is told. Scans
+        // and drawings lie in their own pixels, whose size is told.
+        else if (!info->transform && info->groundPoints.empty() && isWhole(target, info->grid()) &&
+                 first->file()->metadata().contains("EXIF_GPSLatitude"))
             shape.transform.reset(), photo = first->file();
         else isPart = !info->transform && info->groundPoints.empty();
     }
