@@ -284,5 +284,20 @@ TEST_F(SavedAsShown, ScansWithoutAPlaceInOtherCells) {
     save("scan", raster);
 }
 
+TEST_F(SavedAsShown, PartsOfBandsThatWereMoved) {
+    const Ref<IRasterDataset> dataset = source("a.tif", GDT_Byte, {0}, false);
+    Ref<IRasterBand> band;
+    check(dataset.query<IRasterBandCollection>()->Item(0, band.out()));
+    const auto ops = band.query<IRasterGeometryOps>();
+    const Box2 all{left + 5 * cell, top - 30 * cell, left + 45 * cell, top};
+    check(ops->SetExtent(newEnvelope(all).get(), VARIANT_FALSE));
+    const auto raster = create<IRaster>(classes::Raster);
+    check(raster.query<IRasterBandCollection>()->AppendBand(band.get()));
+    check(raster.query<IRasterProps>()->put_Width(20));
+    check(raster.query<IRasterProps>()->put_Extent(
+        newEnvelope({all.xMin, all.yMin, all.xMin + 20 * cell, all.yMax}).get()));
+    save("moved", raster);
+}
+
 }  // namespace
 }  // namespace vexa

@@ -134,7 +134,7 @@ std::pair<std::shared_ptr<RasterSource>, CellWindow> BasicRaster::plainSource() 
     for (size_t i = 0; i < bands_.size(); ++i) {
         const Ref<RasterBand> band = implementation<RasterBand>(bands_[i].get());
         if (!band || band->number() != static_cast<int32_t>(i + 1) || (source && band->file() != source) ||
-            band->hasEdits())
+            !band->isAsStored())
             return {};
         source = band->file();
     }
