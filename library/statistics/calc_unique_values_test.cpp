@@ -84,12 +84,14 @@ TEST_F(CalcUniqueValuesTest, CountsManyValuesAsTheyCome) {
 }
 
 TEST_F(CalcUniqueValuesTest, CountsTheRowsOfATable) {
-    Table table = Database::inMemory().createTable(
-        "t", {.fields = {{"Value", FieldType::integer}, {"Count", FieldType::real}, {"Name", FieldType::text}}});
-    table.insert({0, {int64_t{4}, 3e9, std::string("b")}, {}});
-    table.insert({0, {Value(), 1.0, std::string("a")}, {}});
-    table.insert({0, {int64_t{2}, 1.9, std::string("b")}, {}});
-    table.insert({0, {int64_t{4}, 1.0, Value()}, {}});
+    Table table = Database::inMemory().createTable("t", {.fields = {{"Value", FieldType::integer},
+                                                                    {"Count", FieldType::real},
+                                                                    {"Name", FieldType::text},
+                                                                    {"Code", FieldType::bigInteger}}});
+    table.insert({0, {int64_t{4}, 3e9, std::string("b"), int64_t{4000000000}}, {}});
+    table.insert({0, {Value(), 1.0, std::string("a"), int64_t{7}}, {}});
+    table.insert({0, {int64_t{2}, 1.9, std::string("b"), int64_t{4000000000}}, {}});
+    table.insert({0, {int64_t{4}, 1.0, Value(), Value()}, {}});
     const auto count = [&](int32_t valueField, int32_t countField) {
         Ref<ICursor> rows;
         check(newTable(table)->Search(nullptr, rows.out()));
@@ -99,6 +101,8 @@ TEST_F(CalcUniqueValuesTest, CountsTheRowsOfATable) {
     EXPECT_EQ(taken(), "4 x 3000000001, 2 x 1");
     EXPECT_EQ(count(3, -1), S_OK);
     EXPECT_EQ(taken(), "b x 2, a x 1");
+    EXPECT_EQ(count(4, -1), S_OK);  // such as rasters of 32 bits have
+    EXPECT_EQ(taken(), "4e+09f x 2, 7 x 1");
     EXPECT_EQ(count(1, 3), S_OK);  // names are no counts
     EXPECT_EQ(taken(), "");
     EXPECT_LT(count(9, -1), 0);

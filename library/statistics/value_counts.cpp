@@ -31,6 +31,11 @@ Variant kept(const Variant& value) {
             const double number = value.type() == VT_R4 ? value.get().r4 : value.get().r8;
             return number == number ? number + 0.0 : std::numeric_limits<double>::quiet_NaN();  // no negative zero
         }
+        case VT_UI4:
+        case VT_I8:
+        case VT_UI8:
+            if (const auto number = value.as<double>(); number < INT32_MIN || number > INT32_MAX) return number;
+            [[fallthrough]];
         default: return value.as<int32_t>();
     }
 }

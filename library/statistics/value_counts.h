@@ -22,7 +22,8 @@ public:
         double count;
     };
 
-    // Other numbers become one of these: floats a double, all else a 32-bit number. Answers the value's position.
+    // Other numbers become one of these: floats and what 32 bits don't hold a double, all else a 32-bit number. Answers the
+    // value's position.
     int32_t add(const Variant& value, double count);
     int32_t find(const Variant& value);  // -1 when it isn't there
     bool remove(const Variant& value);   // those behind it move up; arrays of texts without regard to letter case
