@@ -59,7 +59,7 @@ HRESULT RasterBand::get_Colormap(IRasterColormap** colormap) {
     return guarded([&] {
         Colors colors = info().hasColors ? file()->colors(number()) : Colors();
         if (const auto table =
-                colors.empty() && isInteger(info().type) ? openValueTable(file(), number()) : std::nullopt;
+                colors.empty() && isInteger(info().type) ? storedValueTable(file(), number()) : std::nullopt;
             table && table->schema().find("Red") >= 0)
             takeColors(columnsOf(*table), colors);
         give(colormap, newColormap(colors));

@@ -239,8 +239,10 @@ bool lostItsCounts(const RasterSource& file, const AttributeTable& table) {
            });
 }
 
-std::optional<Table> openStored(const std::shared_ptr<RasterSource>& file, int32_t band,
-                                std::shared_ptr<void> companion) {
+}  // namespace
+
+std::optional<Table> storedValueTable(const std::shared_ptr<RasterSource>& file, int32_t band,
+                                      std::shared_ptr<void> companion) {
     if (!hasValueTable(*file, band)) return std::nullopt;
     if (hasTableBeside(*file, band)) {
         const Table table = openDbf(besideOf(*file), [file, band, companion](const Table* changed) {
@@ -253,6 +255,8 @@ std::optional<Table> openStored(const std::shared_ptr<RasterSource>& file, int32
     if (lostItsCounts(*file, table)) table.push_back({"Count", std::vector<int64_t>(rowsOf(table))});
     return newValueTable(file, band, table, std::move(companion));
 }
+
+namespace {
 
 bool awaitsCounts(const Table& table) {
     const int count = table.schema().find("Count");
@@ -289,7 +293,7 @@ void countAnew(Table& table, const AttributeTable& counted) {
 
 std::optional<Table> openValueTable(const std::shared_ptr<RasterSource>& file, int32_t band,
                                     std::shared_ptr<void> companion) {
-    std::optional<Table> table = openStored(file, band, std::move(companion));
+    std::optional<Table> table = storedValueTable(file, band, std::move(companion));
     if (!table || !awaitsCounts(*table)) return table;
     file->flush();  // what is written from here on takes the counts away again
     const uint64_t revision = file->revision();

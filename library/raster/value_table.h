@@ -23,6 +23,9 @@ bool hasValueTable(const RasterSource& file, int32_t band);
 // `companion` lives as long as the table, here and below.
 std::optional<Table> openValueTable(const std::shared_ptr<RasterSource>& file, int32_t band,
                                     std::shared_ptr<void> companion = {});
+// For those who don't ask for the counts: they may be gone, and nobody waits for them.
+std::optional<Table> storedValueTable(const std::shared_ptr<RasterSource>& file, int32_t band,
+                                      std::shared_ptr<void> companion = {});
 // In memory until somebody changes it.
 Table newValueTable(const std::shared_ptr<RasterSource>& file, int32_t band, const AttributeTable& columns,
                     std::shared_ptr<void> companion = {});
