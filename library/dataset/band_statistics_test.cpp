@@ -314,5 +314,18 @@ TEST_F(BandStatisticsTest, FollowThePixelsWhenTheyAreComputedAgain) {
     EXPECT_EQ(histogramOf(bandOf(open("a.tif"))).counts, first.counts);
 }
 
+TEST_F(BandStatisticsTest, HistogramsCountPixels) {
+    const Ref<IRasterBand> band = bandOf(make("a.tif", 1, PT_U8));
+    const auto histogram = create<IRasterHistogramImpl>(classes::RasterHistogram);
+    const auto alter = [&](const Numbers& counts) {
+        check(histogram->Initialize(static_cast<int32_t>(counts.size()), 0, 10, nullptr, counts.data()));
+        return band.query<IRasterBandEdit>()->AlterHistogram(histogram.query<IRasterHistogram>().get());
+    };
+    EXPECT_EQ(alter({3, 4}), S_OK);
+    EXPECT_EQ(alter({0.4, 0.3, 0.3}), E_INVALIDARG);  // would all become 0
+    EXPECT_EQ(histogramOf(band).counts, (Numbers{3, 4}));
+    EXPECT_EQ(alter({0, 0}), S_OK);  // as copies of bands without data bring along
+}
+
 }  // namespace
 }  // namespace vexa

@@ -251,8 +251,12 @@ HRESULT RasterBand::AlterHistogram(IRasterHistogram* histogram) {
         Variant counts;
         check(bins->GetRange(&count, &stored.minimum, &stored.maximum));
         check(histogram->get_Counts(counts.out()));
-        for (const double one : counts.list<double>()) stored.counts.push_back(static_cast<uint64_t>(one));
+        const std::vector<double> given = counts.list<double>();
+        for (const double one : given)
+            stored.counts.push_back(one >= 0.5 ? static_cast<uint64_t>(std::llround(one)) : 0);
         if (stored.counts.empty()) fail(E_INVALIDARG, "This histogram has no bins.");
+        if (std::ranges::max(stored.counts) == 0 && std::ranges::max(given) > 0)
+            fail(E_INVALIDARG, "This histogram has shares of 1, not counts of pixels.");
         file()->setHistogram(number(), stored);
     });
 }
