@@ -181,6 +181,21 @@ TEST_F(SavedAsShown, ValuesOfHolesInFormatsThatKeepThem) {
     }
 }
 
+// Written by parts, they would always have four bands.
+TEST_F(SavedAsShown, PicturesInGeoPackages) {
+    for (const size_t bands : {1, 3, 4}) {
+        const Ref<IRasterDataset> dataset = source("a.tif", GDT_Byte, std::vector<std::optional<double>>(bands), false);
+        const Ref<IRaster> raster = full(dataset);
+        check(raster.query<IRasterProps>()->put_Width(20));
+        check(raster.query<IRasterProps>()->put_Height(15));
+        Ref<IDataset> saved;
+        ASSERT_EQ(raster.query<ISaveAs>()->SaveAs(Bstr("s.gpkg"), place.get(), Bstr("GPKG"), saved.out()), S_OK);
+        EXPECT_EQ(difference(raster, full(saved.query<IRasterDataset>())), "") << bands;
+        check(saved->Delete());
+        check(dataset.query<IDataset>()->Delete());
+    }
+}
+
 // Codes of few bits through a table that gives others, and codes with colours, of which the first one is no hole.
 TEST_F(SavedAsShown, CodesStayCodes) {
     const Ref<IRasterDataset> few = make("few.tif", 1, PT_U4);
