@@ -587,13 +587,17 @@ TEST_F(RasterCommands, MosaicBlendsAlongTheSeamOfWhatIsThere) {
     }
 }
 
-// Each keeps what the others have written meanwhile.
+// Each keeps what the others have written meanwhile, also where they may write nothing but the raster.
 TEST_F(RasterCommands, ManyFillTheirPartsOfOneRasterAtOnce) {
     constexpr int32_t count = 8, width = 100, height = 500;
     const std::string target = ramp("target.tif", count * width, height);
     std::vector<std::string> sources;
     for (int32_t i = 0; i < count; ++i)
         sources.push_back(ramp("source" + std::to_string(i) + ".tif", width, height, 500000 + 10 * width * i));
+    std::filesystem::permissions(target, std::filesystem::perms{0666});
+    std::filesystem::permissions(path(""), std::filesystem::perms{0555});
+    const uid_t user = ::geteuid();
+    ASSERT_EQ(::seteuid(user == 0 ? 65534 : user), 0);  // nothing is closed to root
     {
         std::latch start(count);
         std::vector<std::jthread> threads;
@@ -609,6 +613,8 @@ TEST_F(RasterCommands, ManyFillTheirPartsOfOneRasterAtOnce) {
                           S_OK);
             });
     }
+    ASSERT_EQ(::seteuid(user), 0);
+    std::filesystem::permissions(path(""), std::filesystem::perms::all);
     const std::vector<uint8_t> all = pixelsIn(target), one = pixelsIn(sources[0]);
     for (size_t i = 0; i < all.size(); ++i) ASSERT_EQ(all[i], one[i / (count * width) * width + i % width]) << i;
 }

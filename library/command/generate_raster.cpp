@@ -13,6 +13,7 @@
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_core/scoped_settings.h"
 #include "platform/raster_store/value_scale.h"
+#include "platform/raster_store/write_claim.h"
 #include "raster/raster_band.h"
 
 #include <algorithm>
@@ -106,7 +107,8 @@ void writeInto(const OutputTile& output, const Ref<IRaster>& raster, const Count
             const std::vector<Plane> planes = planesOf(block.get());
             const auto isEmpty = [](const Plane& plane) { return !plane.valid.anyValid(); };
             const bool isNeeded = !keepsOld || !std::ranges::all_of(planes, isEmpty);
-            const std::optional<FileLock> turn = keepsOld && isNeeded ? output.turn() : std::nullopt;
+            std::optional<WriteTurn> turn;
+            if (keepsOld && isNeeded) turn.emplace(output.file->path());
             if (keepsOld) output.fillHoles(planes, part);
             output.keepValid(planes);
             counts.add(block.get());

@@ -8,6 +8,7 @@
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_core/convert.h"
 #include "platform/raster_store/value_scale.h"
+#include "platform/raster_store/write_claim.h"
 #include "raster/raster_band.h"
 
 #include <algorithm>
@@ -92,7 +93,7 @@ HRESULT mosaic(const Args& args, Variant& result) {
     if (!block) return S_FALSE;
 
     const std::vector<Plane> fresh = planesOf(block.get());
-    const std::optional<FileLock> turn = output->turn();
+    const WriteTurn turn(output->file->path());
     if (rule != Merge::first ||
         std::ranges::any_of(fresh, [](const Plane& plane) { return !plane.valid.allValid(); })) {
         const SourceBands stored{output->file, 1, output->bands};

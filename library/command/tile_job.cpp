@@ -96,12 +96,6 @@ void OutputTile::fillHoles(std::span<const Plane> planes, const CellWindow& part
         });
 }
 
-std::optional<FileLock> OutputTile::turn() const {
-    std::optional<FileLock> turn;
-    if (!isWholeName(file->path())) turn.emplace(file->path() + ".mosaic.lock", FileLock::inTurn);
-    return turn;
-}
-
 Ref<IPixelBlock> readBlock(const SourceBands& pixels, const CellWindow& cells, rstPixelType type) {
     const Ref<IPixelBlock> block =
         newPixelBlock({pixels.count, static_cast<int32_t>(cells.columns), static_cast<int32_t>(cells.rows), type});

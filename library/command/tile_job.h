@@ -5,7 +5,6 @@
 #include <vexa/raster_dataset.h>
 
 #include "command/args.h"
-#include "platform/core/file.h"
 #include "platform/raster_core/pixel_source_object.h"
 #include "platform/raster_core/raster_grid.h"
 #include "platform/raster_store/raster_source.h"
@@ -35,8 +34,6 @@ struct OutputTile {
     // Valid pixels that have the value by which the file marks holes step aside: they would be lost.
     void keepValid(std::span<const Plane> planes) const;
     void fillHoles(std::span<const Plane> planes, const CellWindow& part) const;  // with what it has there
-    // From reading what is there until the new pixels are flushed: others who do the same wait, or what they wrote would go.
-    std::optional<FileLock> turn() const;
 };
 // Of "OutputURI"; the thread keeps it open. Empty when the tile lies beside the output.
 std::optional<OutputTile> outputOfTile(const Args& args);

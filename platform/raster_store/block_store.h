@@ -38,6 +38,7 @@ struct BlockStoreLayout {
 class BlockStore {
 public:
     static bool isOne(const std::string& path);
+    static std::string lockOf(const std::string& path) { return path + "/blocks.lock"; }
     // Blocks change deep inside, where the folder's own state doesn't tell: that of the description stands for them. Any other
     // path has its own.
     static FileStamp stampOf(const std::string& path);

@@ -3,6 +3,7 @@
 #include "platform/com/error.h"
 #include "platform/core/file.h"
 #include "platform/core/path.h"
+#include "platform/raster_store/block_store.h"
 
 #include <cerrno>
 #include <chrono>
@@ -16,13 +17,15 @@ namespace {
 
 constexpr auto patience = std::chrono::seconds(5);
 
-// A byte far behind the end of any file: formats lock their own. It belongs to the open file, not to the process, so
+// Bytes far behind the end of any file: formats lock their own. They belong to the open file, not to the process, so
 // that two writers in one process keep off each other, too.
-struct flock claimedByte(short type) {
+constexpr off_t claimByte = 0x7661'0000'0000'0000, turnByte = claimByte + 1;
+
+struct flock lockOf(off_t place, short type) {
     struct flock byte = {};
     byte.l_type = type;
     byte.l_whence = SEEK_SET;
-    byte.l_start = off_t{0x7661'0000'0000'0000};
+    byte.l_start = place;
     byte.l_len = 1;
     return byte;
 }
@@ -51,17 +54,18 @@ template<class Ask> void await(const std::string& path, Ask free) {
 
 }  // namespace
 
+bool knowsNoLocks(int error) { return error == EINVAL || error == ENOLCK || error == EOPNOTSUPP || error == ENOSYS; }
+
 WriteClaim::WriteClaim(const std::string& path) {
     if (!isPlainFile(path)) return;
     try {
         await(path, [&] {
             if (handle_ < 0) handle_ = ::open(path.c_str(), O_RDWR | O_CLOEXEC);
             if (handle_ < 0) failWithErrno(path, "can't be written");
-            struct flock byte = claimedByte(F_WRLCK);
+            struct flock byte = lockOf(claimByte, F_WRLCK);
             if (::fcntl(handle_, F_OFD_SETLK, &byte) != 0) {
                 if (errno == EAGAIN || errno == EACCES) return false;
-                if (errno != EINVAL && errno != ENOLCK && errno != EOPNOTSUPP && errno != ENOSYS)
-                    failWithErrno(path, "can't be claimed");
+                if (!knowsNoLocks(errno)) failWithErrno(path, "can't be claimed");
             }
             if (isStillAt(path, handle_)) return true;
             ::close(std::exchange(handle_, -1));  // another file took its place
@@ -77,11 +81,32 @@ WriteClaim::~WriteClaim() {
     if (handle_ >= 0) ::close(handle_);
 }
 
+WriteTurn::WriteTurn(const std::string& path) {
+    const bool isFolder = BlockStore::isOne(path);
+    if (!isFolder && !isPlainFile(path)) return;
+    const std::string file = isFolder ? BlockStore::lockOf(path) : path;
+    for (;;) {
+        handle_ = ::open(file.c_str(), O_RDWR | O_CLOEXEC | (isFolder ? O_CREAT | O_NOFOLLOW : 0), 0666);
+        if (handle_ < 0) failWithErrno(path, "can't be written");
+        struct flock byte = lockOf(turnByte, F_WRLCK);
+        int locked;
+        do locked = ::fcntl(handle_, F_OFD_SETLKW, &byte);
+        while (locked != 0 && errno == EINTR);
+        const int error = locked == 0 ? 0 : errno;
+        if (isStillAt(file, handle_) && (error == 0 || knowsNoLocks(error))) return;
+        ::close(std::exchange(handle_, -1));
+        if (error != 0) errno = error, failWithErrno(path, "can't be claimed");
+    }
+}
+WriteTurn::~WriteTurn() {
+    if (handle_ >= 0) ::close(handle_);
+}
+
 bool isBeingWritten(const std::string& path) {
     if (!isPlainFile(path)) return false;
     const int handle = ::open(path.c_str(), O_RDONLY | O_CLOEXEC);
     if (handle < 0) return false;  // who opens it will tell why
-    struct flock byte = claimedByte(F_RDLCK);
+    struct flock byte = lockOf(claimByte, F_RDLCK);
     const bool free = ::fcntl(handle, F_OFD_GETLK, &byte) != 0 || byte.l_type == F_UNLCK;
     ::close(handle);
     return !free;
