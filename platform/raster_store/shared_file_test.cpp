@@ -327,24 +327,27 @@ TEST_F(SharedFileTest, aFullDiskLeavesTheRasterAsItWas) {
 
 // What packs worse than before goes to the end of the file, where there is no room for it. The old pixels are still there.
 TEST_F(SharedFileTest, aFullDiskLosesNoPackedPixels) {
-    for (const size_t room : {0, 3000, 9000}) {
-        SCOPED_TRACE(room);
-        make("a.tif", "TIFF", {"COMPRESS=DEFLATE", "BLOCKYSIZE=16"});
-        EXPECT_EQ(inAnotherProcess([&] {
-                      const auto source = RasterSource::open(path("a.tif"));
-                      allowFilesOf(std::filesystem::file_size(path("a.tif")) + room);
-                      const OwnedPlane noise(width, 8, PT_U16);
-                      std::generate_n(static_cast<uint16_t*>(noise.plane().pixels), width * 8, std::minstd_rand(1));
-                      noise.plane().valid.setAll();
-                      for (int32_t row = 0; row < height; row += 16) source->write(1, 0, row, noise.plane());
-                      source->flush();
-                      return 0;
-                  }),
-                  3);
-        const auto source = RasterSource::open(path("a.tif"));
-        source->checkIsWhole();
-        for (int32_t row = 8; row < height; row += 16) EXPECT_EQ(valueIn(*source, row), 1 + (row * width + 7) % 97);
-    }
+    const std::tuple<const char*, const char*, std::vector<std::string>> kinds[] = {
+        {"a.tif", "TIFF", {"COMPRESS=DEFLATE", "BLOCKYSIZE=16"}}, {"a.img", "IMAGINE Image", {"COMPRESSED=YES"}}};
+    for (const auto& [name, format, options] : kinds)
+        for (const size_t room : {0, 3000, 9000, 30000}) {
+            SCOPED_TRACE(name + std::to_string(room));
+            make(name, format, options);
+            EXPECT_EQ(inAnotherProcess([&] {
+                          const auto source = RasterSource::open(path(name));
+                          allowFilesOf(std::filesystem::file_size(path(name)) + room);
+                          const OwnedPlane noise(width, 8, PT_U16);
+                          std::generate_n(static_cast<uint16_t*>(noise.plane().pixels), width * 8, std::minstd_rand(1));
+                          noise.plane().valid.setAll();
+                          for (int32_t row = 0; row < height; row += 16) source->write(1, 0, row, noise.plane());
+                          source->flush();
+                          return 0;
+                      }),
+                      3);
+            const auto source = RasterSource::open(path(name));
+            source->checkIsWhole();
+            for (int32_t row = 8; row < height; row += 16) EXPECT_EQ(valueIn(*source, row), 1 + (row * width + 7) % 97);
+        }
 }
 
 // Killed at any moment while a raster takes the place of another: its companions tell of the pixels that are there.

@@ -87,14 +87,20 @@ struct PixelsBeside {
 
 // Of a layer whose pixels lie in the file: a few facts, then all its blocks. What free places there are and when it was
 // changed may stand behind them.
-uint64_t endOfBlocks(std::istream& file, const Entry& table) {
-    constexpr uint32_t countAt = 14, facts = 22, most = 1024;
-    uint64_t end = 0;
+constexpr uint32_t factsOfBlocks = 22;
+uint32_t countBlocks(std::istream& file, const Entry& table) {
+    constexpr uint32_t countAt = 14;
     uint32_t count = 0;
-    if (table.dataSize < static_cast<int32_t>(facts) || !readAt(file, table.data + countAt, count)) return end;
+    if (table.dataSize < static_cast<int32_t>(factsOfBlocks) || !readAt(file, table.data + countAt, count)) return 0;
+    return std::min<uint32_t>(count, (table.dataSize - factsOfBlocks) / sizeof(Block));
+}
+
+uint64_t endOfBlocks(std::istream& file, const Entry& table) {
+    constexpr uint32_t most = 1024;
+    uint64_t end = 0;
     std::vector<Block> blocks(most);
-    for (uint32_t left = std::min<uint32_t>(count, (table.dataSize - facts) / sizeof(Block)), from = table.data + facts;
-         left > 0; left -= static_cast<uint32_t>(blocks.size()), from += most * sizeof(Block)) {
+    for (uint32_t left = countBlocks(file, table), from = table.data + factsOfBlocks; left > 0;
+         left -= static_cast<uint32_t>(blocks.size()), from += most * sizeof(Block)) {
         blocks.resize(std::min(left, most));
         const auto size = static_cast<std::streamsize>(blocks.size() * sizeof(Block));
         if (!file.seekg(from).read(reinterpret_cast<char*>(blocks.data()), size)) return end;
@@ -132,6 +138,33 @@ ImagineEnds endsOfImagine(const std::string& path) {
         if (nameOf(entry) == "ExternalRasterDMS") ends.beside = std::max(ends.beside, endBeside(file, entry));
     });
     return ends;
+}
+
+ImagineBlocks::ImagineBlocks(const std::string& path) {
+    std::ifstream file(path, std::ios::binary);
+    forEachEntry(file, [&](const Entry& entry, uint32_t) {
+        if (nameOf(entry) != "RasterDMS") return;
+        std::string blocks(countBlocks(file, entry) * sizeof(Block), 0);
+        const uint32_t place = entry.data + factsOfBlocks;
+        if (file.seekg(place).read(blocks.data(), static_cast<std::streamsize>(blocks.size())))
+            tables_.emplace_back(place, std::move(blocks));
+    });
+}
+
+void ImagineBlocks::takeBack(const std::string& path) const {
+    std::fstream file(path, std::ios::binary | std::ios::in | std::ios::out);
+    for (const auto& [place, before] : tables_) {
+        std::string now(before.size(), 0);
+        file.seekg(place).read(now.data(), static_cast<std::streamsize>(now.size()));
+        for (size_t at = 0; at < before.size(); at += sizeof(Block)) {
+            const auto offsetIn = [at](const std::string& blocks) {
+                return std::string_view(blocks).substr(at + offsetof(Block, offset), sizeof(Block::offset));
+            };
+            if (offsetIn(now) != offsetIn(before)) now.replace(at, sizeof(Block), before, at, sizeof(Block));
+        }
+        file.seekp(place).write(now.data(), static_cast<std::streamsize>(now.size()));
+    }
+    if (!file.flush()) failWithErrno(path, "can't be written");
 }
 
 namespace {

@@ -3,6 +3,7 @@
 
 #include <cstdint>
 #include <string>
+#include <utility>
 #include <vector>
 
 namespace vexa {
@@ -35,5 +36,16 @@ struct ImagineEnds {
     uint64_t inside = 0, beside = 0;
 };
 ImagineEnds endsOfImagine(const std::string& path);
+
+// Where the blocks of a packed file lie before somebody writes. One that has grown goes to the end of the file, and the old one is
+// still where it was.
+class ImagineBlocks {
+public:
+    explicit ImagineBlocks(const std::string& path);
+    void takeBack(const std::string& path) const;  // all that have moved
+
+private:
+    std::vector<std::pair<uint32_t, std::string>> tables_;  // with their places in the file
+};
 
 }  // namespace vexa

@@ -3,6 +3,7 @@
 #include "platform/core/trace.h"
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_store/open_raster.h"
+#include "platform/raster_store/gdal_gaps/imagine_file.h"
 #include "platform/raster_store/gdal_gaps/lost_writes.h"
 #include "platform/raster_store/gdal_gaps/tiff_file.h"
 #include "platform/raster_store/window_read.h"
@@ -232,15 +233,18 @@ struct KeptBlocks::Tables {
     }
 };
 
-KeptBlocks::KeptBlocks(GDALDataset& dataset)
-    : tables_(isTiff(dataset) && dataset.GetMetadataItem("COMPRESSION", "IMAGE_STRUCTURE")
-                  ? std::make_unique<Tables>(dataset)
-                  : nullptr) {}
+KeptBlocks::KeptBlocks(GDALDataset& dataset) {
+    const auto isPacked = [](GDALMajorObject& one) { return one.GetMetadataItem("COMPRESSION", "IMAGE_STRUCTURE"); };
+    if (isTiff(dataset) && isPacked(dataset)) tables_ = std::make_unique<Tables>(dataset);
+    if (dataset.GetDriver() == GDALGetDriverByName("HFA") && isPacked(*dataset.GetRasterBand(1)))
+        ofImagine_ = std::make_unique<ImagineBlocks>(dataset.GetDescription());
+}
 KeptBlocks::~KeptBlocks() = default;
 
 void KeptBlocks::restoreLost(const std::string& path) const {
-    if (!tables_ || !hasLostWrites(path)) return;
+    if (!(tables_ || ofImagine_) || !hasLostWrites(path)) return;
     try {
+        if (ofImagine_) return ofImagine_->takeBack(path);
         std::optional<Tables> now = Tables::readable(path, *tables_);
         if (!now) {
             if (tables_->ofMask) tables_->ofMask->restore();

@@ -29,6 +29,7 @@ public:
 private:
     struct Tables;
     std::unique_ptr<Tables> tables_;
+    std::unique_ptr<class ImagineBlocks> ofImagine_;
 };
 
 }  // namespace vexa
