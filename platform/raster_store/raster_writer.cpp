@@ -72,6 +72,7 @@ struct RasterWriter::State {
           save(path),
           holes(this->format, this->shape, save.target(), oldFolder() / "holes.tif") {
         if (format.driver == "netCDF") this->shape.descriptions = inOneVariable(shape.descriptions, save.target());
+        if (format.driver == "PNG" && type > PT_U8) this->shape.colors.clear();  // it would refuse the codes with them
         if (format.driver != "GPKG" || type > PT_U8 || (shape.bands == 4 && shape.colors.empty())) return;
         // It keeps the colours of some pixels in place of their codes, and finds these by that. Made by parts, it has no codes,
         // and always four bands.

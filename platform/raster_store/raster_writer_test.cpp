@@ -573,15 +573,17 @@ TEST_F(RasterWriterTest, hasNoValueThatItsTypeCantHold) {
     }
 }
 
-// Palettes of 16 bits are black wherever no pixel needs them, and this format wants no two colours alike.
+// Palettes of 16 bits are black wherever no pixel needs them. One format wants no two colours alike, the other has 8 bits for them.
 TEST_F(RasterWriterTest, keepsCodesOfLongPalettes) {
     NewRaster shape = plain;
     shape.colors.assign(1 << 16, {0, 0, 0, 255});
-    for (const rstPixelType type : {PT_U8, PT_U16}) {
-        shape.type = type;
-        const auto source = write("a.gpkg", "GPKG", shape, true, false);
-        EXPECT_EQ(differences(pattern(type, 0, width, height, false).plane(), readAll(*source, 1).plane()), 0) << type;
-    }
+    for (const char* format : {"GPKG", "PNG"})
+        for (const rstPixelType type : {PT_U8, PT_U16}) {
+            shape.type = type;
+            const auto source = write("a", format, shape, true, false);
+            EXPECT_EQ(differences(pattern(type, 0, width, height, false).plane(), readAll(*source, 1).plane()), 0)
+                << format << type;
+        }
 }
 
 TEST_F(RasterWriterTest, takesNothingFromAnEarlierRasterOfItsName) {
