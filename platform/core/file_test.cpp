@@ -100,6 +100,7 @@ TEST_F(Files, OfTheUserStayWhateverTheyAreCalled) {
     replaceFile(at("a"), "");
     EXPECT_EQ(count(), before + 1);
     EXPECT_TRUE(std::filesystem::exists(at("a")));
+    EXPECT_EQ(withoutDrafts("/x/.old.saving/a and /x/.a-vexa.saving/a"), "/x/.old.saving/a and /x/a");
 }
 
 // Who clears a folder may get its lock when its owner has just finished, and the next one has begun.

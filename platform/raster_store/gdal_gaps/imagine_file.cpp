@@ -142,10 +142,14 @@ ImagineEnds endsOfImagine(const std::string& path) {
 
 ImagineBlocks::ImagineBlocks(const std::string& path) {
     std::ifstream file(path, std::ios::binary);
+    std::error_code none;
+    const uint64_t end = std::filesystem::file_size(path, none);
     forEachEntry(file, [&](const Entry& entry, uint32_t) {
         if (nameOf(entry) != "RasterDMS") return;
-        std::string blocks(countBlocks(file, entry) * sizeof(Block), 0);
+        const size_t size = countBlocks(file, entry) * sizeof(Block);
         const uint32_t place = entry.data + factsOfBlocks;
+        if (place + size > end) return;  // it is damaged
+        std::string blocks(size, 0);
         if (file.seekg(place).read(blocks.data(), static_cast<std::streamsize>(blocks.size())))
             tables_.emplace_back(place, std::move(blocks));
     });
