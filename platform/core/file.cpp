@@ -190,7 +190,7 @@ void makeFolders(const std::string& path, uint32_t mode) {
 }
 
 FileLock::FileLock(const std::string& path, Way way) {
-    const bool waits = way == waiting || way == inTurn;
+    const bool waits = way == waiting;
     for (;;) {
         const int handle = ::open(path.c_str(), O_RDWR | O_CREAT | O_NOFOLLOW | O_CLOEXEC, 0666);
         if (handle < 0) failWithErrno(path, "can't be locked");
@@ -209,7 +209,7 @@ FileLock::FileLock(const std::string& path, Way way) {
         if (::fstat(handle, &ours) == 0 && ::stat(path.c_str(), &there) == 0 && ours.st_ino == there.st_ino &&
             ours.st_dev == there.st_dev) {
             handle_ = handle;
-            if (way == claimed || way == inTurn) claimed_ = path;
+            if (way == claimed) claimed_ = path;
             return;
         }
         ::close(handle);

@@ -32,11 +32,10 @@ void makeFolders(const std::string& path, uint32_t mode = 0777);
 //     if (const FileLock claim{path, FileLock::claimed}) ...   // ours, or false at once while another has it
 //
 // The file is made if need be. A lock that is waited for or tried leaves it; a claim takes it away again, so that the
-// file is there only as long as somebody holds it, or until the next claim where its holder was killed. `inTurn` waits
-// for a claim.
+// file is there only as long as somebody holds it, or until the next claim where its holder was killed.
 class FileLock {
 public:
-    enum Way { waiting, tried, claimed, inTurn };
+    enum Way { waiting, tried, claimed };
     explicit FileLock(const std::string& path, Way way = waiting);
     FileLock(FileLock&& other) noexcept;
     FileLock& operator=(FileLock&& other) noexcept;
