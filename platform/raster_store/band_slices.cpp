@@ -13,17 +13,24 @@ std::string itemOf(GDALMajorObject& object, const std::string& name) {
     return text ? text : "";
 }
 
-// "hours since 1950-01-01" as days. Numbers of other units, and days of calendars that only models have, stay as they are.
+// "hours since 1950-01-01" as days, by any of the names that the steps have. Numbers of other units, and days of calendars that only
+// models have, stay as they are.
 void turnIntoDays(std::vector<double>& values, const std::string& unit, const std::string& calendar) {
     static constexpr std::pair<std::string_view, double> steps[] = {
-        {"day", 1}, {"hour", 24}, {"minute", 1440}, {"second", 86400}};
-    const size_t since = unit.find(" since ");
+        {"|d|day|", 1}, {"|h|hr|hour|", 24}, {"|min|minute|", 1440}, {"|s|sec|second|", 86400}};
+    const std::string plain = lowerCase(unit);
+    const size_t since = plain.find(" since ");
     const bool isReal = calendar.empty() || equalNoCase(calendar, "standard") || equalNoCase(calendar, "gregorian") ||
                         equalNoCase(calendar, "proleptic_gregorian");
+    if (since == std::string::npos || !isReal) return;
+    std::string step = plain.substr(0, since), date = unit.substr(since + 7);
+    if (step.size() > 1 && step.ends_with('s')) step.pop_back();
+    for (const std::string_view zone : {" UTC", " GMT", " Z"})  // which it is anyway
+        if (date.ends_with(zone)) date.resize(date.size() - zone.size());
     Moment start;
-    if (since == std::string::npos || !isReal || !readMoment(unit.substr(since + 7), start)) return;
-    for (const auto& [step, inDay] : steps)
-        if (unit.starts_with(step))
+    if (!readMoment(date, start)) return;
+    for (const auto& [names, inDay] : steps)
+        if (names.find("|" + step + "|") != names.npos)
             for (double& value : values) value = start.day + start.seconds / 86400 + value / inDay;
 }
 

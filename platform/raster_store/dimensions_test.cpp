@@ -3,6 +3,7 @@
 #include "platform/com/error.h"
 #include "platform/raster_core/nodata.h"
 #include "platform/raster_core/owned_plane.h"
+#include "platform/raster_store/band_slices.h"
 #include "platform/raster_store/raster_writer.h"
 #include "platform/raster_store/test_folder.h"
 #include "platform/raster_store/test_variables.h"
@@ -22,6 +23,17 @@ TEST_F(DimensionsTest, listVariables) {
     EXPECT_EQ(temperature.dimensions[1].values, (std::vector<double>{0, 50}));
 
     EXPECT_THROW(variablesIn(path("none.nc")), Failure);
+}
+
+TEST_F(DimensionsTest, timesAreDaysWhateverTheirUnitIsCalled) {
+    for (const auto& [unit, day] : {std::pair("days since 1950-01-01", 18274.0),
+                                    {"hours since 1950-1-1 00:00:00.0", 18264 + 10 / 24.0},
+                                    {"Hour since 1950-01-01T00:00:00Z", 18264 + 10 / 24.0},
+                                    {"seconds since 1950-01-01 00:00:00 UTC", 18264 + 10 / 86400.0},
+                                    {"months since 1950-01-01", 10.0}}) {
+        writeSea(path("sea.nc"), GDT_Float32, unit);
+        EXPECT_EQ(slicesOfBands(*RasterSource::open(path("sea.nc")))->dimensions[0].values[0], day) << unit;
+    }
 }
 
 // By its name GDAL takes it for another kind of file, without a place.

@@ -9,7 +9,8 @@
 namespace vexa {
 
 // The sea's temperature on three days from 1950-01-11 on, at 0 and 50 metres. Its 120 values, 20 a slice, count from 0.
-inline void writeSea(const std::string& path, GDALDataType type = GDT_Float32) {
+inline void writeSea(const std::string& path, GDALDataType type = GDT_Float32,
+                     const char* time = "days since 1950-01-01") {
     constexpr size_t counts[4] = {3, 2, 4, 5};
     constexpr GUInt64 first[4] = {};
     setUpGdal();
@@ -19,7 +20,7 @@ inline void writeSea(const std::string& path, GDALDataType type = GDT_Float32) {
     const auto root = file->GetRootGroup();
     const auto real = GDALExtendedDataType::Create(GDT_Float64);
     std::vector<std::shared_ptr<GDALDimension>> dimensions;
-    for (const auto& [name, unit, start, step] : {std::tuple("time", "days since 1950-01-01", 10.0, 1.0),
+    for (const auto& [name, unit, start, step] : {std::tuple("time", time, 10.0, 1.0),
                                                   {"depth", "m", 0.0, 50.0},
                                                   {"lat", "degrees_north", 52.5, -1.0},
                                                   {"lon", "degrees_east", 7.5, 1.0}}) {
