@@ -52,10 +52,12 @@ bool mayChangeUnseen(std::span<const FileStamp> files) {
 }
 
 // Other programs write pyramids and masks in place, the coarsest level last, and GDAL reads zeros where there is nothing yet.
-bool isInTheMaking(const std::string& path, const FileStamp& file) {
-    const double rest = secondsSince(file);
-    if (std::abs(rest) > 60) return false;  // blocks without data may be left out for good; or its clock is another
-    if (rest < 0.1) return true;
+// `rest`: seconds since the last change, before which nobody is sure.
+bool isInTheMaking(const std::string& path, const FileStamp& file, double rest) {
+    const double seconds = secondsSince(file);
+    if (std::abs(seconds) > 60) return false;  // blocks without data may be left out for good; or its clock is another
+    if (seconds < rest) return true;
+    setUpGdal();
     const GdalErrors unheard(path);
     const DatasetHandle levels = openByContent(path, GDAL_OF_RASTER | GDAL_OF_READONLY);
     if (!levels || levels->GetRasterCount() == 0) return true;
@@ -67,10 +69,16 @@ bool isInTheMaking(const std::string& path, const FileStamp& file) {
         std::to_string((last->GetXSize() - 1) / width) + "_" + std::to_string((last->GetYSize() - 1) / height);
     return !last->GetMetadataItem(("BLOCK_OFFSET_" + block).c_str(), "TIFF");
 }
+// Those of a mask come after the raster's own, which would be all holes meanwhile.
+bool arePyramidsInTheMaking(const std::string& raster, const FileStamp& own, double rest) {
+    const std::string ofMask = raster + ".msk.ovr";
+    return isInTheMaking(raster + ".ovr", own, rest) || isInTheMaking(ofMask, stampOf(ofMask), rest);
+}
+constexpr double atOnce = -60, whenSettled = 0.1;
 
 }  // namespace
 
-HandlePool::HandlePool(std::string path) : path_(std::move(path)), files_(filesNow()) {
+HandlePool::HandlePool(std::string path) : path_(std::move(path)), files_(wholeFiles()) {
     newFilesSeen_ = newFiles.load(), lastLook_ = hundredthsOfSecond();
     if (files_[0].number != 0 && files_[0].seconds == 0)
         forgetRemote(path_);  // nobody tells whether it is still the same
@@ -89,12 +97,25 @@ HandlePool::~HandlePool() {
 }
 
 constexpr std::array besideRaster{".aux.xml", ".ovr", ".msk"};
+constexpr size_t ofPyramids = 2, ofMask = 3;  // among the files, of which the raster's own is the first
 
 HandlePool::Files HandlePool::filesNow(std::chrono::milliseconds age) const {
     Files files{stampOfRaster(path_, age)};
     if (isWholeName(path_)) return files;
     for (size_t i = 0; i < besideRaster.size(); ++i) files[i + 1] = stampOf(path_ + besideRaster[i]);
     return files;
+}
+
+// Pyramids that somebody is still at aren't there yet: once they are whole, the pool is outdated.
+HandlePool::Files HandlePool::wholeFiles() const {
+    Files files = filesNow();
+    FileStamp& pyramids = files[ofPyramids];
+    if (pyramids != FileStamp{} && arePyramidsInTheMaking(path_, pyramids, atOnce)) pyramids = {};
+    return files;
+}
+bool HandlePool::hasPyramidsBeside() const {
+    const std::lock_guard lock(mutex_);
+    return isWholeName(path_) || files_[ofPyramids] != FileStamp{};
 }
 
 HandlePool::Use HandlePool::take() {
@@ -155,7 +176,7 @@ void HandlePool::giveBack(Idle idle, uint64_t generation) {
 
 void HandlePool::forget(bool isOfOthers) {
     std::vector<Idle> old;
-    const Files now = filesNow();
+    const Files now = wholeFiles();
     {
         const std::lock_guard lock(mutex_);
         ++generation_;
@@ -177,8 +198,13 @@ bool HandlePool::isOutdated(std::chrono::milliseconds age) {
         known = files_, isYoung = isYoung_;
     }
     bool is = now[0] != known[0] || now[1] != known[1] || (isYoung && !mayChangeUnseen(now));
-    for (size_t i = 2; !is && i < now.size(); ++i)  // until they are whole, what was there before serves
-        is = now[i] != known[i] && (now[i] == FileStamp{} || !isInTheMaking(path_ + besideRaster[i - 1], now[i]));
+    // Until they are whole, what was there before serves; but no new handle finds pyramids that were begun anew.
+    const auto isNew = [&](size_t i) { return now[i] != known[i]; };
+    const FileStamp &pyramids = now[ofPyramids], &mask = now[ofMask], &before = known[ofPyramids];
+    const bool areBegunAnew = pyramids.number != before.number || pyramids.size < before.size;
+    is = is || (isNew(ofPyramids) &&
+                ((before != FileStamp{} && areBegunAnew) || !arePyramidsInTheMaking(path_, pyramids, whenSettled)));
+    is = is || (isNew(ofMask) && !isInTheMaking(path_ + besideRaster[ofMask - 1], mask, whenSettled));
     const std::lock_guard lock(mutex_);
     return isKnownOutdated_ = is && known == files_;  // another thread may have renewed it
 }

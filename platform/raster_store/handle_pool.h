@@ -55,6 +55,8 @@ public:
     bool isRewritten(std::chrono::milliseconds age = std::chrono::milliseconds(100));
     // Any of them, but it looks only now and then: a look takes longer than a read. The first one who reads is sure.
     bool seemsOutdated(bool isToRead);
+    // In NAME.ovr, when the pool was last up to date. Those that another program only began to write don't count.
+    bool hasPyramidsBeside() const;
     size_t readers() const;  // who have a handle now
     void waitForReaders();   // until no handle is in use, but not for ever: a reader may wait for the caller
 
@@ -63,6 +65,7 @@ public:
 private:
     using Files = std::array<FileStamp, 4>;  // the raster's own, then those beside it
     Files filesNow(std::chrono::milliseconds age = std::chrono::milliseconds(100)) const;
+    Files wholeFiles() const;
     bool isOutdated(std::chrono::milliseconds age);  // of what a server said
     struct Idle {
         DatasetHandle handle;

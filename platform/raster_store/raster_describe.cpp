@@ -81,6 +81,12 @@ bool isLevelOf(GDALRasterBand& whole, GDALRasterBand* level) {
            std::abs(width - height * whole.GetXSize() / whole.GetYSize()) <= mostRounded;
 }
 
+bool hasLevelsBeside(GDALRasterBand& band) {
+    GDALRasterBand* const level = band.GetOverviewCount() > 0 ? band.GetOverview(0) : nullptr;
+    return level && level->GetDataset() && band.GetDataset() &&
+           level->GetDataset()->GetDescription() == std::string(band.GetDataset()->GetDescription()) + ".ovr";
+}
+
 RasterInfo describeRaster(const std::string& path, GDALDataset& dataset) {
     const GdalErrors errors(path);
     RasterInfo info;

@@ -11,6 +11,7 @@ RasterInfo describeRaster(const std::string& path, GDALDataset& dataset);
 // Photos have a small picture for lists, with black bars where its sides have other proportions: GDAL takes it for a level of
 // their pyramid, too.
 bool isLevelOf(GDALRasterBand& whole, GDALRasterBand* level);
+bool hasLevelsBeside(GDALRasterBand& band);  // in NAME.ovr
 
 SpatialReference referenceOf(const OGRSpatialReference* reference);
 SpatialReference ownReferenceOf(GDALDataset& dataset);  // not that of a .prj file which GDAL doesn't read

@@ -151,7 +151,12 @@ struct RasterSource::State {
             computed = sourceBehind(dataset);
             cut = CutFile::found(dataset);
         }
-        take(describeRaster(handles.path(), dataset));
+        const GdalErrors unheard(handles.path());
+        RasterInfo description = describeRaster(handles.path(), dataset);
+        const bool hasLevels = !description.bands.empty() && !description.bands[0].pyramids.empty();
+        if (hasLevels && !handles.hasPyramidsBeside() && hasLevelsBeside(*dataset.GetRasterBand(1)))
+            for (BandInfo& band : description.bands) band.pyramids.clear();  // somebody is still at them
+        take(std::move(description));
     }
     void take(RasterInfo description) {
         auto described = std::make_shared<const RasterInfo>(std::move(description));

@@ -451,6 +451,33 @@ TEST_F(RasterSourceTest, noticesChangesOfOneTime) {
     EXPECT_EQ(valueAfterFilling(2), 2);
 }
 
+// GDAL writes them in place, and gives zeros where it hasn't been yet.
+TEST_F(RasterSourceTest, waitsForPyramidsThatOthersBuild) {
+    makeFile(path("a.tif"), "GTiff", GDT_Byte, 1);
+    const auto zoomed = [](const RasterSource& source) {
+        const OwnedPlane pixel(1, 1, PT_U8);
+        source.read(1, {20, 20, 2, 2}, pixel.plane());
+        return valueOf(pixel.plane(), 0, 0);
+    };
+    auto source = RasterSource::open(path("a.tif"));
+    const double own = zoomed(*source);
+    int levels[] = {2};
+    ASSERT_EQ(DatasetHandle(GDALDataset::Open(path("a.tif").c_str(), GDAL_OF_RASTER))
+                  ->BuildOverviews("NONE", 1, levels, 0, nullptr, nullptr, nullptr),
+              CE_None);
+    source->use([&](GDALDataset&) {  // others get new handles
+        std::jthread([&] { EXPECT_EQ(zoomed(*source), own); }).join();
+    });
+    source.reset();
+    source = RasterSource::open(path("a.tif"));
+    EXPECT_EQ(zoomed(*source), own);
+    EXPECT_TRUE(source->info()->bands[0].pyramids.empty());
+    DatasetHandle(GDALDataset::Open(path("a.tif.ovr").c_str(), GDAL_OF_UPDATE))->GetRasterBand(1)->Fill(200);
+    for (int turn = 0; turn < 100 && zoomed(*source) != 200; ++turn)
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    EXPECT_EQ(zoomed(*source), 200);
+}
+
 // GDAL's threads leave what they couldn't unpack among the blocks that are ready.
 TEST_F(RasterSourceTest, tellsOfDamagedBlocksEachTime) {
     constexpr int32_t columns = 1100, rows = 1000;

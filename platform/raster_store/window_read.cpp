@@ -188,9 +188,10 @@ private:
 };
 
 // The coarsest pyramid level that isn't coarser than the cells; a little more is allowed where one pixel
-// is picked anyway.
-GDALRasterBand& levelFor(GDALRasterBand& band, double step, Resampling resampling) {
+// is picked anyway. Somebody may still be at those that lie beside a raster which had none when it was described.
+GDALRasterBand& levelFor(GDALRasterBand& band, const BandInfo& info, double step, Resampling resampling) {
     GDALRasterBand* best = &band;
+    if (step > 1 && info.pyramids.empty() && hasLevelsBeside(band)) return band;
     const double most = step * (resampling == Resampling::nearest ? 1.2 : 1.0001);
     for (int i = 0; step > 1 && i < band.GetOverviewCount(); ++i) {
         GDALRasterBand* level = band.GetOverview(i);
@@ -204,7 +205,7 @@ GDALRasterBand& levelFor(GDALRasterBand& band, double step, Resampling resamplin
 void readBand(GDALRasterBand& whole, const BandInfo& info, const CellArea& area, const Plane& target,
               Resampling resampling, const GdalErrors& errors) {
     const double stepX = area.columns / target.width, stepY = area.rows / target.height;
-    const Level level{whole, info, levelFor(whole, std::min(stepX, stepY), resampling), errors};
+    const Level level{whole, info, levelFor(whole, info, std::min(stepX, stepY), resampling), errors};
     const SampleAxis x = level.x(area.column, stepX), y = level.y(area.row, stepY);
     if (resampling == Resampling::majority && std::max(x.width(), y.width()) <= 1 + 1e-9)
         resampling = Resampling::nearest;
