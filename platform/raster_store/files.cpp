@@ -9,8 +9,10 @@
 #include <cpl_vsi.h>
 #include <cpl_vsi_error.h>
 
+#include <algorithm>
 #include <cstring>
 #include <filesystem>
+#include <initializer_list>
 #include <memory>
 #include <utility>
 
@@ -64,6 +66,7 @@ public:
     void write(std::string_view content) {
         errno = 0;
         if (VSIFWriteL(content.data(), 1, content.size(), handle_) == content.size()) return;
+        hasFailed_ = true;
         if (isLocal(path_) && errno) failWithErrno(path_, "can't be written");
         raise(path_, "can't be written", errors_);
     }
@@ -73,11 +76,25 @@ public:
         if (!done && isLocal(path_) && errno) failWithErrno(path_, "can't be written");
         if (!done) raise(path_, "can't be written", errors_);
     }
+    // Whether something is there now that was given up before its end.
+    bool leavesPart() {
+        if (!handle_) return !keepsOldOne();
+        const bool isClosed = VSIFCloseL(std::exchange(handle_, nullptr)) == 0;
+        return !keepsOldOne() || (isClosed && !hasFailed_);
+    }
 
 private:
+    // Until it has got all of the new one. The others fill it bit by bit.
+    bool keepsOldOne() const {
+        const std::string name = gdalName(path_);
+        return std::ranges::any_of(std::initializer_list{"/vsis3/", "/vsigs/", "/vsioss/", "/vsiswift/"},
+                                   [&](const char* store) { return name.starts_with(store); });
+    }
+
     const std::string path_;
     const GdalErrors errors_;
     VSILFILE* handle_ = nullptr;
+    bool hasFailed_ = false;
 };
 
 // Runs `fill` on a new file, which is seen when it is whole.
@@ -85,13 +102,14 @@ void writeWhole(const std::string& path, const std::function<void(File&)>& fill)
     std::optional<Draft> draft;
     if (isLocal(path) && !isDraft(path)) draft.emplace(Draft::fileFor(path));
     const std::string& made = draft ? draft->path() : path;
+    std::optional<File> file;
     try {
-        File file(made, "wb");
-        fill(file);
-        file.finish();
+        file.emplace(made, "wb");
+        fill(*file);
+        file->finish();
         if (draft) renameFile(made, path);
     } catch (...) {
-        if (!isLocal(path)) VSIUnlink(gdalName(path).c_str());
+        if (!isLocal(path) && file && file->leavesPart()) VSIUnlink(gdalName(path).c_str());
         throw;
     }
 }

@@ -2,6 +2,7 @@
 
 #include "platform/com/error.h"
 #include "platform/raster_store/test_folder.h"
+#include "platform/raster_store/test_store.h"
 
 #include <algorithm>
 
@@ -57,4 +58,12 @@ TEST_F(FilesTest, serveTheDiskAndVirtualFilesAlike) {
     }
     EXPECT_EQ(files::gdalName("s3://bucket/a.tif"), "/vsis3/bucket/a.tif");
     EXPECT_EQ(listing(), std::set<std::string>());
+}
+
+TEST_F(FilesTest, stayInAStoreThatTakesNoNewOnes) {
+    TestStore store;
+    store.files["a"] = "old";
+    store.isFull = true;
+    EXPECT_THROW(files::write("/vsis3/store/a", "new"), Failure);
+    EXPECT_EQ(store.files["a"], "old");
 }

@@ -28,6 +28,7 @@ public:
 
     static constexpr auto place = "/vsis3/store/";
     std::map<std::string, std::string> files;  // look at them while nobody else uses the store
+    bool isFull = false;
 
 private:
     std::optional<std::string> answer(const std::string& path, const std::string& request) {
@@ -36,6 +37,7 @@ private:
         const std::string name = std::string(unescaped).substr(std::min<size_t>(7, std::strlen(unescaped)));
         CPLFree(unescaped);
         if (name.empty()) return listing(question == std::string::npos ? "" : path.substr(question));
+        if (request.starts_with("PUT ") && isFull) return std::nullopt;
         if (request.starts_with("PUT ")) {
             const size_t source = request.find("x-amz-copy-source: /store/");
             std::string content = request.substr(request.find("\r\n\r\n") + 4);
