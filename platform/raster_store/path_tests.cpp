@@ -95,13 +95,18 @@ bool IsRasterPath(const std::string& path) {
     for (const std::string_view companion : {".aux.xml", ".ovr", ".msk", ".rrd", ".aux", ".vat.dbf", ".dbf", ".stk",
                                              ".prj", ".stx", ".part", ".clr", ".wld"})
         if (endsNoCase(path, companion)) return false;
-    if (std::ranges::any_of(besideMrf, [&](std::string_view end) { return endsNoCase(path, end); })) return false;
     const std::string extension = lowerCase(extensionOf(path));
-    return extension.size() != 4 || extension.back() != 'w' || extension == ".raw";  // those that tell a place
+    const bool isList =
+        extension == ".til" && !files::exists(withExtension(path, "mrf"));  // of a satellite image's tiles
+    if (!isList && std::ranges::count(besideMrf, extension) > 0) return false;
+    if (extension.size() != 4 || extension.back() != 'w' || extension == ".raw") return true;
+    constexpr uint64_t mostOfPlace = 1000;  // bytes of six numbers that tell one; larger are maps such as .rsw
+    const auto facts = files::facts(path);
+    return facts && facts->size > mostOfPlace;
 }
 
 bool IsRasterFile(const std::string& path) {
-    if (!IsRasterPath(path)) return false;
+    if (!IsRasterPath(path) || hasExtension(path, ".til")) return false;  // its tiles are rasters by themselves
     setUpGdal();
     const GdalErrors errors(path);
     const auto* driver = static_cast<GDALDriver*>(GDALIdentifyDriverEx(path.c_str(), GDAL_OF_RASTER, nullptr, nullptr));

@@ -6,6 +6,7 @@
 #include "platform/raster_store/dataset_files.h"
 #include "platform/raster_store/gdal.h"
 #include "platform/raster_store/open_raster.h"
+#include "platform/raster_store/path_tests.h"
 #include "platform/core/file.h"
 #include "platform/raster_store/files.h"
 #include "platform/raster_store/raster_writer.h"
@@ -828,4 +829,10 @@ TEST_F(RasterSourceTest, refusesWhatIsNoRaster) {
                                     std::string("<VRTDataset/>"), std::string("PG:dbname=x")})
         EXPECT_THROW(RasterSource::open(name), Failure) << name;
     EXPECT_EQ(RasterSource::open("GTIFF_DIR:1:" + path("a.tif"))->info()->columns, width);
+    // Raw pixels have a header, by which whatever has their stem would be pixels, too. Some endings of such files are also of maps.
+    makeFile(path("raw.img"), "ENVI", GDT_Byte, 1);
+    makeFile(path("map.rsw"), "RMF", GDT_Byte, 1);
+    for (const char* name : {"raw.igw", "raw.til", "raw.mrf", "tiles.TIL"}) std::ofstream(path(name)) << "1\n0\n";
+    for (const char* name : {"raw.igw", "raw.til"}) EXPECT_FALSE(IsRasterPath(path(name))) << name;
+    for (const char* name : {"map.rsw", "tiles.TIL"}) EXPECT_TRUE(IsRasterPath(path(name))) << name;
 }
