@@ -157,6 +157,8 @@ void makeRoomFor(GDALDataset& dataset) {
     for (int64_t now = room; now < most && !room.compare_exchange_weak(now, most);) {}
 }
 
+int64_t roomForBlocks() { return std::min<int64_t>(room, GDALGetCacheMax64()); }
+
 FewBlocks::FewBlocks() : before_(GDALGetCacheUsed64()) {}
 FewBlocks::~FewBlocks() { settle(); }
 void FewBlocks::settle() {

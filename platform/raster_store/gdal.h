@@ -32,6 +32,7 @@ private:
 // As many are kept as parts of this raster share that lie beside each other, on each thread. Otherwise they would be unpacked
 // anew for each part.
 void makeRoomFor(GDALDataset& dataset);
+int64_t roomForBlocks();  // bytes, of all rasters that were opened so far
 
 // Whether each block holds all bands, pixel by pixel.
 bool holdsBandsTogether(GDALDataset& dataset);

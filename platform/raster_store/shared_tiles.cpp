@@ -46,8 +46,7 @@ std::shared_future<Pixels> tileOf(const Key& key, size_t bytes, const std::funct
         tiles.push_front({key, bytes, pixels});
         places.emplace(key, tiles.begin());
         used += bytes;
-        while (used > static_cast<size_t>(GDALGetCacheMax64() / 2) && tiles.size() > 1)
-            drop(places.find(tiles.back().key));
+        while (used > static_cast<size_t>(roomForBlocks() / 2) && tiles.size() > 1) drop(places.find(tiles.back().key));
     }
     try {
         made.set_value(read());
