@@ -37,15 +37,19 @@ bool isCrowded(const std::string& folder) {
     static auto& folders = *new std::map<std::string, Known>;  // rasters of several are opened in turn
     const FileStamp now = stampOf(folder);
     if (now == FileStamp{}) return false;
-    const std::lock_guard lock(mutex);
-    if (folders.size() >= mostFolders && !folders.contains(folder)) folders.clear();
-    Known& known = folders[folder];
-    if (known.stamp != now) {
-        const int most = atoi(CPLGetConfigOption("GDAL_READDIR_LIMIT_ON_OPEN", "1000"));
-        const CPLStringList names(VSIReadDirEx(folder.c_str(), most));
-        known = {now, most > 0 && names.size() > most};
+    {
+        const std::lock_guard lock(mutex);
+        if (const auto known = folders.find(folder); known != folders.end() && known->second.stamp == now)
+            return known->second.isCrowded;
     }
-    return known.isCrowded;
+    // Who opens rasters elsewhere doesn't wait for this folder's disk.
+    const int most = atoi(CPLGetConfigOption("GDAL_READDIR_LIMIT_ON_OPEN", "1000"));
+    const CPLStringList names(VSIReadDirEx(folder.c_str(), most));
+    const bool is = most > 0 && names.size() > most;
+    const std::lock_guard lock(mutex);
+    if (folders.size() >= mostFolders) folders.clear();
+    folders[folder] = {now, is};
+    return is;
 }
 
 // Pictures of another raster that an MRF file keeps are its pixels where that one is gone, and reading adds to them. Only files of its
