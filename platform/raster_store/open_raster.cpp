@@ -47,7 +47,7 @@ bool isCrowded(const std::string& folder) {
     const CPLStringList names(VSIReadDirEx(folder.c_str(), most));
     const bool is = most > 0 && names.size() > most;
     const std::lock_guard lock(mutex);
-    if (folders.size() >= mostFolders) folders.clear();
+    if (folders.size() >= mostFolders && !folders.contains(folder)) folders.clear();
     folders[folder] = {now, is};
     return is;
 }
