@@ -13,6 +13,9 @@ RangeDopplerModel::RangeDopplerModel(RangeDopplerScene scene) : scene_(std::move
     if (scene_.lines < 1 || scene_.samples < 1 || !known(scene_.lineInterval) || !std::isfinite(scene_.firstLineTime) ||
         !(scene_.sampleSpacing > 0) || !known(scene_.sampleSpacing) || !std::isfinite(scene_.slantRange))
         fail(E_FAIL, "The radar image lacks its size, its times or its ranges.");
+    // Where the oldest lines come last, these may, too.
+    if (auto& records = scene_.groundScales; !records.empty() && records.front().time > records.back().time)
+        std::ranges::reverse(records);
     for (const auto& record : scene_.groundScales)
         scales_.emplace_back(record, scene_.slantRange, scene_.samples * scene_.sampleSpacing);
     for (size_t i = 1; i < scene_.groundScales.size(); ++i)
@@ -56,6 +59,9 @@ RangeDopplerModel::Pixel RangeDopplerModel::toImage(const Geocentric& ground, do
     const double line = (time - scene_.firstLineTime) / scene_.lineInterval;
     constexpr double edge = 0.51;  // half a line, and what the way to the ground and back rounds
     if (!(line >= -edge && line <= scene_.lines - 1 + edge)) return {none, none, none, none};
+    // A place as far away on the other side of the flight has the same time and range.
+    if (scene_.looksRight && *scene_.looksRight != (dot(way, cross(state.velocity, state.position)) > 0))
+        return {none, none, none, none};
     near = time;
     const double range = lengthOf(way);
     const double along = scales_.empty() ? range - scene_.slantRange : scaleAt(time).toGround(range);
@@ -69,7 +75,7 @@ std::optional<Geodetic> RangeDopplerModel::toGround(double line, double sample, 
 
 std::optional<Geodetic> RangeDopplerModel::toGroundAt(double time, double slantRange, double height) const {
     const Orbit::State state = scene_.orbit.at(time);
-    return groundOnContour({state.position, state.velocity, slantRange, 0, scene_.looksRight}, height);
+    return groundOnContour({state.position, state.velocity, slantRange, 0, scene_.looksRight.value_or(true)}, height);
 }
 
 }  // namespace vexa

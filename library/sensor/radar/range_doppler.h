@@ -22,7 +22,7 @@ struct RangeDopplerScene {
     double slantRange = 0;                         // of sample 0, in metres
     double sampleSpacing = 0;                      // in metres, along the slant or the ground
     std::vector<RangeScale::Record> groundScales;  // none: samples lie along the slant
-    bool looksRight = true;
+    std::optional<bool> looksRight;                // where it isn't known, rays go to the right
 };
 
 class RangeDopplerModel {
@@ -34,8 +34,8 @@ public:
         double time, range;   // when the satellite passed the place, and how far away
         bool isKnown() const { return line == line; }
     };
-    // Not known where the satellite's recording doesn't pass the place. `near` is the time of a neighbour, which makes the
-    // search short; it becomes that of this place.
+    // Not known where the satellite's recording doesn't pass the place, or looks to its other side. `near` is the time of a
+    // neighbour, which makes the search short; it becomes that of this place.
     Pixel toImage(const Geocentric& ground, double& near) const;
     Pixel toImage(const Geocentric& ground) const {
         double near = middle_;

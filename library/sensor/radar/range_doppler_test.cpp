@@ -61,6 +61,10 @@ TEST(RangeDoppler, olderLinesLastAndFarSamplesFirstMirrorTheImage) {
         EXPECT_NEAR(pixel.line, last - line, 0.01);
         EXPECT_NEAR(pixel.sample, 777, 0.001);
     }
+    SarProduct ground = sample("sentinel1_grdh").product;
+    const Geocentric place = toGeocentric(*RangeDopplerModel(ground.scene()).toGround(9000, 777, 100));
+    std::ranges::reverse(ground.conversions);
+    EXPECT_NEAR(RangeDopplerModel(ground.scene()).toImage(place).sample, 777, 0.001);
 }
 
 TEST(RangeDoppler, placesThatTheRecordingDoesNotPassHaveNoPixel) {
@@ -71,6 +75,12 @@ TEST(RangeDoppler, placesThatTheRecordingDoesNotPassHaveNoPixel) {
     EXPECT_FALSE(model.toImage(toGeocentric({0, 80, 0})).isKnown());
     EXPECT_FALSE(model.toImage({std::nan(""), 0, 0}).isKnown());
     EXPECT_FALSE(model.toGround(5, 5, -1e6));  // the range doesn't reach so deep
+    SarProduct left = product;
+    left.looksRight = false;
+    const RangeDopplerModel other(left.scene());
+    const Geocentric place = toGeocentric(*other.toGround(5000, 777, 100));
+    EXPECT_NEAR(other.toImage(place).sample, 777, 0.001);
+    EXPECT_FALSE(model.toImage(place).isKnown()) << "it lies on the other side of the flight";
 }
 
 TEST(RangeDoppler, incompleteProductsAreRefused) {

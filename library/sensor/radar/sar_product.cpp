@@ -129,7 +129,7 @@ RangeDopplerScene SarProduct::scene() const {
     scene.lines = lines(), scene.samples = isSicd() ? rows : columns;
     scene.slantRange = isGeocoded() ? 0 : slantRangeTime * lightSpeed / 2;
     scene.sampleSpacing = rangePixelSpacing;
-    scene.looksRight = looksRight.value_or(true);
+    scene.looksRight = looksRight;
     if (!isSlant() && !isGeocoded()) {
         if (conversions.empty()) fail(E_FAIL, "The radar image lies along the ground, but nothing tells how.");
         scene.groundScales = conversions;

@@ -166,8 +166,12 @@ SicdModel::Pixel SicdModel::toImage(const Geocentric& ground) const {
         const double moveRow = (b * rate - d * range) / size, moveColumn = (c * range - a * rate) / size;
         row += moveRow, column += moveColumn;
         if (!(std::hypot(moveRow, moveColumn) < 1e8)) break;
-        if (std::fabs(moveRow) < 1e-4 * rowSpacing_ && std::fabs(moveColumn) < 1e-4 * columnSpacing_)
+        if (std::fabs(moveRow) < 1e-4 * rowSpacing_ && std::fabs(moveColumn) < 1e-4 * columnSpacing_) {
+            const RangeContour contour = contourAt(row, column);
+            const bool isRight = dot(minus(ground, contour.position), cross(contour.velocity, contour.position)) > 0;
+            if (isRight != looksRight_) break;  // as far away, but on the other side of the flight
             return {centreRow_ + row / rowSpacing_, centreColumn_ + column / columnSpacing_};
+        }
     }
     return {NAN, NAN};
 }

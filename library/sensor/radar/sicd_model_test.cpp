@@ -58,6 +58,14 @@ TEST(SicdModel, leadsBackFromTheGroundHoweverTheImageWasFormed) {
     }
 }
 
+TEST(SicdModel, seesOneSideOfTheFlightAlone) {
+    const SicdModel left = SicdModel::read(record()),
+                    right = SicdModel::read(replaced(record(), "<SideOfTrack>L<", "<SideOfTrack>R<"));
+    const Geocentric place = toGeocentric(*right.toGround({747, 861}, 0));
+    EXPECT_NEAR(right.toImage(place).row, 747, 0.01);
+    EXPECT_TRUE(std::isnan(left.toImage(place).row));
+}
+
 TEST(SicdModel, damagedRecordsAreRefused) {
     const std::string text = record();
     EXPECT_THROW(SicdModel::read("no record"), Failure);
