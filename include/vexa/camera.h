@@ -29,7 +29,7 @@ struct IFrameXform : IGeodataXform {
     virtual HRESULT QueryKonradyParameters(double* six) = 0;
     virtual HRESULT get_CurvatureAndRefraction(VARIANT_BOOL* corrected) = 0;
     virtual HRESULT put_CurvatureAndRefraction(VARIANT_BOOL corrected) = 0;
-    virtual HRESULT get_EarthRadius(double* radius) = 0;
+    virtual HRESULT get_EarthRadius(double* radius) = 0;  // in metres, whatever the map counts in
     virtual HRESULT put_EarthRadius(double radius) = 0;
     virtual HRESULT get_AverageZ(double* z) = 0;  // the constant height of ISensorXform
     virtual HRESULT put_AverageZ(double z) = 0;

@@ -197,6 +197,13 @@ TEST_F(CameraGround, IsUnderPhotos) {
     WKSPointZ point{0, 0, -9999};
     ASSERT_EQ(feet.query<ISensorXform2>()->ImageToMap(1, &point), S_OK);
     EXPECT_NEAR(3000 - point.z, 139.5 * 3937 / 1200, 1e-6);
+
+    // Over ground in metres it sees what it does on a map in metres.
+    const SpatialReference inFeet = SpatialReference::fromText("+proj=utm +zone=32 +units=us-ft +type=crs");
+    const auto high = photo(0, inFeet);
+    WKSPointZ ground{0, 0, -9999};
+    ASSERT_EQ(high.query<ISensorXform2>()->ImageToMap(1, &ground), S_OK);
+    EXPECT_NEAR(ground.z, 100 * 3937 / 1200.0, 0.01);
 }
 
 // A picture whose pixels say which longitude they show, read as any raster.

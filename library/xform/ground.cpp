@@ -129,7 +129,7 @@ std::shared_ptr<const Ground> Ground::read(IRaster* dem, const Box2& wanted, Cel
     double factor = scale.factor;
     if (factor == 1) {
         heights.source = trueValues(heights.source);
-        if (told.verticalCode()) factor = told.verticalUnitFactor();
+        if (told.verticalCode()) factor = told.verticalUnitFactor() / scale.unit;
     }
     heights.read({0, 0, static_cast<double>(grid.columns), static_cast<double>(grid.rows)},
                  {&ground->plane_->plane(), 1});
@@ -149,7 +149,7 @@ std::shared_ptr<const Ground> Ground::read(IRaster* dem, const Box2& wanted, Cel
                 height = none;
                 continue;
             }
-            const double level = sea ? sea->at(grid.centreOf(column, row)) : 0;
+            const double level = sea ? sea->at(grid.centreOf(column, row)) / scale.unit : 0;
             height = static_cast<float>(height * factor + scale.offset + level);
             lowest = std::min(lowest, height), highest = std::max(highest, height);
         }

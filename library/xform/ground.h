@@ -20,6 +20,7 @@ namespace vexa {
 struct GroundScale {
     double factor = 1, offset = 0;
     bool aboveSea = false;  // they count from the geoid, transforms from the ellipsoid
+    double unit = 1;        // how many metres those are in which the transform counts heights
     bool operator==(const GroundScale&) const = default;
 };
 

@@ -209,8 +209,10 @@ protected:
 
 private:
     std::shared_ptr<const Ground> readGround(const Box2& area, CellSize cell) {
-        return Ground::read(state().dem.get(), area, cell, state().reference.get(),
-                            {state().zFactor, state().zOffset, state().correctGeoid});
+        GroundScale scale{state().zFactor, state().zOffset, state().correctGeoid};
+        if constexpr (requires(const Self& model) { model.metresPerHeight(); })
+            scale.unit = this->self().metresPerHeight();
+        return Ground::read(state().dem.get(), area, cell, state().reference.get(), scale);
     }
     HRESULT tellZ(Coord place, double* z, double (Ground::*height)(Coord) const) {
         if (!z) return E_POINTER;

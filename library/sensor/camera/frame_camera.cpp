@@ -58,7 +58,8 @@ Coord FrameCamera::withLens(Coord film) const {
 
 double FrameCamera::atmosphereAt(Coord film) const {
     if (!atmosphere) return 1;
-    const double height = (position[2] - atmosphere->groundHeight) / 1000, ground = atmosphere->groundHeight / 1000;
+    const double kilometres = atmosphere->unit / 1000, ground = atmosphere->groundHeight * kilometres,
+                 height = (position[2] - atmosphere->groundHeight) * kilometres;
     const double bend = -((12.7 - 0.95 * ground) * height - (0.49 - 0.045 * ground) * height * height) / 1e6;
     const double curve = height / (2 * atmosphere->earthRadius / 1000);
     return (film.x * film.x + film.y * film.y) * (curve + bend) / (focalLength * focalLength) + bend + 1;

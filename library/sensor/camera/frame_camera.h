@@ -36,6 +36,7 @@ struct FrameCamera {
     // Light doesn't go straight over kilometres, and the earth isn't flat.
     struct Atmosphere {
         double earthRadius, groundHeight;
+        double unit = 1;  // how many metres those are in which heights count
     };
     std::optional<Atmosphere> atmosphere;
 

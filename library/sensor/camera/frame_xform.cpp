@@ -192,6 +192,11 @@ public:
         if (direction == TransformForward) camera->toMap(points);
         else camera->toImage(points);
     }
+    // Rays are straight only where heights count as the map does.
+    double metresPerHeight() const {
+        const SpatialReference map = systemOf(state.reference.get());
+        return map.isProjected() ? map.unitFactor() : 1;
+    }
     double sensorHeight() const { return state.frame ? INFINITY : prepared()->camera.position[2]; }
 
     HRESULT Transform3D(vexaTransformDirection direction, int32_t count, WKSPointZ* points) override {

@@ -50,6 +50,22 @@ TEST(FrameXform, seesTheGroundBelowIt) {
     EXPECT_EQ(create<IGeodataXform>(classes::FrameXform)->Transform(TransformForward, 1, &any), E_FAIL);
 }
 
+TEST(FrameXform, seesAsMuchOnAMapInFeet) {
+    constexpr double feet = 3937.0 / 1200;
+    const auto seen = [](const std::string& unit, double by) {
+        const Ref<IFrameXform5> camera = vertical();
+        check(camera->putref_SensorPosition(newPoint({500000 * by, 5e6 * by}, 6000 * by).get()));
+        check(camera->put_AverageZ(500 * by));
+        check(camera->put_CurvatureAndRefraction(VARIANT_TRUE));
+        const auto map = SpatialReference::fromText("+proj=utm +zone=33 +type=crs +units=" + unit);
+        check(camera->putref_SpatialReference(newReference(map).get()));
+        return moved(camera, TransformForward, {600, 400});
+    };
+    const WKSPoint metres = seen("m", 1), same = seen("us-ft", feet);
+    EXPECT_NEAR(same.x, metres.x * feet, 1e-3);
+    EXPECT_NEAR(same.y, metres.y * feet, 1e-3);
+}
+
 // Oblique views through distorting lenses, with the pixels where OpenCV's projectPoints puts places on the ground.
 TEST(FrameXform, agreesWithOpenCv) {
     struct View {

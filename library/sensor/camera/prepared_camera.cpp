@@ -95,7 +95,8 @@ PreparedCamera PreparedCamera::of(IFrameXform5& xform) {
     camera.position = placeOf(position.get());
     Ref<ISpatialReference> reference;
     check(xform.get_SpatialReference(reference.out()));
-    if (const SpatialReference map = systemOf(reference.get()); !frame && map.isGeographic()) {
+    const SpatialReference map = systemOf(reference.get());
+    if (!frame && map.isGeographic()) {
         made.isInDegrees = true, made.frame = frameAt(camera.position, map);
         camera.position = {0, 0, camera.position[2]};
     }
@@ -113,6 +114,7 @@ PreparedCamera PreparedCamera::of(IFrameXform5& xform) {
         FrameCamera::Atmosphere& air = camera.atmosphere.emplace();
         check(xform.get_EarthRadius(&air.earthRadius));
         check(xform.get_AverageZ(&air.groundHeight));
+        if (!frame && map.isProjected()) air.unit = map.unitFactor();
     }
     check(xform.get_RollingShutter(&rolls));
     if (rolls) {
