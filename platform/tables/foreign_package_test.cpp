@@ -256,5 +256,21 @@ TEST_F(ForeignPackage, TakeNewTablesWithShapesWhateverListsTheyHave) {
     EXPECT_EQ(OGR_L_GetFeatureCount(GDALDatasetGetLayerByName(file, "Made"), false), 0);
 }
 
+TEST_F(ForeignPackage, WorkOutWhatNewRowsLack) {
+    close();
+    Connection(path, SQLITE_OPEN_READWRITE)
+        .runScript(
+            "CREATE TABLE notes (id INTEGER PRIMARY KEY, made TEXT NOT NULL DEFAULT CURRENT_TIMESTAMP, "
+            "text TEXT, size INTEGER DEFAULT (2 * 3)); "
+            "INSERT INTO gpkg_contents (table_name, data_type, identifier) VALUES ('notes', 'attributes', 'notes')");
+    Table notes = Database::open(path, Database::write).table("notes");
+    Row row = notes.newRow();
+    row.values[1] = "one";
+    const Row stored = notes.get(notes.insert(row)).value();
+    EXPECT_EQ(textOf(stored.values[0]).substr(0, 2), "20");
+    EXPECT_EQ(stored.values[1], Value("one"));
+    EXPECT_EQ(stored.values[2], Value(int64_t{6}));
+}
+
 }  // namespace
 }  // namespace vexa

@@ -246,9 +246,14 @@ namespace {
 
 struct PackageSchema : TableSchema {
     bool ofAnyShape = false;
+    std::vector<bool> isWorkedOut;  // fields
 };
 
 }  // namespace
+
+bool isWorkedOut(const TableSchema& schema, size_t field) {
+    return static_cast<const PackageSchema&>(schema).isWorkedOut[field];
+}
 
 bool hasAnyShapes(const Table& table) {
     return static_cast<const PackageSchema&>(table.schema()).ofAnyShape;  // all that tables have come from readSchema
@@ -282,9 +287,12 @@ std::shared_ptr<const TableSchema> readSchema(Connection& base, const std::strin
     for (Statement columns(base, "PRAGMA table_info(" + quotedName(table) + ")"); columns.next();)
         if (const std::string name = columns.text(1); equalNoCase(name, schema->shapeName))
             schema->shapeName = name;  // the list of columns may spell it in other letters
-        else if (name != schema->idName)
-            schema->fields.push_back(fieldOf(name, columns.text(2), columns.integer(3) == 0)),
-                schema->fields.back().defaultValue = readDefault(columns.text(4), schema->fields.back());
+        else if (name != schema->idName) {
+            Field& field = schema->fields.emplace_back(fieldOf(name, columns.text(2), columns.integer(3) == 0));
+            const std::string sql = columns.text(4);
+            field.defaultValue = readDefault(sql, field);
+            schema->isWorkedOut.push_back(!sql.empty() && isNull(field.defaultValue));
+        }
     if (hasTable(base, "gpkg_data_columns"))
         for (Statement told(base, "SELECT column_name, name, mime_type FROM gpkg_data_columns WHERE table_name = ?",
                             {table});

@@ -11,6 +11,8 @@ bool isPackage(Connection& base);
 void makePackage(Connection& base);  // of an empty database; one that is a GeoPackage stays as it is
 // Whether the table is declared for any kind of shape, as other programs make some: its schema names polygons alone.
 bool hasAnyShapes(const Table& table);
+// Whether the database works out what stands in the field of a row that comes without a value, such as the time or a new name.
+bool isWorkedOut(const TableSchema& schema, size_t field);  // one that has come from readSchema
 std::shared_ptr<const TableSchema> readSchema(Connection& base, const std::string& table);
 void createPackageTable(Connection& base, const std::string& name, const TableSchema& schema);
 void dropPackageTable(Connection& base, const std::string& name, const TableSchema& schema);

@@ -27,6 +27,15 @@ std::string columnList(const TableSchema& schema, const std::vector<int>& unwant
     return sql;
 }
 
+std::string insertSql(const std::string& table, const TableSchema& schema, const std::vector<bool>& isLeftOut = {}) {
+    std::string columns = quotedName(schema.idName), places = "?";
+    const auto add = [&](const std::string& name) { columns += ", " + quotedName(name), places += ", ?"; };
+    for (size_t i = 0; i < schema.fields.size(); ++i)
+        if (isLeftOut.empty() || !isLeftOut[i]) add(schema.fields[i].name);
+    if (schema.shape != ShapeKind::none) add(schema.shapeName);
+    return "INSERT INTO " + quotedName(table) + " (" + columns + ") VALUES (" + places + ")";
+}
+
 std::vector<int> placesBeside(const TableSchema& schema, std::string_view wanted) {
     std::vector<int> unwanted;
     if (wanted.find_first_not_of(' ') == std::string_view::npos || wanted.find('*') != std::string_view::npos)
@@ -143,13 +152,8 @@ bool Table::isCurrent() const { return layout_ == connection_->layouts; }
 void Table::refresh() {
     schema_ = readSchema(*connection_, name_);
     layout_ = connection_->layouts;
-    const bool hasShape = schema_->shape != ShapeKind::none;
-    std::string places = "?";
-    for (size_t i = 0; i < schema_->fields.size() + hasShape; ++i) places += ", ?";
-    const std::string table = quotedName(name_);
-    sql_ = std::make_shared<Sql>(Sql{indexName(name_, *schema_),
-                                     "INSERT INTO " + table + " (" + columnList(*schema_) + ") VALUES (" + places + ")",
-                                     " FROM " + table + " WHERE " + quotedName(schema_->idName) + " = ?"});
+    sql_ = std::make_shared<Sql>(Sql{indexName(name_, *schema_), insertSql(name_, *schema_),
+                                     " FROM " + quotedName(name_) + " WHERE " + quotedName(schema_->idName) + " = ?"});
 }
 
 void Table::checkWritable() const {
@@ -233,10 +237,14 @@ int64_t Table::insert(const Row& row) {
         ~Holding() { flag = false; }
         bool& flag;
     } const holding(connection_->holding, together);
-    Statement statement(*connection_, sql_->insert);
+    std::vector<bool> isLeftOut(fields.size());
+    for (size_t i = 0; i < fields.size(); ++i) isLeftOut[i] = isNull(row.values[i]) && isWorkedOut(*schema_, i);
+    const bool isWhole = std::ranges::find(isLeftOut, true) == isLeftOut.end();
+    Statement statement(*connection_, isWhole ? sql_->insert : insertSql(name_, *schema_, isLeftOut));
     int place = 1;
     statement.bind(place++, row.id != 0 ? Value(row.id) : Value());
-    for (size_t i = 0; i < fields.size(); ++i) statement.bind(place++, fitted(row.values[i], fields[i]));
+    for (size_t i = 0; i < fields.size(); ++i)
+        if (!isLeftOut[i]) statement.bind(place++, fitted(row.values[i], fields[i]));
     if (schema_->shape != ShapeKind::none)
         statement.bind(place, packShape(row.shape, schema_->referenceId, schema_->ofOnePart));
     statement.next();
