@@ -224,6 +224,7 @@ Ref<IQueryFilter> newQueryFilter(std::string_view where, std::string_view orderB
 
 Ref<IQueryFilter> CombineQueryFilters(IQueryFilter* a, IQueryFilter* b) {
     const FilterState one = stateOf(a), two = stateOf(b);
+    if (one.shape && two.shape) fail(E_INVALIDARG, "Two areas have no common filter.");
     const Ref<SpatialFilter> made = make<SpatialFilter>();
     made->state = one.shape || !two.shape ? one : two;
     if (one.ids && two.ids) made->state.ids = newFIDSet(common(idsOf(one.ids.get()), idsOf(two.ids.get())));

@@ -554,6 +554,7 @@ TEST(TableObjects, FiltersPersistAndCombine) {
     Bstr clause;
     both->get_WhereClause(clause.out());
     EXPECT_EQ(clause.str(), "(A = 1 OR B = 2) AND (C = 3)");
+    EXPECT_THROW(CombineQueryFilters(filter.query<IQueryFilter>().get(), filter.query<IQueryFilter>().get()), Failure);
 }
 
 TEST(TableObjects, RecordSetsTravel) {

@@ -118,7 +118,9 @@ Ref<ICursor> FeatureSource::search(const Box2& area) const {
         const auto within = create<ISpatialFilter>(classes::SpatialFilter);
         check(within->putref_Geometry(newGeometry(near.size() == 1 ? near[0] : unionOf(near), own_.get()).get()));
         check(within->put_SpatialRel(near.size() == 1 ? SpatialEnvelopeIntersects : SpatialIntersects));
-        filter = CombineQueryFilters(filter_.get(), within.get());
+        filter = filter_.query<ISpatialFilter>()  // two areas have no common filter
+                     ? filterWithin(filter_.get(), idsOf(table_.get(), within.get()))
+                     : CombineQueryFilters(filter_.get(), within.get());
     }
     Ref<ICursor> rows;
     check(table_->Search(filter.get(), rows.out()));
