@@ -22,7 +22,9 @@ bool lackCorrections(const Ref<IUnknown>& mosaic, ISelectionSet* selection, IQue
     if (!catalog) fail(E_FAIL, "The mosaic dataset has no catalog.");
     if (!corrections) return false;
     const Table rows = tableBehind(corrections.get());
-    if (rows.schema().find("SubsetIndex") >= 0 && rows.count({.where = "ASSOCOBJECTID = 0"}) > 1) return false;
+    if (rows.schema().find("SubsetIndex") >= 0 && rows.count({.where = "ASSOCOBJECTID = 0"}) > 1 &&
+        rows.count({.where = "ASSOCOBJECTID = 0 AND SubsetIndex IS NULL"}) == 0)
+        return false;  // each is corrected by itself, and nobody knows to which another image would belong
     std::vector<int64_t> images = idsOf(catalog.get(), filter);
     if (selected > 0) {
         Ref<IFIDSet> ids;

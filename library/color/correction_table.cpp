@@ -16,7 +16,8 @@
 namespace vexa {
 namespace {
 
-constexpr auto nameOfAll = "tarColorSurface";
+constexpr auto nameOfAll = "tarColorSurface",
+               isOfAll = "ASSOCOBJECTID = 0 AND (Name = 'tarColorSurface' OR Name = 'tarCorlorSurface')";
 
 Blob packed(const CorrectionRow& row) {
     const LocalSurface& planes = *row.planes;
@@ -120,7 +121,7 @@ std::optional<Row> CorrectionTable::rowOfImage(int64_t image) const {
     return image > 0 ? first("ASSOCOBJECTID = " + std::to_string(image)) : std::nullopt;
 }
 std::optional<Row> CorrectionTable::rowOfAll(int32_t subset) const {
-    std::string where = "ASSOCOBJECTID = 0 AND (Name = 'tarColorSurface' OR Name = 'tarCorlorSurface')";
+    std::string where = isOfAll;
     if (subset_ >= 0)
         where += subset > 0 ? " AND SubsetIndex = " + std::to_string(subset)
                             : " AND (SubsetIndex IS NULL OR SubsetIndex < 1)";
@@ -143,6 +144,16 @@ std::optional<CorrectionRow> CorrectionTable::read(const std::optional<Row>& row
 }
 std::optional<CorrectionRow> CorrectionTable::ofImage(int64_t image) const { return read(rowOfImage(image)); }
 std::optional<CorrectionRow> CorrectionTable::ofAll(int32_t subset) const { return read(rowOfAll(subset)); }
+bool CorrectionTable::hasSubsets() const {
+    return subset_ >= 0 && rows_.count({.where = "ASSOCOBJECTID = 0 AND SubsetIndex > 0"}) > 0;
+}
+std::vector<CorrectionRow> CorrectionTable::ofAllSubsets() const {
+    std::vector<CorrectionRow> all;
+    Cursor rows = rows_.search({.where = isOfAll});
+    for (Row row; rows.next(row);) all.push_back(*read(row));
+    std::ranges::stable_sort(all, {}, &CorrectionRow::subset);
+    return all;
+}
 
 size_t CorrectionTable::markOf(int64_t image) const {
     size_t mark = 0;
@@ -187,12 +198,14 @@ void CorrectionTable::takeOver(const CorrectionTable& made, bool adds) {
     Cursor rows = made.rows_.search();
     for (Row row; rows.next(row);) {
         const auto image = static_cast<int64_t>(numberOf(row.values.at(static_cast<size_t>(made.image_))));
-        if (const auto old = adds && image == 0 ? rowOfAll(0) : std::nullopt)
+        const int32_t subset = made.subsetOf(row);
+        if (const auto old = adds && image == 0 ? rowOfAll(subset) : std::nullopt)
             rows_.remove({.ids = std::vector{old->id}});
         Row stored = rows_.newRow();
         for (const auto& [from, to] :
              {std::pair(made.raster_, raster_), {made.image_, image_}, {made.name_, name_}, {made.blob_, blob_}})
             stored.values.at(static_cast<size_t>(to)) = std::move(row.values.at(static_cast<size_t>(from)));
+        if (subset > 0) stored.values.at(static_cast<size_t>(subset_)) = int64_t{subset};
         rows_.insert(stored);
     }
     all.commit();

@@ -40,6 +40,8 @@ public:
 
     std::optional<CorrectionRow> ofImage(int64_t image) const;
     std::optional<CorrectionRow> ofAll(int32_t subset) const;
+    std::vector<CorrectionRow> ofAllSubsets() const;  // what is none comes first
+    bool hasSubsets() const;
     // Another number once an image's rows have changed, or those for all, whose image is 0. Reading them takes far longer.
     size_t markOf(int64_t image) const;
 
@@ -47,8 +49,8 @@ public:
     // The rows that `fill` gives take the place of all others, or come beside them; when it fails the table is as before.
     void exchange(const std::function<void(const TakeRow& take)>& fill);
     void add(const std::function<void(const TakeRow& take)>& fill);
-    // The rows of another table as they are. Of a run that adds images they come beside those that are there; only the one
-    // for all takes the place of its like.
+    // The rows of another table as they are. Of a run that adds images they come beside those that are there; only the ones
+    // for all images, or all of a subset, take the place of their like.
     void takeOver(const CorrectionTable& made, bool adds);
 
 private:

@@ -7,6 +7,7 @@
 
 #include <gtest/gtest.h>
 
+#include <numeric>
 #include <random>
 
 namespace vexa {
@@ -96,7 +97,11 @@ TEST(MosaicTarget, TellsAsMuchOfALongFlightAsOfABlock) {
     for (int i = 0; i < 100; ++i)
         mosaic.extent.add(images.emplace_back(i, Box2{i * 600.0, 0, i * 600.0 + 1000, 1000}).extent);
     mosaic.cellSize = 1, mosaic.tellsOpacity = {false};
-    EXPECT_LT(MosaicTarget(mosaic, images, {}).grid().cellWidth, 1000 / 15);
+    std::vector<size_t> all(images.size());
+    std::iota(all.begin(), all.end(), 0);
+    const std::vector<TargetGroup> groups = targetGroups(mosaic, images, all, {}, true);
+    ASSERT_EQ(groups.size(), 1U);
+    EXPECT_LT(MosaicTarget(mosaic, images, groups[0], {}).grid().cellWidth, 1000 / 15);
 }
 
 // What others were brought to is no different when one more comes.

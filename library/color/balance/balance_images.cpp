@@ -19,11 +19,14 @@
 namespace vexa {
 namespace {
 
+const Field subsetField{.name = "SubsetIndex", .type = FieldType::integer};
+
 // Corrections of images that aren't in their catalog yet.
 struct NewCorrections {
     NewCorrections() {
         store.emplace(MosaicStore::create(folder.makeFolder() + "/colors.qmd", SpatialReference()));
         store->createColorCorrection();
+        store->colorCorrection()->addField(subsetField);
         rows.emplace(store->colorCorrection().value());
     }
     ScratchFileHelper folder;  // goes last
@@ -121,11 +124,13 @@ BalancedImages balanceImages(const Table& catalog, const SurveyedColors& survey,
     for (size_t i = 0; i < images.size(); ++i)
         if (!corrected.contains(images[i].id)) wanted.push_back(i);
     if (wanted.empty()) return {};
-    std::optional<CorrectionRow> stored;  // what the others aim at
-    if (!corrected.empty()) stored = CorrectionTable(MosaicStore::open(terms.home).colorCorrection().value()).ofAll(0);
+    std::vector<CorrectionRow> stored;  // what the others aim at
+    if (!corrected.empty())
+        stored = CorrectionTable(MosaicStore::open(terms.home).colorCorrection().value()).ofAllSubsets();
+    const bool joins = !stored.empty();
     MosaicColors mosaic = survey.mosaic;
-    if (stored) {
-        mosaic.range = stored->record->range();
+    if (joins) {
+        mosaic.range = stored[0].record->range();
         if (settings.balance == BalanceLocally)  // new places have a target, too
             for (const size_t i : wanted) mosaic.extent.add(images[i].extent);
     }
@@ -165,13 +170,18 @@ BalancedImages balanceImages(const Table& catalog, const SurveyedColors& survey,
                         take(rowOf(images[wanted[image]], mosaic, settings, levels));
                 },
                 goesOn);
-            if (!stored) take(settingsRow(CorrectionRecord::parameters, mosaic, settings));
+            if (!joins) take(settingsRow(CorrectionRecord::parameters, mosaic, settings));
             return;
         }
         const auto pixels = pixelsIn(catalog);
-        MosaicTarget target(mosaic, images, settings);
-        if (stored) target.goOnFrom(*stored, mosaic.extent);
-        if (model) {  // whose place may be wrong: that is told before all images are read
+        const std::vector<TargetGroup> groups =
+            targetGroups(mosaic, images, wanted, std::move(stored), settings.surface == GridSurface);
+        std::vector<MosaicTarget> targets;
+        std::vector<size_t> groupOf(images.size());
+        for (const TargetGroup& group : groups) {
+            for (const size_t image : group.images) groupOf[image] = targets.size();
+            MosaicTarget& target = targets.emplace_back(mosaic, images, group, settings);
+            if (!model) continue;  // its place may be wrong: that is told before all images are read
             target.add(model->measured(target.grid()));
             if (!model->covers(target.grid())) balanced.remark = messageText(message::targetTooSmall);
         }
@@ -182,16 +192,18 @@ BalancedImages balanceImages(const Table& catalog, const SurveyedColors& survey,
                 const auto found = pixels.find(image.id);
                 if (found == pixels.end()) throw NotCorrected(message::rasterNotRead, image.id);
                 const bool isMasked = terms.masked.empty() || std::ranges::binary_search(terms.masked, image.id);
-                return measureImage(found->second, image, mosaic, target.grid(), settings,
+                return measureImage(found->second, image, mosaic, targets[groupOf[wanted[i]]].grid(), settings,
                                     isMasked ? terms.mask : SourceBands(), goesOn);
             },
             [&](size_t i, ImageMeasures measured) {
-                if (!model) target.add(measured);
                 const ImageColors& image = images[wanted[i]];
+                const size_t group = groupOf[wanted[i]];
+                if (!model) targets[group].add(measured);
                 LocalSurface& local = measured.local;
                 if (local.means.empty()) return balanced.unseen.push_back(image.id), status.FireSteps();
-                if (terms.mask.source) target.hold(measured.touched);
+                if (terms.mask.source) targets[group].hold(measured.touched);
                 CorrectionRow row = rowOf(image, mosaic, settings, measured.preStretch);
+                row.subset = groups[group].subset;
                 if (const ValueRange own = ownRange(image, mosaic);
                     !row.record && (own.least < mosaic.range.least || own.greatest > mosaic.range.greatest))
                     row.record = CorrectionRecord::of(CorrectionRecord::grid, {}, mosaic.type, own, bandRanges(mosaic));
@@ -202,15 +214,22 @@ BalancedImages balanceImages(const Table& catalog, const SurveyedColors& survey,
                 status.FireSteps();
             },
             goesOn);
-        if (!stored && balanced.unseen.size() == wanted.size())
+        if (!joins && balanced.unseen.size() == wanted.size())
             throw NotCorrected("No pixel of the images counts for brightness.");
-        if (!stored || target.tellsMore()) take(target.row());
+        for (size_t i = 0; i < groups.size(); ++i)
+            if (!groups[i].stored || targets[i].tellsMore()) {
+                CorrectionRow row = targets[i].row();
+                row.subset = groups[i].subset;
+                take(row);
+            }
     });
 
     MosaicStore store = MosaicStore::open(terms.home);
     Transaction all(store.database());
     if (!store.colorCorrection()) store.createColorCorrection();
-    CorrectionTable(store.colorCorrection().value()).takeOver(*draft.rows, !corrected.empty());
+    Table home = store.colorCorrection().value();
+    if (draft.rows->hasSubsets() && home.schema().find(subsetField.name) < 0) home.addField(subsetField);
+    CorrectionTable(home).takeOver(*draft.rows, !corrected.empty());
     all.commit();
     return balanced;
 }

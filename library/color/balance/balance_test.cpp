@@ -169,6 +169,27 @@ TEST_F(BalanceTest, NewImagesKeepTheirOwnScene) {
     }
 }
 
+// Else woods come to one brightness with the fields beside them.
+TEST_F(BalanceTest, FlightsFarFromEachOtherAreAsEachAlone) {
+    std::vector<Place> at;
+    for (const int far : {0, 100'000})
+        for (int i = 0; i < images; ++i) at.push_back({far + i % across * step, far + i / across * step});
+    PhotographedCity::photograph(at, false, [](const Place&) {
+        return [](int x, int y) { return (x / 80 % 2 == 0 ? 60 : 150) + (x * 7 + y * 13) % 5; };
+    });
+    const auto correction = create<IRasterColorCorrection>(classes::RasterColorCorrection);
+    ASSERT_EQ(correction->PrepareMosaicDataset(nullptr, newQueryFilter("OBJECTID <= 20").get(), city.get()), S_OK);
+    const auto alone = corrected();
+    for (const bool joins : {true, false}) {
+        check(correction->put_Incremental(joins ? VARIANT_TRUE : VARIANT_FALSE));
+        ASSERT_EQ(correction->PrepareMosaicDataset(nullptr, nullptr, city.get()), S_OK);
+        const auto all = corrected();
+        for (size_t image = 0; image < all.size(); ++image)
+            for (size_t pixel = 0; pixel < all[image].size(); pixel += 97)
+                ASSERT_NEAR(all[image][pixel], alone[image % images][pixel], 1) << image << " " << joins;
+    }
+}
+
 // Else the sea in photos of a coast becomes black, as they are taken for bright there.
 TEST_F(BalanceTest, NewImagesLeaveWhatAMaskHidInOthers) {
     PhotographedCity::photograph({{0, 0}, {step, 0}}, false, [](const Place&) {

@@ -3,7 +3,6 @@
 #include "color/balance/grid_holes.h"
 #include "color/survey.h"
 #include "platform/core/least_squares.h"
-#include "raster/band_place.h"
 
 #include <algorithm>
 #include <cmath>
@@ -13,20 +12,16 @@ namespace vexa {
 namespace {
 
 constexpr double leastPixels = 25;
-constexpr double usualCells = 65536;
-constexpr int64_t mostCells = 1 << 20, mostValues = 1 << 24;  // of a stored one that others have joined
 
-GridGeometry gridOver(const MosaicColors& mosaic, std::span<const ImageColors> images, bool isGrid) {
-    const Box2& extent = mosaic.extent;
-    const auto all = static_cast<double>(images.size());
-    double cell = std::sqrt(extent.width() * extent.height() / all) / 2;
-    if (isGrid) {  // as values change evenly from one cell to the next, half of the surroundings says as much
-        cell = 0;
-        for (const ImageColors& image : images) cell += surroundingsOf(image.extent, mosaic.cellSize) / 2 / all;
-    }
-    cell = std::max(cell, std::sqrt(extent.width() * extent.height() / usualCells));  // not by side: flights are long
+GridGeometry gridOver(const MosaicColors& mosaic, std::span<const ImageColors> images, const TargetGroup& group,
+                      bool isGrid) {
+    const Box2& extent = group.extent;
+    const auto all = static_cast<double>(group.images.size());
+    const double wished = isGrid ? wishedCell(mosaic, images, group.images)
+                                 : std::sqrt(extent.width() * extent.height() / all) / 2,
+                 cell = std::max(wished, leastCell(extent));
     const auto count = [&](double length) {
-        return static_cast<int32_t>(std::clamp(std::round(length / cell), isGrid ? 1.0 : 4.0, usualCells));
+        return static_cast<int32_t>(std::clamp(std::round(length / cell), isGrid ? 1.0 : 4.0, mostCellsOfNew));
     };
     return GridGeometry::divided(extent, count(extent.width()), count(extent.height()));
 }
@@ -48,23 +43,22 @@ CorrectionRow settingsRow(CorrectionRecord::Kind kind, const MosaicColors& mosai
     return row;
 }
 
-MosaicTarget::MosaicTarget(const MosaicColors& mosaic, std::span<const ImageColors> images,
+MosaicTarget::MosaicTarget(const MosaicColors& mosaic, std::span<const ImageColors> images, const TargetGroup& group,
                            const ColorSettings& settings)
     : mosaic_(mosaic), settings_(settings) {
-    cells_.grid = gridOver(mosaic, images, settings.surface == GridSurface);
+    cells_.grid = gridOver(mosaic, images, group, settings.surface == GridSurface);
     cells_.reference = mosaic.reference, cells_.bands = mosaic.bands();
     sums_.resize(static_cast<size_t>(cells_.grid.cellCount() * cells_.bands));
+    if (group.stored) goOnFrom(*group.stored, group.extent);
 }
 
 void MosaicTarget::goOnFrom(const CorrectionRow& stored, const Box2& extent) {
     const TargetSurface before = targetOf(stored, {})->surface;
-    if (!before.isGrid() || before.bands() != cells_.bands || moves(before.values.reference, cells_.reference)) return;
+    if (!canGoOn(before, mosaic_)) return;
     const GridGeometry& old = before.values.grid;
     Box2 all = old.extent();
     all.add(extent);
     const CellWindow wanted = old.window(all);
-    if (wanted.columns * wanted.rows > std::min(mostCells, mostValues / (2 * cells_.bands + 1)))
-        throw NotCorrected("The new images lie too far from the others to be balanced like them: balance all anew.");
     cells_.grid.left = old.left + static_cast<double>(wanted.column) * old.cellWidth;
     cells_.grid.top = old.top - static_cast<double>(wanted.row) * old.cellHeight;
     cells_.grid.cellWidth = old.cellWidth, cells_.grid.cellHeight = old.cellHeight;

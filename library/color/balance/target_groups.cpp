@@ -1,0 +1,101 @@
+#include "color/balance/target_groups.h"
+
+#include "color/measure_image.h"
+#include "raster/band_place.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+
+namespace vexa {
+namespace {
+
+constexpr int64_t mostCells = 1 << 20, mostValues = 1 << 24;  // of a stored one that others have joined
+
+// Into two where there is most room between them, until the cells of each part are as small as they should be.
+void divide(const MosaicColors& mosaic, std::span<const ImageColors> images, TargetGroup whole,
+            std::vector<TargetGroup>& groups) {
+    for (const size_t image : whole.images) whole.extent.add(images[image].extent);
+    const double cell = leastCell(whole.extent);
+    const bool isFine = cell <= wishedCell(mosaic, images, whole.images);
+    std::vector<size_t> order;  // of the images, from one side to the other
+    size_t cut = 0;
+    double most = 0;
+    for (const auto& [least, greatest] : {std::pair(&Box2::xMin, &Box2::xMax), {&Box2::yMin, &Box2::yMax}}) {
+        if (isFine) break;
+        std::vector<size_t> sorted = whole.images;
+        std::ranges::sort(sorted, {}, [&](size_t image) { return images[image].extent.*least; });
+        double end = images[sorted[0]].extent.*greatest;
+        const double before = most;
+        for (size_t i = 1; i < sorted.size(); ++i) {
+            const Box2& extent = images[sorted[i]].extent;
+            const double room = extent.*least - end;
+            // Neighbouring cells tell of each other. Equal parts take fewer steps.
+            if (const double gain = room * static_cast<double>(std::min(i, sorted.size() - i));
+                room > 2 * cell && gain > most)
+                most = gain, cut = i;
+            end = std::max(end, extent.*greatest);
+        }
+        if (most > before) order = std::move(sorted);
+    }
+    if (most == 0) return groups.push_back(std::move(whole));
+    const auto middle = order.begin() + static_cast<ptrdiff_t>(cut);
+    TargetGroup one, other;
+    one.images.assign(order.begin(), middle), other.images.assign(middle, order.end());
+    divide(mosaic, images, std::move(one), groups);
+    divide(mosaic, images, std::move(other), groups);
+}
+
+}  // namespace
+
+double leastCell(const Box2& extent) {  // not by side: flights are long
+    return std::sqrt(extent.width() * extent.height() / mostCellsOfNew);
+}
+
+double wishedCell(const MosaicColors& mosaic, std::span<const ImageColors> images, const std::vector<size_t>& places) {
+    double cell = 0;
+    for (const size_t image : places)
+        cell += surroundingsOf(images[image].extent, mosaic.cellSize) / 2 / static_cast<double>(places.size());
+    return cell;
+}
+
+bool canGoOn(const TargetSurface& stored, const MosaicColors& mosaic) {
+    return stored.isGrid() && stored.bands() == mosaic.bands() && !moves(stored.values.reference, mosaic.reference);
+}
+
+std::vector<TargetGroup> targetGroups(const MosaicColors& mosaic, std::span<const ImageColors> images,
+                                      const std::vector<size_t>& wanted, std::vector<CorrectionRow> stored,
+                                      bool isGrid) {
+    std::vector<TargetGroup> groups;
+    std::vector<std::optional<GridGeometry>> grids;  // none: it stays as it is, wherever images lie
+    int32_t next = 0;
+    for (CorrectionRow& row : stored) {
+        const TargetSurface target = targetOf(row, {})->surface;
+        grids.push_back(canGoOn(target, mosaic) ? std::optional(target.values.grid) : std::nullopt);
+        next = std::max(next, row.subset + 1);
+        groups.push_back({row.subset, std::move(row), grids.back() ? grids.back()->extent() : mosaic.extent, {}});
+    }
+    TargetGroup others;
+    for (const size_t image : wanted) {
+        TargetGroup* nearest = &others;
+        double least = std::numeric_limits<double>::infinity();
+        for (size_t i = 0; i < grids.size(); ++i) {
+            Box2 all = groups[i].extent;
+            all.add(images[image].extent);
+            const CellWindow cells = grids[i] ? grids[i]->window(all) : CellWindow();
+            const double more = all.width() * all.height() - groups[i].extent.width() * groups[i].extent.height();
+            if (more < least &&
+                cells.columns * cells.rows <= std::min(mostCells, mostValues / (2 * mosaic.bands() + 1)))
+                nearest = &groups[i], least = more;
+        }
+        nearest->images.push_back(image), nearest->extent.add(images[image].extent);
+    }
+    std::erase_if(groups, [](const TargetGroup& group) { return group.images.empty(); });
+    const size_t known = groups.size();
+    if (isGrid && !others.images.empty()) divide(mosaic, images, std::move(others), groups);
+    else if (!others.images.empty()) groups.push_back(std::move(others));
+    for (size_t i = known; i < groups.size(); ++i) groups[i].subset = next++;
+    return groups;
+}
+
+}  // namespace vexa
