@@ -118,7 +118,8 @@ Horizon horizonOf(const SpatialReference& reference) {
 }
 
 double leftLongitudeOf(const SpatialReference& reference) {
-    return wrappedLongitude(centralLongitude(reference) - 180);
+    const double middle = reference.isProjected() ? kept<double, centralLongitude>(reference) : 0;
+    return wrappedLongitude(middle - 180);
 }
 
 Turn turnOf(const SpatialReference& reference) {

@@ -180,8 +180,8 @@ public:
         constexpr double most = 0.1;  // degrees that a shift may move
         const SpatialReference &from = projection.from(), &to = projection.to();
         if (!from.isGeographic() || !to.isProjected()) return std::nullopt;
-        const double middle = area.centre().x,
-                     left = leftLongitudeOf(to) + middle - wrappedLongitude(middle, leftLongitudeOf(to));
+        const double middle = area.centre().x, own = leftLongitudeOf(to),
+                     left = own + middle - wrappedLongitude(middle, own);
         if ((area.xMin > left + most && area.xMax < left + 360 - most) || from.sameDatum(to)) return std::nullopt;
         return MoveToCut(projection, left);
     }
