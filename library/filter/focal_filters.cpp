@@ -123,6 +123,7 @@ public:
     HRESULT put_FillNoDataOnly(VARIANT_BOOL only) override { return fillOnly_ = only, changed(); }
 
 private:
+    Kept kept() const override { return type_ == FocalStandardDeviation ? Kept::role : Kept::values; }
     void filterPlane(const Plane& plane, int32_t) override {
         if (!isReal(plane.type) || type_ < FocalMinimum || type_ > FocalMinority) return;
         visitPlane(plane, [&](auto view) { type_ <= FocalStandardDeviation ? fill(view) : replace(plane, view); });

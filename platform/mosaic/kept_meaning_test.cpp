@@ -7,6 +7,7 @@
 #include <vexa/generation.h>
 #include <vexa/mosaic_raster.h>
 #include <vexa/pixel_filter.h>
+#include <vexa/pixel_filters.h>
 #include <vexa/raster_edit.h>
 
 #include "platform/core/containers.h"
@@ -203,6 +204,37 @@ TEST_F(KeptMeaning, PicturesStayPictures) {
         for (const BandInfo& band : info->bands) roles.push_back(band.colorRole);
         EXPECT_EQ(roles, (std::vector<int32_t>{3, 4, 5, 6})) << road;
         std::filesystem::remove(path("saved.tif"));
+    }
+}
+
+// Steps between pixels are no opacity, nor do they lie above the zero of a scale. A stretch has one of all that is opaque.
+TEST_F(KeptMeaning, OtherValuesAreVisibleAndWithoutScale) {
+    const std::string photo = picture("photo.tif", 0, {3, 4, 5, 6}),
+                      heights = image("heights.tif", 0, 5, {.descriptions = {{}, {.scale = 0.1, .offset = 50}}});
+    const auto spread = create<IFocalStatisticsFilter>(classes::FocalStatisticsFilter);
+    check(spread->put_StatisticsType(FocalStandardDeviation));
+    const auto steps = create<IStockConvolutionFilter>(classes::RasterConvolutionFilter);
+    check(steps->put_KernelType(GradientRight));
+    std::vector<Ref<IRaster>> rasters;
+    for (const std::string& from : {photo, heights}) {
+        for (const auto& filter : {spread.query<IPixelFilter>(), steps.query<IPixelFilter>()}) {
+            rasters.push_back(full(from));
+            check(rasters.back().query<IPixelOperation>()->putref_PixelFilter(filter.get()));
+        }
+        const auto arguments = create<IRasterFunctionArguments>(classes::StretchFunctionArguments);
+        check(arguments->PutValue(Bstr("Raster"), Variant(from)));
+        const auto stretched = create<IFunctionRasterDataset>(classes::FunctionRasterDataset);
+        check(stretched->Init(create<IUnknown>(classes::StretchFunction).get(), arguments.get()));
+        check(stretched.query<IRasterDataset2>()->CreateFullRaster(rasters.emplace_back().out()));
+    }
+    for (size_t i = 0; i < rasters.size(); ++i) {
+        const auto made = RasterSource::open(saved(rasters[i], "a.tif"));
+        const OwnedPlane pixel(1, 1, PT_F64);
+        made->read(1, {5, 5, 1, 1}, pixel.plane());
+        EXPECT_TRUE(pixel.plane().valid.isValid(0)) << i;
+        EXPECT_NE(made->info()->bands.back().colorRole, 6) << i;
+        EXPECT_FALSE(descriptionsOf(*made).at(1).hasScale()) << i;
+        std::filesystem::remove(path("a.tif"));
     }
 }
 

@@ -209,10 +209,10 @@ int32_t colorRoleOf(const PixelSource& source, int32_t band) {
     if (const auto* colored = dynamic_cast<const ColoredSource*>(&source)) return colored->colorRole(band);
     const Origin origin = source.originOf(band);
     const int32_t role = origin.source ? colorRoleOf(*origin.source, origin.band) : 0;
-    const bool isLost = (role == GCI_PaletteIndex && origin.kept != Kept::values) ||
-                        (role == GCI_AlphaBand && origin.kept == Kept::role);  // pixels would vanish by them
-    return isLost ? 0 : role;
+    return origin.kept == Kept::values ? role : roleOfOthers(role);
 }
+
+int32_t roleOfOthers(int32_t role) { return role == GCI_PaletteIndex || role == GCI_AlphaBand ? 0 : role; }
 
 std::string nameOf(const std::shared_ptr<const PixelSource>& source) {
     static uint64_t last = 0;

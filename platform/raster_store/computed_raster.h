@@ -26,6 +26,8 @@ public:
 };
 Colors colorsOf(const PixelSource& source, int32_t band);  // also of files
 int32_t colorRoleOf(const PixelSource& source, int32_t band);
+// Of a band that has other values by now: they are no codes of a palette, and pixels would vanish by what isn't their opacity.
+int32_t roleOfOthers(int32_t role);
 
 std::string nameOf(const std::shared_ptr<const PixelSource>& source);  // another one each time
 // The file in memory where GDAL keeps what is said of such a raster. Who writes it before the raster is opened has said it.

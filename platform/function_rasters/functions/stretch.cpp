@@ -52,7 +52,7 @@ public:
           from_(std::move(from)),
           to_(to) {}
 
-    int32_t colorRole(int32_t band) const override { return colorRoleOf(*inputs_[0], band); }
+    int32_t colorRole(int32_t band) const override { return roleOfOthers(colorRoleOf(*inputs_[0], band)); }
 
 private:
     void readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
