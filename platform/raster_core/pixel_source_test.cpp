@@ -50,3 +50,15 @@ TEST_F(PixelSourceTest, readsAlikeFromMemoryAndFromFiles) {
     const OwnedPlane third(1, 1, PT_U8);
     EXPECT_THROW(memory->read(3, {0, 0, 1, 1}, third.plane()), Failure);
 }
+
+// Classes in floats, with holes that the file doesn't call such: wherever they lie, the others are counted right.
+TEST(Majority, CountsBesidePixelsThatAreNoNumber) {
+    for (const size_t order : {1, 2, 3, 4, 6, 7, 8, 9, 11, 12}) {
+        const MemorySource classes({{0, 0, 1, 1, 5, 5}, {}, {{PT_F32}}});
+        const auto pixels = classes.plane(1).as<float>().pixels;
+        for (size_t i = 0; i < 25; ++i) pixels[i * order % 25] = i < 8 ? NAN : i < 17 ? 7.f : 3.f;
+        const OwnedPlane most(1, 1, PT_F32);
+        classes.read(1, {0, 0, 5, 5}, most.plane(), Resampling::majority);
+        EXPECT_EQ(most.plane().as<float>().at(0, 0), 7) << order;
+    }
+}

@@ -215,9 +215,10 @@ void countMost(const PlaneView<T>& from, const SampleAxis& x, const SampleAxis& 
                 for (const T value : values) offer(value, ++counts[static_cast<uint8_t>(value)]);
                 for (const T value : values) counts[static_cast<uint8_t>(value)] = 0;
             } else {
-                std::sort(values.begin(), values.end());
+                const auto isLess = [](T a, T b) { return a < b || (a == a && b != b); };  // not-a-number is the last
+                std::sort(values.begin(), values.end(), isLess);
                 for (auto at = values.begin(), end = at; at != values.end(); at = end) {
-                    end = std::upper_bound(at, values.end(), *at);
+                    end = std::upper_bound(at, values.end(), *at, isLess);
                     offer(*at, static_cast<uint32_t>(end - at));
                 }
             }
