@@ -22,12 +22,7 @@ private:
         const size_t count = planes[0].size();
         std::vector<uint8_t> bits(BitMask::bytesFor(count), keepsInside_ ? 0x00 : 0xFF);
         const BitMask kept(bits.data(), count);
-        const auto [grid, window] = SeenCells(shape_->grid, area, planes[0].width, planes[0].height);
-        PolygonRasterizer inside(grid, window);
-        inside.add(area_);
-        for (PolygonRasterizer::Run run; inside.next(run);)
-            kept.fill(static_cast<size_t>((run.row - window.row) * window.columns + run.first - window.column),
-                      static_cast<size_t>(run.last - run.first + 1), keepsInside_);
+        fillInside(kept, shape_->grid, area, planes[0].width, planes[0].height, area_, keepsInside_);
         for (const Plane& plane : planes) plane.valid.keepCommon(kept);
     }
 
@@ -37,6 +32,16 @@ private:
 };
 
 }  // namespace
+
+void fillInside(const BitMask& cells, const GridGeometry& raster, const CellArea& part, int32_t columns, int32_t rows,
+                const Shape& area, bool valid) {
+    const auto [grid, window] = SeenCells(raster, part, columns, rows);
+    PolygonRasterizer inside(grid, window);
+    inside.add(area);
+    for (PolygonRasterizer::Run run; inside.next(run);)
+        cells.fill(static_cast<size_t>((run.row - window.row) * window.columns + run.first - window.column),
+                   static_cast<size_t>(run.last - run.first + 1), valid);
+}
 
 Pixels clippedSource(const Pixels& source, const GridGeometry& grid, Shape area, bool keepsInside) {
     SourceShape shape = *source->shape();

@@ -2,6 +2,7 @@
 #include <vexa/table.h>
 
 #include "platform/core/still_wanted.h"
+#include "platform/function_rasters/clipped_source.h"
 #include "platform/function_rasters/function_arguments.h"
 #include "platform/function_rasters/raster_function.h"
 #include "platform/geometry/inverse_distances.h"
@@ -85,11 +86,14 @@ private:
                      down = area.rows / first.height * grid.cellHeight;
         const double left = grid.left + area.column * grid.cellWidth, top = grid.top - area.row * grid.cellHeight;
         Triangulation::Shares shares;
+        std::vector<uint8_t> bits(BitMask::bytesFor(first.size()), mask_ ? 0x00 : 0xFF);
+        const BitMask wanted(bits.data(), first.size());
+        if (mask_) fillInside(wanted, grid, area, first.width, first.height, *mask_, true);
         for (int32_t y = 0; y < first.height; ++y) {
             checkWanted();
             for (int32_t x = 0; x < first.width; ++x) {
                 const Coord place{left + (x + 0.5) * across, top - (y + 0.5) * down};
-                const double height = mask_ && !containsPoint(*mask_, place) ? NAN : heightAt(place, shares);
+                const double height = wanted.isValid(first.index(x, y)) ? heightAt(place, shares) : NAN;
                 first.at(x, y) = std::isnan(height) ? 0 : static_cast<float>(height);
                 first.valid.put(first.index(x, y), !std::isnan(height));
             }
