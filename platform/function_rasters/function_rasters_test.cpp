@@ -887,6 +887,29 @@ TEST_F(FunctionRasters, ColoursThatWereComputedAreSharpened) {
     EXPECT_EQ(seen[0], seen[1]);
 }
 
+// In the bands that a raster shows of its dataset.
+TEST_F(FunctionRasters, ChosenBandsAreSharpened) {
+    const auto colours = write("colours.tif", ground, 3), grey = write("grey.tif", ground, 1);
+    const auto chosen = create<IRaster>(classes::Raster);
+    for (const int32_t band : {2, 1, 0}) {
+        Ref<IRasterBand> one;
+        check(colours.query<IRasterBandCollection>()->Item(band, one.out()));
+        check(chosen.query<IRasterBandCollection>()->AppendBand(one.get()));
+    }
+    std::vector<float> seen[2];
+    for (const int i : {0, 1}) {
+        const auto pair = create<IPansharpeningFunctionArguments>(classes::PansharpeningFunctionArguments);
+        check(pair->putref_MultispectralRaster(i == 0 ? colours.get() : Ref<IUnknown>(chosen).get()));
+        check(pair->putref_PanchromaticRaster(grey.get()));
+        const OwnedPlane read(170, 90, PT_F32);
+        pixelsBehind(Variant(datasetOf(classes::PansharpeningFunction, pair)))
+            ->read(i == 0 ? 3 : 1, {0, 0, 170, 90}, read.plane());
+        read.plane().as<float>().forEachValid([&](float value) { seen[i].push_back(value); });
+    }
+    EXPECT_GT(seen[0].size(), 5000u);
+    EXPECT_EQ(seen[0], seen[1]);
+}
+
 // As hosts hand them in. One that shows something else than its dataset has no name to be found by.
 TEST_F(FunctionRasters, RastersAreSavedByTheNameOfTheirDataset) {
     Ref<IRaster> raster;

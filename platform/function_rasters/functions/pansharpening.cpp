@@ -106,15 +106,20 @@ private:
 
     static constexpr double unknownHeight = -9999;
 
-    // One of its own, which nobody else changes.
+    // One of its own, which nobody else changes. Of a raster it has the bands that are chosen there.
     static Ref<IRaster> rasterOf(const Ref<IUnknown>& input) {
         Ref<IRasterDataset> dataset = input.query<IRasterDataset>();
-        if (const auto shown = input.query<IRaster2>(); shown && !dataset)
-            check(shown->get_RasterDataset(dataset.out()));
+        const auto shown = dataset ? Ref<IRaster2>() : input.query<IRaster2>();
+        if (shown) check(shown->get_RasterDataset(dataset.out()));
         const auto whole = dataset.query<IRasterDataset2>();
         if (!whole) fail(E_INVALIDARG, "Only datasets can be sharpened.");
         Ref<IRaster> raster;
         check(whole->CreateFullRaster(raster.out()));
+        if (const auto chosen = shown.query<IRasterBandCollection>()) {
+            const auto bands = raster.query<IRasterBandCollection>();
+            check(bands->Clear());
+            check(bands->AppendBands(chosen.get()));
+        }
         return raster;
     }
 };
