@@ -21,6 +21,7 @@
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_core/nodata.h"
 #include "platform/raster_core/owned_plane.h"
+#include "platform/raster_core/raster_info_object.h"
 #include "platform/raster_store/files.h"
 #include "platform/raster_store/raster_writer.h"
 #include "platform/raster_store/test_folder.h"
@@ -991,6 +992,14 @@ TEST_F(FunctionRasters, RefuseWhatIsNoChain) {
     check(arguments->PutValue(Bstr("Bands"), Variant(newLongArray(std::vector<int32_t>{0}))));
     EXPECT_TRUE(failed(dataset->Init(chain.get(), nullptr)));
     check(arguments->Remove(Bstr("Raster")));
+    // Its pixels would be whatever the memory held.
+    const SourceShape bytes{heights.grid, SpatialReference::fromCode(32633), {{PT_U8}}};
+    const auto constant = create<IConstantFunctionArguments>(classes::ConstantFunctionArguments);
+    check(constant->putref_RasterInfo(newRasterInfo(bytes).get()));
+    for (const auto& [value, result] : {std::pair(2.5, E_INVALIDARG), {256.0, E_INVALIDARG}, {2.0, S_OK}}) {
+        check(constant->put_Constant(Variant(value)));
+        EXPECT_EQ(dataset->Init(create<IUnknown>(classes::ConstantFunction).get(), constant.get()), result) << value;
+    }
 }
 
 }  // namespace

@@ -43,7 +43,7 @@ public:
         SourceShape shape = shapeOf(inputs.object<IRasterInfo>("RasterInfo").get());
         const double number = value.as<double>();
         for (SourceBand& band : shape.bands) {
-            if (!isReal(band.type) || (isInteger(band.type) && !rangeOf(band.type).holds(number)))
+            if (!isReal(band.type) || !fillPlane(OwnedPlane(1, 1, band.type).plane(), number))
                 fail(E_INVALIDARG, "Pixels of type " + std::to_string(band.type) + " can't be " + value.text() + ".");
             band.noData.reset();
         }
