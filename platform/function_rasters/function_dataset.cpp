@@ -124,9 +124,11 @@ public:
         const std::lock_guard turn(inside_.filling());
         const uint64_t now = lastArgumentsRevision();
         const bool isChanged = std::exchange(lookedAt_, now) != now;
-        if (const int64_t time = hundredthsOfSecond(); std::exchange(lookedWhen_, time) != time || isChanged) {
+        if (const int64_t start = hundredthsOfSecond(); start >= nextLook_ || isChanged) {
             if (isChanged) lastChange_ = now;  // for all that is known, when what lies below can't be looked at
+            nextLook_ = start + 1;
             lastChange_ = lastChangeIn(chain_);
+            nextLook_ = nextLookAfter(start, 1);
         }
         return lastChange_;
     }
@@ -365,7 +367,7 @@ private:
     std::atomic<uint64_t> seen_ = 0;
     std::atomic<int64_t> seenWhen_ = 0;
     uint64_t lookedAt_ = 0, lastChange_ = 0;
-    int64_t lookedWhen_ = 0;
+    int64_t nextLook_ = 0;
     bool refreshes_ = true, binding_ = false;
 };
 REGISTER_CLASS(FunctionRasterDataset);
