@@ -250,6 +250,9 @@ TEST_F(LivingHost, ReadsARasterAndItsMosaicAtOnce) {
     Ref<IRaster> held;
     check(members->Append(layer.get()));
     check(members->get_Raster(0, held.out()));
+    // Who hasn't asked a mosaic anything yet gets the place that it has then.
+    int32_t columns = 0;
+    check(joined.query<IRasterProps>()->get_Width(&columns));
     std::atomic<bool> stop = false;
     const auto keepReading = [&](const Ref<IRaster>& raster) {
         return std::jthread([&stop, raster] {
