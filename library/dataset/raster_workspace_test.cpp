@@ -5,6 +5,7 @@
 #include "platform/core/containers.h"
 #include "platform/core/file.h"
 #include "platform/geometry/objects.h"
+#include "platform/raster_core/block_planes.h"
 #include "platform/raster_store/test_folder.h"
 
 namespace vexa {
@@ -53,6 +54,41 @@ TEST_F(RasterWorkspaceTest, MakesAndFindsRastersByTheirExactNames) {
     EXPECT_EQ(refused("PNG", 4, PT_F64, origin.get()), E_INVALID_PIXEL_TYPE);
     EXPECT_EQ(refused("none such", 4, PT_U8, origin.get()), E_INVALIDARG);
     EXPECT_EQ(listing(), (std::set<std::string>{"A.tif", "a.tif"}));
+}
+
+// They have a mask from the start, which would show all that is written as valid.
+TEST_F(RasterWorkspaceTest, NewRastersObeyTheValueForNoData) {
+    const Ref<IWorkspace> workspace = openFolder(path(""));
+    for (const int32_t bands : {1, 3}) {
+        const Ref<IRasterDataset> dataset = make(workspace, bands == 1 ? "one.tif" : "three.tif", bands);
+        const auto each = dataset.query<IRasterBandCollection>();
+        const auto bandOf = [&](int32_t index) {
+            Ref<IRasterBand> band;
+            check(each->Item(index, band.out()));
+            return band;
+        };
+        const auto write = [&](int32_t index, std::array<uint8_t, 4> pixels) {
+            const Ref<IPixelBlock> block = newPixelBlock({1, 4, 1, PT_U8});
+            std::ranges::copy(pixels, planeOf(block.get(), 0).as<uint8_t>().pixels);
+            check(bandOf(index).query<IRawPixels>()->Write(newPnt(0, 0).get(), block.get()));
+        };
+        const auto valid = [&](int32_t index) {
+            std::string found;
+            const Ref<IPixelBlock> block = newPixelBlock({1, 4, 1, PT_U8});
+            check(bandOf(index).query<IRawPixels>()->Read(newPnt(0, 0).get(), block.get()));
+            for (size_t i = 0; i < 4; ++i) found += planeOf(block.get(), 0).valid.isValid(i) ? 'x' : '.';
+            return found;
+        };
+        for (const int value : {9, 0})  // somebody thinks again
+            for (int32_t band = 0; band < bands; ++band)
+                check(bandOf(band).query<IRasterProps>()->put_NoDataValue(Variant(value)));
+        write(0, {0, 9, 0, 2});
+        EXPECT_EQ(valid(0), ".x.x");
+        if (bands > 1) write(1, {0, 0, 5, 0}), write(2, {0, 0, 0, 0});
+        EXPECT_EQ(valid(bands - 1), bands > 1 ? ".xxx" : ".x.x") << "black in one band is a colour";
+        write(0, {7, 0, 0, 2});
+        EXPECT_EQ(valid(0), bands > 1 ? "xxxx" : "xx.x") << "what was valid may have the value";
+    }
 }
 
 TEST_F(RasterWorkspaceTest, FindsNoDatasetWhoseRasterIsGone) {

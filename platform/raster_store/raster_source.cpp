@@ -12,6 +12,7 @@
 #include "platform/raster_store/formats.h"
 #include "platform/raster_store/handle_pool.h"
 #include "platform/raster_store/open_raster.h"
+#include "platform/raster_store/kept_holes.h"
 #include "platform/raster_store/gdal_gaps/lost_blocks.h"
 #include "platform/raster_store/gdal_gaps/lost_writes.h"
 #include "platform/raster_store/path_tests.h"
@@ -529,7 +530,8 @@ void RasterSource::write(int32_t first, int32_t column, int32_t row, std::span<c
     state_->revision = newRevision();
     const GdalErrors errors(path());
     state_->writing([&] {
-        if (writePlanes(*state_->writer, first, column, row, planes, errors)) state_->describe(*state_->writer);
+        const KeptHoles kept(*state_->writer, first, column, row, planes, errors);
+        if (writePlanes(*state_->writer, first, column, row, kept.planes(), errors)) state_->describe(*state_->writer);
     });
 }
 
