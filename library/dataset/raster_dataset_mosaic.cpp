@@ -46,12 +46,13 @@ Ref<IRaster> newMosaic(IRaster* source) {
     return mosaic;
 }
 
-// The cells that cover the area, on those of the dataset.
-GridGeometry cellsOver(Box2 area, const GridGeometry& own, const GridGeometry& source) {
-    const bool hasCells = !empty_raster::hasCellSize(own.cellWidth, own.cellHeight);
+// The cells that cover the area, on those of the dataset. An empty one may have no place yet; where that is told, others may lie,
+// too.
+GridGeometry cellsOver(Box2 area, const GridGeometry& own, const GridGeometry& source, bool isEmpty) {
+    const bool hasCells = !isEmpty || !empty_raster::hasCellSize(own.cellWidth, own.cellHeight);
     const double width = hasCells ? own.cellWidth : source.cellWidth,
                  height = hasCells ? own.cellHeight : source.cellHeight;
-    if (!empty_raster::hasOrigin(own.left, own.top)) {
+    if (!isEmpty || !empty_raster::hasOrigin(own.left, own.top)) {
         area.xMin = own.left + std::floor((area.xMin - own.left) / width + 0.5) * width;
         area.yMax = own.top - std::floor((own.top - area.yMax) / height + 0.5) * height;
     }
@@ -125,8 +126,8 @@ bool RasterDataset::writeMosaic(IRaster* source) {
         check(own->get_NoDataValue(noData.out()));
         area.add(ownGrid.extent());
     }
-    const GridGeometry grid = cellsOver(area, ownGrid, sourceGrid);
-    const bool isInside = !isEmpty && !xform() && grid.columns == info->columns && grid.rows == info->rows;
+    const GridGeometry grid = cellsOver(area, ownGrid, sourceGrid, isEmpty);
+    const bool isInside = !isEmpty && !xform() && !extent_ && grid.columns == info->columns && grid.rows == info->rows;
     try {
         if (isInside) changePart(mosaic, grid, grid.window(added).common({0, 0, grid.columns, grid.rows}));
         else {

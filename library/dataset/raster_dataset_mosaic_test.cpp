@@ -5,6 +5,7 @@
 
 #include "dataset/test_ramps.h"
 #include "platform/core/file.h"
+#include "platform/com/safe_array.h"
 #include "platform/com/variant.h"
 
 #include <gdal_priv.h>
@@ -99,6 +100,29 @@ TEST_F(DatasetMosaic, PastesOntoTheNearestCellsAndGrowsWhereItHasTo) {
             }
         const Ref<IPixelBlock> now = read(full(dataset), x - x0 + 1, y - y0 + 1, 1, 1);
         EXPECT_EQ(planeOf(now.get(), 0).as<int32_t>().at(0, 0), -7);  // through the object that was open all the time
+        check(dataset.query<IDataset>()->Delete());
+    }
+}
+
+// Also where datasets begin that wait for their first raster, and when a host has shown another part of it.
+TEST_F(DatasetMosaic, KeepsItsCellsWhereTheyAre) {
+    const auto lay = [](const Ref<IRasterDataset>& dataset, double x) {
+        const double place[] = {10, 0, 0, -10, x + 5, 26};
+        check(dataset.query<IRasterStorage>()->put_GeoTransform(SafeArray::of(std::span<const double>(place)).get()));
+    };
+    for (const bool isShown : {false, true}) {
+        SCOPED_TRACE(isShown);
+        const Ref<IRasterDataset> dataset = make("a.tif", 1, PT_S32);
+        Ref<IRasterDataset> added;
+        check(patch(0, 0, 4, 3, -7).query<IRaster2>()->get_RasterDataset(added.out()));
+        lay(dataset, 41), lay(added, 27);
+        if (isShown) check(dataset.query<IRasterGeometryOps>()->SetExtent(newEnvelope({21, -369, 621, 31}).get(), 0));
+        ASSERT_EQ(mosaic(dataset, full(added)), S_OK);
+        const Seen seen = inFile("a.tif");
+        const int own = isShown ? 2 : 1;  // the column where it began
+        EXPECT_EQ(std::pair(seen.left, seen.top), std::pair(41.0 - own * cell, 31.0));
+        EXPECT_EQ(seen.at(own + 1, 1), -7);
+        EXPECT_EQ(seen.at(own + 20, 10), valueAt(20, 10));
         check(dataset.query<IDataset>()->Delete());
     }
 }
