@@ -33,8 +33,11 @@
 
 #include <sys/stat.h>
 
+#include <condition_variable>
 #include <filesystem>
 #include <map>
+#include <mutex>
+#include <set>
 
 namespace vexa {
 namespace {
@@ -50,6 +53,33 @@ struct DatasetFace : IDataset {
 struct WorkspaceFace : IWorkspace {
     OBJECT_PART(IWorkspace);
     HRESULT get_Type(int32_t* type) final { return give(type, 0); }  // on the disk
+};
+
+// The names that threads are opening datasets by.
+class OpeningNames {
+public:
+    class Turn {
+    public:
+        Turn(OpeningNames& all, const std::string& name) : all_(all), name_(name) {
+            std::unique_lock lock(all_.mutex_);
+            all_.done_.wait(lock, [&] { return all_.names_.insert(name_).second; });
+        }
+        ~Turn() {
+            const std::lock_guard lock(all_.mutex_);
+            all_.names_.erase(name_);
+            all_.done_.notify_all();
+        }
+        Turn(const Turn&) = delete;
+
+    private:
+        OpeningNames& all_;
+        const std::string name_;
+    };
+
+private:
+    std::mutex mutex_;
+    std::condition_variable done_;
+    std::set<std::string> names_;
 };
 
 class RasterWorkspace final
@@ -248,9 +278,9 @@ public:
                 return give(dataset, made);
             }
 
-            // One at a time, so that two who ask for the same name don't get two objects.
-            static std::mutex opening;
-            const std::lock_guard alone(opening);
+            // One at a time, so that two who ask for the same name don't get two objects. Whoever wants another raster doesn't
+            // wait: a server may take minutes to answer.
+            const OpeningNames::Turn alone(opening_, normalPath(full));
             Ref<IUnknown> there;
             if (FindOpenDataset(Bstr(full), there.out()) == S_OK) return give(dataset, there.query<IRasterDataset>());
             const Ref<RasterDataset> made = make<RasterDataset>();
@@ -439,6 +469,7 @@ private:
     std::string path_, displayName_;
     bool connected_ = false;
     std::map<std::string, IUnknown*> open_;  // uncounted: a dataset leaves before it ends
+    OpeningNames opening_;
     Ref<IPropertySet> properties_;
     Ref<IWorkspaceFactory> factory_;
 };

@@ -4,9 +4,13 @@
 #include "platform/com/variant.h"
 #include "platform/core/containers.h"
 #include "platform/core/file.h"
+#include "platform/core/test_service.h"
 #include "platform/geometry/objects.h"
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_store/test_folder.h"
+
+#include <future>
+#include <mutex>
 
 namespace vexa {
 namespace {
@@ -89,6 +93,29 @@ TEST_F(RasterWorkspaceTest, NewRastersObeyTheValueForNoData) {
         write(0, {7, 0, 0, 2});
         EXPECT_EQ(valid(0), bands > 1 ? "xxxx" : "xx.x") << "what was valid may have the value";
     }
+}
+
+TEST_F(RasterWorkspaceTest, OpensOtherRastersWhileAServerThinks) {
+    const Ref<IWorkspace> folder = openFolder(path(""));
+    const auto workspace = folder.query<IRasterWorkspace>();
+    make(folder, "a.tif");
+    std::promise<void> asked, opened;
+    const std::shared_future<void> isOpened = opened.get_future().share();
+    std::once_flag first;
+    const TestService service([&](const std::string&, const std::string&) {
+        std::call_once(first, [&] { asked.set_value(); });
+        isOpened.wait_for(std::chrono::seconds(20));
+        return std::nullopt;
+    });
+    const auto openIt = [&](const std::string& name) {
+        Ref<IRasterDataset> dataset;
+        return workspace->OpenRasterDataset(Bstr(name), dataset.out());
+    };
+    const std::future<HRESULT> far = std::async(std::launch::async, openIt, "/vsicurl/" + service.url + "/far.tif");
+    asked.get_future().wait();
+    std::future<HRESULT> near = std::async(std::launch::async, openIt, path("a.tif"));
+    EXPECT_EQ(near.wait_for(std::chrono::seconds(10)), std::future_status::ready);
+    opened.set_value();
 }
 
 TEST_F(RasterWorkspaceTest, FindsNoDatasetWhoseRasterIsGone) {
