@@ -160,13 +160,18 @@ TEST_F(BandTable, IsThatWhichAnotherProgramHasWritten) {
     const Ref<IRasterBand> band = bandOf(make("a.tif", 1, PT_U8));
     for (const int rows : {3, 7}) {
         GDALDefaultRasterAttributeTable written;
-        written.CreateColumn("Value", GFT_Integer, GFU_MinMax);
+        written.CreateColumn("Value", rows == 7 ? GFT_Real : GFT_Integer, GFU_MinMax);
         written.CreateColumn("Count", GFT_Integer, GFU_PixelCount);
         for (int i = 0; i < rows; ++i) written.SetValue(i, 0, i), written.SetValue(i, 1, 1);
         GDALDatasetUniquePtr(GDALDataset::Open(path("a.tif").c_str(), GDAL_OF_RASTER))
             ->GetRasterBand(1)
             ->SetDefaultRAT(&written);
         std::this_thread::sleep_for(std::chrono::milliseconds(150));
+        Ref<IRow> row;
+        Variant value;
+        check(tableOf(band)->GetRow(1, row.out()));
+        check(row->get_Value(fieldIndex(tableOf(band).get(), "Value"), value.out()));
+        EXPECT_EQ(value.type(), VT_I4) << "selections take whole numbers alone";
         nameValues(tableOf(band), "a");
         EXPECT_EQ(column(tableOf(band), "Class").size(), static_cast<size_t>(rows)) << "none is lost";
     }

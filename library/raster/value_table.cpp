@@ -66,7 +66,15 @@ void dropUnusedEnd(AttributeTable& table) {
 
 AttributeTable withValues(AttributeTable table) {
     dropUnusedEnd(table);
-    if (columnNamed(table, "Value")) return table;
+    for (AttributeColumn& column : table) {
+        if (!equalNoCase(column.name, "Value")) continue;
+        // Some programs write all numbers as real ones. Those of pixels are whole, and are selected as such.
+        if (const auto* real = std::get_if<std::vector<double>>(&column.cells);
+            real &&
+            std::ranges::all_of(*real, [](double one) { return std::abs(one) < 0x1p53 && one == std::trunc(one); }))
+            column.cells = std::vector<int64_t>(real->begin(), real->end());
+        return table;
+    }
     std::vector<int64_t> values(rowsOf(table));  // the place of a row is its value where nothing else is said
     std::iota(values.begin(), values.end(), 0);
     table.insert(table.begin(), {"Value", std::move(values)});
