@@ -404,7 +404,7 @@ public:
         *can = VARIANT_TRUE;
         return guarded([&] {
             struct stat facts;
-            if (partNamed(name)) return S_OK;
+            if (const auto part = partNamed(name)) return descriptionOf(*part).empty() ? S_FALSE : S_OK;
             if (stat(descriptionPath(type, name).c_str(), &facts) != 0) return S_FALSE;
             return give(can, (facts.st_mode & 0222) != 0);
         });

@@ -215,6 +215,9 @@ TEST_F(Variables, areDescribedInTheirFileAndMoveWithIt) {
         EXPECT_EQ(abstractOf(there), "how salty it is");
         check(workspaceOf(path("moved"))->OpenRasterDataset(Bstr("sea.nc/temp"), other.out()));
         EXPECT_EQ(abstractOf(other), "");
+        VARIANT_BOOL can = VARIANT_FALSE;
+        EXPECT_EQ(other.query<IMetadataEdit>()->get_CanEditMetadata(&can), S_FALSE) << "copies would get an empty one";
+        EXPECT_TRUE(can);
     }
 
     const auto second = create<IDatasetName>(classes::RasterDatasetName);
