@@ -320,7 +320,7 @@ constexpr Text messages[] = {
     {10775, "The angles of the table of factors aren't in ascending order."},
     {10776, "The table of factors has an angle outside the range of angles."},
     {10777, "The distance operation can't be prepared with these inputs."},
-    {10779, "Some costs or factors aren't above zero; the smallest possible cost was taken there."},
+    {10779, "Where costs or factors aren't above 0, ways cost next to nothing; \"UseNetworkDistance\" has none there."},
     {10780, "Some sources lie on cells without a valid cost and were left out."},
     {10800, "No depressions are left."},
     {10801, "No depressions were found."},
