@@ -212,7 +212,9 @@ public:
                         matchesFilter(entry.name, wanted))
                         paths.push_back(joinPath(source, entry.name));
             } else {
-                for (const std::string& line : splitList(files::read(source), "\r\n"))
+                std::string list = files::read(source);
+                if (list.starts_with("\xEF\xBB\xBF")) list.erase(0, 3);  // editors put a mark before it
+                for (const std::string& line : splitList(list, "\r\n"))
                     if (matchesFilter(line, wanted)) paths.push_back(line);
             }
             name_ = bstrToUtf8(name);

@@ -124,12 +124,13 @@ TEST_F(Jobs, GeneratorsLeaveNothingOut) {
 
     for (const char* name : {"a.TIF", "b.tif", "c.txt"}) replaceFile(path(name), "");
     const std::string longName(3000, 'x');
-    replaceFile(path("list.txt"), path("b.tif") + "\r\n" + longName + ".tif\nno.txt\n");
+    replaceFile(path("list.txt"), "\xEF\xBB\xBF" + path("b.tif") + "\r\n" + longName + ".tif\nno.txt\n");
     const auto files = create<IFileCommands>(classes::FileCommands);
     check(files->Init(Bstr("Test"), Bstr(path("")), Bstr("*.tif;*.img"), nullptr));
     EXPECT_EQ(all(files.get()), "1 2 end");
     check(files->Init(Bstr("Test"), Bstr(path("list.txt")), Bstr("*.tif"), nullptr));
-    EXPECT_EQ(files->Next(command.out()), S_OK);
+    ASSERT_EQ(files->Next(command.out()), S_OK);
+    EXPECT_EQ(argumentOf(command.get()).text("Path"), path("b.tif"));
     ASSERT_EQ(files->Next(command.out()), S_OK);
     EXPECT_EQ(argumentOf(command.get()).text("Path"), longName + ".tif");
 }

@@ -102,6 +102,7 @@ std::vector<FactorPoint> ReadFactorTable(const std::string& path, double minAngl
     if (!file) throw BellmanException(cannotOpen, "cannot open the factor table " + path, path);
     std::vector<FactorPoint> points;
     for (std::string line; std::getline(file, line);) {
+        if (points.empty() && line.starts_with("\xEF\xBB\xBF")) line.erase(0, 3);  // editors put a mark before it
         if (line.find_first_not_of(" \t\r\v\f") == std::string::npos || line[0] == '#' || line[0] == '/' ||
             line[0] == '\0')
             continue;

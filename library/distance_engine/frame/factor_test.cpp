@@ -114,7 +114,7 @@ TEST(FactorTable, JoinsItsRowsAndEndsExactly) {
     EXPECT_EQ(horizontal(table, 0, 90), 2);
     EXPECT_EQ(horizontal(table, 0, 90.01), impossible);
 
-    const TableFile slopes("-45 1\n0 1\n45 3\n");
+    const TableFile slopes("\xEF\xBB\xBF-45 1\n0 1\n45 3\n");  // as some editors write it
     EXPECT_NEAR(vertical({.kind = 4, .path = slopes.path}, 1, 1), 3, 1e-12);
     EXPECT_NEAR(vertical({.kind = 4, .path = slopes.path}, -1, 1), 1, 1e-12);
     EXPECT_EQ(vertical({.kind = 4, .path = slopes.path}, 1.0001, 1), impossible);

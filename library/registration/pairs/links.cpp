@@ -91,7 +91,9 @@ double longer(Coord miss) { return std::max(std::fabs(miss.x), std::fabs(miss.y)
 
 Links readLinkFile(const std::string& path) {
     Links links;
-    std::istringstream lines(readFile(path));
+    std::string content = readFile(path);
+    if (content.starts_with("\xEF\xBB\xBF")) content.erase(0, 3);  // editors put a mark before it
+    std::istringstream lines(std::move(content));
     bool isFirst = true;
     for (std::string line; std::getline(lines, line); isFirst = false) {
         std::ranges::replace(line, ',', ' ');

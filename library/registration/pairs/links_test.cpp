@@ -37,8 +37,9 @@ class LinkFiles : public TestFolder {};
 
 TEST_F(LinkFiles, AreReadAsPeopleWriteThem) {
     const Links wanted{{{512.25, -7}, {3, 4}}, {{1, 2}, {5, 6}}, {}};
-    for (const char* text : {"Link table\n1\t512.25\t-7\t1\t2\n2\t3\t4\t5\t6\n0\t0\t0\t0\t0\n7\t7\t7\t7\t7\n",
-                             "512.25,-7,1,2\r\n3,4,5,6\r\n", "1,512.25,-7,1,2\n2,3,4,5,6\n"}) {
+    for (const char* text :
+         {"\xEF\xBB\xBFLink table\n1\t512.25\t-7\t1\t2\n2\t3\t4\t5\t6\n0\t0\t0\t0\t0\n7\t7\t7\t7\t7\n",
+          "512.25,-7,1,2\r\n3,4,5,6\r\n", "1,512.25,-7,1,2\n2,3,4,5,6\n"}) {
         replaceFile(path("links.txt"), text);
         const Links read = readLinkFile(path("links.txt"));
         EXPECT_EQ(read.from, wanted.from) << text;
