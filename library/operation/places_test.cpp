@@ -146,14 +146,22 @@ TEST_F(Places, AreFoundWhereTheyAre) {
 // A cell's middle lies on the edge between two places then.
 TEST(PlacesInCells, HalfACellOffEachMarksOne) {
     const Wells wells({499995, 5500005, 10, 10, 121, 91}, 32633);
-    int64_t inside = 0, marked = 0;
-    for (int32_t y = 1; y < 90; ++y)  // those on the rim have no value
-        for (int32_t x = 1; x < 120; ++x) inside += wells.raster.hasData(x, y);
-    const Arguments arguments{{"Source", object(wells.raster, PT_S16, wells.grid, wells.reference)},
-                              {"Value", object(Raster{120, 90, std::vector<double>(10800, 1)}, PT_S16, ground, {})}};
-    const Raster found = runOperation(classes::DistanceOperation, arguments, {"Distance"})["Distance"];
-    for (const double distance : found.cells) marked += distance == 0;
-    EXPECT_EQ(marked, inside);
+    Raster values{120, 90, {}};
+    for (int32_t i = 1; i <= 120 * 90; ++i) values.cells.push_back(i);
+    const Variant numbers = object(values, PT_S16, ground, wells.reference);
+    for (const Guid& operation : {classes::DistanceOperation, classes::ZhaoDistanceOperation}) {
+        Arguments arguments{{"Source", object(wells.raster, PT_S16, wells.grid, wells.reference)}, {"Value", numbers}};
+        if (operation == classes::ZhaoDistanceOperation) arguments["Cost"] = numbers;
+        auto found = runOperation(operation, arguments, {"Distance", "Allocation"});
+        int32_t wrong = 0;
+        for (int32_t y = 0; y < 90; ++y)
+            for (int32_t x = 0; x < 120; ++x) {
+                const bool isMarked = wells.raster.hasData(x + 1, y + 1);
+                wrong += (found["Distance"].at(x, y) == 0) != isMarked ||
+                         (isMarked && found["Allocation"].at(x, y) != values.at(x, y));
+            }
+        EXPECT_EQ(wrong, 0);
+    }
 }
 
 // What lies at the place, be it in cells of another size.

@@ -41,11 +41,14 @@ bool liesInCells(const GridGeometry& grid, const GridGeometry& cells) {
     return isWhole(first) && isWhole(last) && std::llround(last.x - first.x) == grid.columns &&
            std::llround(last.y - first.y) == grid.rows;
 }
-// Whether each of a raster's cells is larger than those of the results.
-bool coversCells(const SourceShape& places, const SourceShape& results) {
+bool hasCellsOf(const SourceShape& one, const SourceShape& other) {
+    return !isElsewhere(one, other) && one.grid == other.grid;
+}
+// Whether each of a raster's cells is larger than those of the results, or as large.
+bool coversCells(const SourceShape& places, const SourceShape& results, bool orAsLarge) {
     const MapWay way(places.grid, places.reference, nullptr, results.reference);
     const Coord placesACell = cellsAPixel(way, results.grid);
-    return std::max(placesACell.x, placesACell.y) < 1 - 1e-6;
+    return std::max(placesACell.x, placesACell.y) < (orAsLarge ? 1 + 1e-6 : 1 - 1e-6);
 }
 
 // All bands of an input in other cells.
@@ -72,12 +75,14 @@ void Operation::choosePlaces(const OperationInput& places, std::function<bool(do
     if (counts && !values) choose(nullptr, 1);
     if (!values) return;
     // A place that covers several cells of the results has the value of each; one among several in a cell that of its spot.
+    // Places as large as the cells may lie half a cell off: they have the value of the one that they mark.
     const SourceShape& cells = *(results ? results : values)->shape;
-    if (coversCells(*places.shape, cells)) {
+    const bool marksValues = hasCellsOf(*values->shape, cells) && !hasCellsOf(*places.shape, cells);
+    if (coversCells(*places.shape, cells, marksValues)) {
         if (counts) choose(nullptr, 1);
         readThrough(places, std::make_shared<PlacesInCells>(places.source, places.band, cells.grid, cells.reference));
     }
-    const bool isThere = !isElsewhere(*values->shape, *places.shape) && values->shape->grid == places.shape->grid;
+    const bool isThere = hasCellsOf(*values->shape, *places.shape);
     choose(isThere ? values->source : inCells(*values, *places.shape, ResampleNearest), values->band);
 }
 
