@@ -130,7 +130,7 @@ private:
         // Taken by the letter; whatever else is said means the plane.
         const std::string method = word("DistanceMethod", {"PLANAR", "GEODESIC"});
         const bool seamless = argument("WrapAroundSupport", true);
-        isTorn_ = false;
+        isTorn_ = isRound_ = false;
         settings_.geodesic = method == "GEODESIC";
         if (!settings_.geodesic) return;
         if (!reference.isGeographic() && !reference.isProjected())
@@ -143,7 +143,7 @@ private:
         const double width = grid.columns * grid.cellWidth;
         isTorn_ = seamless && isTornAround(reference, grid.left, grid.left + width, grid.cellWidth);
         if (!seamless || !wrapsAround(reference, grid.left, grid.left + width, grid.cellWidth)) return;
-        settings_.wrapAround = true;
+        isRound_ = true;
         const auto [left, right] = *turnOf(reference);
         settings_.seamGap = right - left - width;
     }
@@ -213,7 +213,7 @@ private:
     void prepare(const BlockGrid& grid) override {
         Operation::prepare(grid);
         settings_.raster = grid.area;
-        settings_.wrapAround &= grid.area.width == shape().grid.columns;
+        settings_.wrapAround = isRound_ && grid.area.width == shape().grid.columns;
         settings_.singleBlock = grid.count() == 1;
         const bool serial =
             std::ranges::any_of(inputs_, [](const auto& input) { return input.second->source->isSerial(); });
@@ -359,7 +359,8 @@ private:
     std::map<fmm::Input, const OperationInput*> inputs_;
     int32_t threads_ = 1;   // of a single block
     bool isWhole_ = false;  // by the caller's will
-    bool isTorn_ = false;   // goes around the world, and its last column is no neighbour of its first
+    bool isRound_ = false;  // goes around the world: its last column is a neighbour of its first
+    bool isTorn_ = false;   // goes around the world, and it isn't
     bool hasLinks_ = true;
     std::optional<Projection> toGeographic_;
     mutable std::optional<bool> severalSources_;  // once somebody has asked

@@ -63,6 +63,7 @@ class Distance final : public NearestSourceOperation {
 
     void prepare(const BlockGrid& grid) override {
         NearestSourceOperation::prepare(grid);
+        if (ground_) ground_->clear();
         if (!ground_ && !shape().reference.isProjected()) warn(message::notProjected);
     }
 

@@ -1,6 +1,7 @@
 #include "operation/distance/wrap_seam.h"
 #include "operation/test_operation.h"
 #include "platform/geometry/geodesy.h"
+#include "platform/geometry/objects.h"
 #include "platform/raster_store/descriptions.h"
 #include "platform/raster_store/raster_writer.h"
 
@@ -320,6 +321,33 @@ TEST(AccumulatedDistance, ATornWorldIsTold) {
     };
     EXPECT_EQ(notices(true), std::vector<int32_t>{10811});
     EXPECT_EQ(notices(false), std::vector<int32_t>());
+}
+
+// On another part of the raster than the time before.
+TEST(DistanceOnTheGround, IsTheSameWhenAnOperationRunsAgain) {
+    const GridGeometry grid{-180, 2, 1, 1, 360, 4};
+    const auto reference = SpatialReference::fromCode(4326);
+    const Raster cost{360, 4, std::vector<double>(1440, 1)};
+    Raster sources{360, 4, std::vector<double>(1440, none)};
+    sources.at(100, 1) = 1, sources.at(359, 1) = 2;
+    const auto west = newEnvelope({-180, -2, 76, 2}, newReference(reference).get());
+    for (const Guid& id : {classes::DistanceOperation, classes::ZhaoDistanceOperation}) {
+        ScratchFileHelper scratch;
+        const std::string folder = scratch.makeFolder("again_"), path = folder + "/found.tif";
+        const auto arguments = newPropertySet();
+        setProperty(arguments.get(), "Source", object(sources, PT_U8, grid, reference));
+        if (id == classes::ZhaoDistanceOperation)
+            setProperty(arguments.get(), "Cost", object(cost, PT_U8, grid, reference));
+        setProperty(arguments.get(), "DistanceMethod", "GEODESIC");
+        setProperty(arguments.get(), "Allocation", path);
+        const auto operation = create<IBellmanOperation>(id);
+        check(operation->Bind(arguments.get()));
+        for (const bool all : {false, true, false}) {
+            check(create<IBellman>(classes::Bellman)->Execute(operation.get(), all ? nullptr : west.get(), nullptr));
+            EXPECT_EQ(read(path).at(1, 1), all ? 2 : 1);
+            for (const auto& file : std::filesystem::directory_iterator(folder)) std::filesystem::remove(file);
+        }
+    }
 }
 
 TEST(Distance, ThoseWhoStayOnTheMapHaveOtherNeighbours) {

@@ -29,6 +29,7 @@ public:
     // others.
     explicit GroundSearch(const SourceShape& shape, bool seamless = true);
     ~GroundSearch();
+    void clear() { sources_.clear(); }
     void add(std::span<const Source> sources);  // on any thread
     void prepare();                             // when all are there
     // For the cells of a row from `column` on, on any thread.

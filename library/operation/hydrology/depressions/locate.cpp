@@ -65,6 +65,7 @@ private:
         ids_ = std::make_unique<MappedCells>(grid.area);
         pieces_.assign(static_cast<size_t>(grid.count()), {});
         found_.clear();
+        parts_.clear();
         tiles_ = {grid.area, 256, 256};
         lowest_.assign(static_cast<size_t>(tiles_.count()), std::numeric_limits<double>::infinity());
         hasRoad_.assign(lowest_.size(), false);
