@@ -1,5 +1,5 @@
-// Operations that see a whole raster: what drains where, what is nearest. They run block by block, on as many threads as
-// the host gives them, in bounded memory, and their result doesn't depend on how the raster was cut:
+// Operations that see a whole raster: what drains where, what is nearest. They run block by block, on as many threads as the
+// host gives them, in bounded memory (Nibble with zones needs 36 bytes a cell), and their result doesn't depend on the blocks:
 //
 //     const auto fill = create<IBellmanOperation>(classes::FillOperation);
 //     const auto arguments = create<IPropertySet>(classes::PropertySet);  // those of all operations are listed below
@@ -246,7 +246,7 @@ struct IBellmanTable : IUnknown {
 // Threads, where these are to be more than the engine has workers. Resampling: 0 nearest, 1 bilinear, 2 cubic, 3 majority.
 //
 // Results have the cells of Surface, Cost, Direction or Raster, in Distance those of Value or else of Source. Other inputs
-// may lie in other cells and in another reference: each source, sink, road and cell of a mask marks the cell that it is in.
+// may lie in other cells and in another reference: each source, sink and road marks the cell that it is in.
 
 // ---- operations of hosts
 //

@@ -135,7 +135,7 @@ struct NibbleOperation final : OperationObject<NibbleOperation, Nibble> {
     static constexpr auto usage = "Raster Mask [Zone UseNoData NibbleNoData Raster.QueryFilter] -> Nibble";
     static constexpr auto details =
         "  Mask                    cells with data in it stay as they are\n"
-        "  Zone                    others take only what lies in their own zone\n"
+        "  Zone                    others take only what lies in their own zone; needs 36 bytes of memory a cell\n"
         "  UseNoData=false         holes inside of the mask don't spread\n"
         "  NibbleNoData=true       holes outside of it are filled, too\n"
         "  Raster.QueryFilter=\"Value > 3\"\n"
