@@ -52,12 +52,14 @@ class FlowDistance final : public StateOperation {
         std::array<double, 8> lengths;
         for (int k = 0; k < 8; ++k) lengths[size_t(k)] = stepLength(k, cellWidth(), cellHeight());
 
+        std::vector<uint8_t> ways(known.size());  // a bit for each direction in which a cell flows
+        const auto flows = [&](size_t i, int k) { return (ways[i] >> k & 1) != 0; };
         const auto distanceOf = [&](size_t i) -> std::optional<double> {
             double least = std::numeric_limits<double>::infinity(), greatest = -least, sum = 0, whole = 0;
             for (int k = 0; k < 8; ++k) {
-                const double share = flow.share(i, k);
                 const size_t n = i + size_t(block.step(k));
-                if (share == 0 || !surface.isValid(n) || !known.isValid(n)) continue;
+                if (!flows(i, k) || !surface.isValid(n) || !known.isValid(n)) continue;
+                const double share = statistic_ == Statistic::mean ? flow.share(i, k) : 1;
                 const double far = distances[n] + (vertical_ ? heights[i] - heights[n] : lengths[size_t(k)]);
                 least = std::min(least, far);
                 greatest = std::max(greatest, far);
@@ -76,6 +78,7 @@ class FlowDistance final : public StateOperation {
         block.forEachOwn([&](size_t i) {
             if (!surface.isValid(i) || !flow.valid().isValid(i) || sinks.plane().valid.isValid(i)) return;
             state[i] = queued;
+            for (int k = 0; k < 8; ++k) ways[i] |= static_cast<uint8_t>((flow.share(i, k) != 0) << k);
         });
         // In the order of the flow each cell is looked at once, after all that it flows to; what goes round in circles comes
         // last.
@@ -83,7 +86,7 @@ class FlowDistance final : public StateOperation {
         const auto enqueue = [&](size_t i) { ahead[i] = done, queue.push_back(i); };
         block.forEachOwn([&](size_t i) {
             if (state[i] != queued) return;
-            for (int k = 0; k < 8; ++k) ahead[i] += state[i + size_t(block.step(k))] == queued && flow.share(i, k) != 0;
+            for (int k = 0; k < 8; ++k) ahead[i] += state[i + size_t(block.step(k))] == queued && flows(i, k);
         });
         block.forEachOwn([&](size_t i) {
             if (state[i] == queued && ahead[i] == 0) enqueue(i);
@@ -91,8 +94,7 @@ class FlowDistance final : public StateOperation {
         for (size_t next = 0; next < queue.size(); ++next)
             for (int k = 0; k < 8; ++k) {
                 const size_t n = queue[next] + size_t(block.step(k));
-                if (state[n] == queued && ahead[n] != done && flow.share(n, fmm::opposite(k)) != 0 && --ahead[n] == 0)
-                    enqueue(n);
+                if (state[n] == queued && ahead[n] != done && flows(n, fmm::opposite(k)) && --ahead[n] == 0) enqueue(n);
             }
         block.forEachOwn([&](size_t i) {
             if (state[i] == queued && ahead[i] != done) enqueue(i);
@@ -111,7 +113,7 @@ class FlowDistance final : public StateOperation {
             known.set(i);
             for (int k = 0; k < 8; ++k) {
                 const size_t n = i + size_t(block.step(k));
-                if (state[n] != idle || flow.share(n, fmm::opposite(k)) == 0) continue;
+                if (state[n] != idle || !flows(n, fmm::opposite(k))) continue;
                 state[n] = queued;
                 queue.push_back(n);
             }
