@@ -53,9 +53,9 @@ VfCosSec cosineAndSecant(const FactorDescription& d) {
 
 // "angle factor", with blanks or one other character between them; what follows is a remark.
 bool parse(const std::string& line, FactorPoint& point) {
-    std::istringstream plain(line);
+    std::istringstream plain(line), separated(line);
+    for (auto* const words : {&plain, &separated}) words->imbue(std::locale::classic());  // whatever the host's is
     if (plain >> point.angle >> point.factor) return true;
-    std::istringstream separated(line);
     char separator;
     return static_cast<bool>(separated >> point.angle >> separator >> point.factor);
 }

@@ -120,6 +120,20 @@ TEST(FactorTable, JoinsItsRowsAndEndsExactly) {
     EXPECT_EQ(vertical({.kind = 4, .path = slopes.path}, 1.0001, 1), impossible);
 }
 
+TEST(FactorTable, ReadsNumbersAlikeInAllCountries) {
+    struct Commas : std::numpunct<char> {
+        char do_decimal_point() const override { return ','; }
+        char do_thousands_sep() const override { return '.'; }
+        std::string do_grouping() const override { return "\3"; }
+    };
+    const TableFile file("0 1.125\n180 1.125\n");
+    const std::locale before = std::locale::global(std::locale(std::locale::classic(), new Commas));
+    std::vector<FactorPoint> points;
+    EXPECT_NO_THROW(points = ReadFactorTable(file.path, 0, 180));
+    std::locale::global(before);
+    EXPECT_TRUE(points.size() == 2 && points[0].factor == 1.125);
+}
+
 TEST(FactorTable, NegativeFactorClosesTheWayToItsNeighbours) {
     const TableFile file("0 1\n45 1\n90 -1\n135 1\n180 1\n");
     const FactorDescription table{.kind = 5, .path = file.path};
