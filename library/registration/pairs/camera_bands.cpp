@@ -130,6 +130,14 @@ struct Aligned {
     }
 };
 
+size_t bandsIn(const Ref<IUnknown>& dataset) {  // 0 where it can't be read
+    try {
+        return dataset ? pixelsBehind(Variant(dataset))->shape()->bands.size() : 0;
+    } catch (const Failure&) {
+        return 0;
+    }
+}
+
 struct QualityOf {
     double quality = NAN;
     void fields(auto& a) { a("BandAlignmentQuality", quality); }
@@ -169,7 +177,8 @@ Ref<IArray> alignCameraBands(const Job& job, IUnknown* source, IQueryFilter* fil
         }
     });
 
-    std::map<std::string, std::pair<double, Ref<IPropertySet>>> best;  // of each flight
+    // Of each flight, by the number of bands: other cameras may have flown along.
+    std::map<std::pair<std::string, size_t>, std::pair<double, Ref<IPropertySet>>> best;
     for (auto& [id, one] : all) {
         int compared = 0, alike = 0;
         for (const auto& [other, it] : all)
@@ -177,7 +186,8 @@ Ref<IArray> alignCameraBands(const Job& job, IUnknown* source, IQueryFilter* fil
                 ++compared, alike += one.isLike(it);
         one.isOdd = compared > 2 && alike < 0.6 * compared;
         const double correlation = property(one.alignment.get(), "MinCC", 0.0);
-        if (auto& [most, alignment] = best[one.flight]; !one.isOdd && correlation > most)
+        if (auto& [most, alignment] = best[{one.flight, one.places.size() / corners.size()}];
+            !one.isOdd && correlation > most)
             most = correlation, alignment = one.alignment;
     }
 
@@ -192,7 +202,7 @@ Ref<IArray> alignCameraBands(const Job& job, IUnknown* source, IQueryFilter* fil
         const auto dataset = image->dataset();
         const bool isOwn = one.alignment && !one.isOdd;
         const std::string flight = one.alignment ? one.flight : keyOf(dataset, "FlightID");
-        const Ref<IPropertySet> alignment = isOwn ? one.alignment : best[flight].second;
+        const Ref<IPropertySet> alignment = isOwn ? one.alignment : best[{flight, bandsIn(dataset)}].second;
         const bool isAligned = dataset && alignment && applyBandAlignment(dataset, alignment.get());
         const double quality = isAligned ? isOwn : NAN;
         qualities.update(id, {quality});

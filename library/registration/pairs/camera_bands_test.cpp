@@ -14,17 +14,17 @@ const Attached attached;
 
 class CameraBands : public TestFolder {};
 
-// Four lenses beside one another, turned a little; the third band sees all in negative.
+// Four lenses beside one another, turned a little; the third band sees all in negative. Another camera flew along, with one lens.
 TEST_F(CameraBands, AreBroughtOntoEachOther) {
     constexpr int32_t columns = 900, rows = 700, bands = 4;
     const std::array<Affine, bands> truth{Affine{}, Affine{1.002, 0.004, 12.3, -0.004, 1.002, -7.6},
                                           Affine{0.998, -0.01, -21.4, 0.01, 0.998, 15.2},
                                           Affine{1, 0, 3.5, 0, 1, 0.25}};
     std::vector<std::string> paths;
-    for (int image = 0; image < 2; ++image) {
+    for (int image = 0; image < 3; ++image) {
         std::vector<OwnedPlane> owned;
         std::vector<Plane> planes;
-        for (int32_t band = 0; band < bands; ++band) {
+        for (int32_t band = 0; band < (image == 2 ? 1 : bands); ++band) {
             owned.emplace_back(columns, rows, PT_U8);
             const Plane& plane = planes.emplace_back(owned.back().plane());
             plane.valid.setAll();
@@ -40,7 +40,8 @@ TEST_F(CameraBands, AreBroughtOntoEachOther) {
         }
         paths.push_back(path("camera" + std::to_string(image) + ".tif"));
         RasterWriter writer(paths.back(), formatNamed("TIFF"),
-                            {.columns = columns, .rows = rows, .bands = bands, .hasHoles = false}, true);
+                            {.columns = columns, .rows = rows, .bands = image == 2 ? 1 : bands, .hasHoles = false},
+                            true);
         writer.write(0, 0, planes);
         writer.finish();
         const auto dataset = create<IRasterDataset>(classes::RasterDataset);
@@ -57,9 +58,10 @@ TEST_F(CameraBands, AreBroughtOntoEachOther) {
 
     const Job job({}, newPropertySet(), nullptr);
     const auto results = objectsOf<IPropertySet>(alignCameraBands(job, catalog.get(), nullptr).get());
-    ASSERT_EQ(results.size(), 2u);
+    ASSERT_EQ(results.size(), 3u);
     EXPECT_EQ(property(results[1].get(), "Quality", -1.0), 1);
     const CatalogImages images(catalog.get());
+    EXPECT_EQ(pixelsBehind(Variant(images[2].dataset()))->shape()->bands.size(), 1u);
     EXPECT_EQ(numberOf(images[0].value("BandAlignmentQuality")), 1);
     const auto pixels = pixelsBehind(Variant(images[0].dataset()));
     const CellWindow all{0, 0, columns, rows};
@@ -72,7 +74,7 @@ TEST_F(CameraBands, AreBroughtOntoEachOther) {
         }
     }
     // Once is enough.
-    EXPECT_TRUE(objectsOf<IPropertySet>(alignCameraBands(job, catalog.get(), nullptr).get()).empty());
+    EXPECT_EQ(objectsOf<IPropertySet>(alignCameraBands(job, catalog.get(), nullptr).get()).size(), 1u);
 }
 
 }  // namespace
