@@ -70,6 +70,19 @@ TEST_F(CatalogImagesTest, AreSetAsideAndMakeStereoPairs) {
     const auto angle = stereoAngle(all[0].view(), all[1].view(), between);
     ASSERT_TRUE(angle);
     EXPECT_NEAR(*angle, std::atan(32.0 / 140) * 180 / std::numbers::pi, 1.5);
+    constexpr double foot = 0.3048;  // cameras may count everything in feet, whatever the catalog's map
+    const SpatialReference feet = SpatialReference::fromText("+proj=utm +zone=33 +datum=WGS84 +units=ft +type=crs");
+    const auto inFeet = [&](int image, const SpatialReference& map) {
+        const Ref<IFrameXform5> camera = testCamera(image);
+        const TestBlock::Camera own = TestBlock::cameraOf(image);
+        check(camera->putref_SensorPosition(
+            newPoint({own.centre[0] / foot, own.centre[1] / foot}, own.centre[2] / foot).get()));
+        check(camera->put_AverageZ(TestBlock::level / foot));
+        check(camera->putref_SpatialReference(newReference(feet).get()));
+        return SensorView(camera.get(), map);
+    };
+    EXPECT_NEAR(*stereoAngle(inFeet(0, feet), inFeet(1, feet), {between.x / foot, between.y / foot}), *angle, 0.1);
+    EXPECT_NEAR(*stereoAngle(inFeet(0, testMap()), inFeet(1, testMap()), between), *angle, 0.1);
     EXPECT_TRUE(hasStereoPair(all, {}, nullptr));
     EXPECT_FALSE(hasStereoPair(all, {.minimumAngle = 40}, nullptr));
     EXPECT_FALSE(hasStereoPair(all, {.minimumOverlap = 0.9}, nullptr));

@@ -12,7 +12,7 @@
 namespace vexa {
 namespace {
 
-constexpr double rise = 10;
+constexpr double rise = 10;  // metres
 
 // Where the ray that shows this place is so much higher.
 Coord placeAbove(const SensorView& view, Coord place) {
@@ -20,12 +20,19 @@ Coord placeAbove(const SensorView& view, Coord place) {
     view.toPixels({&pixel, 1});
     WKSPointZ ground{pixel.x, pixel.y, noHeight};
     view.toMap({&ground, 1});
-    pixel.z = ground.z + rise;
+    pixel.z = ground.z + rise / metresPerHeight(view);
     view.toMap({&pixel, 1});
     return {pixel.x, pixel.y};
 }
 
 }  // namespace
+
+double metresPerHeight(const SensorView& view) {
+    const Ref<ISpatialReference> told = view.way() ? referenceBehind(*view.way(), TransformForward) : nullptr;
+    const SpatialReference own = systemOf(told.get()), &map = view.map();
+    return !own.isKnown() || (own.verticalCode() && map.verticalCode()) ? map.verticalUnitFactor()
+                                                                        : metresPerHeight(own);
+}
 
 std::optional<double> stereoAngle(const SensorView& first, const SensorView& second, Coord place) {
     if (!first.model() || !second.model()) return std::nullopt;
@@ -33,7 +40,7 @@ std::optional<double> stereoAngle(const SensorView& first, const SensorView& sec
     const Coord here = placeAbove(first, place);
     Coord there = placeAbove(second, place);
     there.x += turnsTo(here.x, there.x, map);
-    const double apart = metresBetween(map, here, there) / (rise * map.verticalUnitFactor());
+    const double apart = metresBetween(map, here, there) / rise;
     if (!std::isfinite(apart)) return std::nullopt;
     return std::atan(apart) * 180 / std::numbers::pi;
 }

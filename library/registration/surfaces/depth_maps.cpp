@@ -13,6 +13,7 @@
 #include "registration/base/catalog_images.h"
 #include "registration/base/point_surface.h"
 #include "registration/base/point_table.h"
+#include "registration/base/stereo_angle.h"
 #include "registration/surfaces/operations.h"
 #include "store/copy_file.h"
 
@@ -30,9 +31,9 @@ std::string depthMapOf(const CatalogImage& image) {
     return path.str().empty() ? "" : path.str() + ".dm";
 }
 
-double distanceBetween(const SpatialReference& map, const Vector3& camera, const WKSPointZ& ground) {
+double distanceBetween(const SpatialReference& map, const Vector3& camera, const WKSPointZ& ground, double heightUnit) {
     const double along = metresBetween(map, {camera[0], camera[1]}, {ground.x, ground.y});
-    return std::hypot(along, (camera[2] - ground.z) * map.verticalUnitFactor());
+    return std::hypot(along, (camera[2] - ground.z) * heightUnit);
 }
 
 // Between the two groups into which the depths fall best: each belongs to the nearer mean.
@@ -111,10 +112,11 @@ void computeDepthMaps(const Job& job, IUnknown* source, IQueryFilter* filter, IT
             for (const SolutionPointRow& row :
                  adjusted.all({.where = ofImage(image.id).where + " AND PointID > 0 AND Status = 0"}))
                 rejected.insert(row.point);
+            const double heightUnit = metresPerHeight(view);
             std::vector<WKSPointZ> samples;
             for (const PointRow& row : seen.all({.where = ofImage(image.id).where + " AND Status > 0"}))
                 if (const auto place = ground.find(row.point); place != ground.end() && !rejected.contains(row.point))
-                    if (const double depth = distanceBetween(map, pose->centre, place->second);
+                    if (const double depth = distanceBetween(map, pose->centre, place->second, heightUnit);
                         std::isfinite(depth + row.v1 + row.v2))
                         samples.push_back({row.v1, row.v2, depth});
             if (samples.size() < 4) continue;
