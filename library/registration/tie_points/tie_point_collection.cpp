@@ -78,7 +78,7 @@ void fill(ITiePoint3* point, const PointRow& row, ISpatialReference* map) {
 // What an image shows near a place, or of a point, found at once; the first that was added counts.
 class Sightings {
 public:
-    explicit Sightings(double tolerance) : tolerance_(tolerance), cell_(tolerance > 0 ? tolerance : 1) {}
+    explicit Sightings(double tolerance) : tolerance_(tolerance), cell_(tolerance > 0 ? tolerance : 1e-6) {}
 
     void add(const PointRow& row, size_t index) {
         byPlace_[{row.image, cellOf(row.place.x), cellOf(row.place.y)}].push_back({row.place.x, row.place.y, index});
