@@ -152,8 +152,8 @@ struct ITiePointOperation : IUnknown {
     virtual HRESULT AddMatchPoints(IImageMatchPoints* matches) = 0;
     virtual HRESULT Reserved() = 0;
     virtual HRESULT SelectByGrid(IEnvelope* extent, int32_t columns, int32_t rows, int32_t pointsPerCell) = 0;
-    // Of any table of points. Those of a survey, without ImageID and PointID, are control points and counted from 1. The elevation
-    // is a raster, a dataset or its name.
+    // Of any table of points. Those of a survey, without ImageID and PointID, are control points and counted from 1; their heights
+    // become metres, whatever unit the survey has. The elevation is a raster, a dataset or its name.
     virtual HRESULT LoadFrom(IUnknown* table, IUnknown* filter, BSTR heightField, BSTR tagField,
                              IUnknown* elevation) = 0;
     virtual HRESULT get_Tolerance(double* tolerance) = 0;

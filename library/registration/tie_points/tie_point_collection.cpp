@@ -452,10 +452,17 @@ private:
         // Surveys may count heights in feet; in our tables they stay as sensors count them, whatever the map.
         const double unit = hasIDs ? 1 : metresPerHeight(schema.reference);
         if (unit != 1) state.map = newReference(schema.reference.withVertical(0));
-        std::shared_ptr<const Ground> ground;
-        if (elevation)
-            ground = Ground::read(rasterBehind(Variant(Ref(elevation))).get(), table.extent(), {0, 0},
-                                  newReference(schema.reference).get(), {.aboveSea = correctGeoid_ != VARIANT_FALSE});
+        const Ref<IRaster> heights = elevation ? rasterBehind(Variant(Ref(elevation))) : nullptr;
+        const Ref<ISpatialReference> map = newReference(schema.reference);
+        Grounds grounds;
+        const auto groundAt =
+            [&](Coord place) {  // read around each point: over all of a country its cells would be huge
+                const auto read = [&](const Box2& area) {
+                    return Ground::read(heights.get(), area, {0, 0}, map.get(),
+                                        {.aboveSea = correctGeoid_ != VARIANT_FALSE});
+                };
+                return grounds.over({place.x, place.y, place.x, place.y}, {0, 0}, read)->at(place);
+            };
 
         const PointTable records(table);
         std::vector<Entry> fresh;
@@ -477,7 +484,7 @@ private:
                 double told = NAN;
                 if (height >= 0 && whole) record::read(whole->values[static_cast<size_t>(height)], told);
                 if (std::isfinite(told)) z = told * unit;
-                else if (ground) z = ground->at({row.place.x, row.place.y});
+                else if (heights) z = groundAt({row.place.x, row.place.y});
             }
             if (!isHeight(z)) z = NAN;
             const auto point = create<ITiePoint3>(classes::TiePoint);

@@ -1,6 +1,7 @@
 #include <vexa/image_points.h>
 
 #include "platform/com/attach.h"
+#include "platform/core/scratch.h"
 #include "platform/core/test_persisted.h"
 #include "platform/tables/objects.h"
 #include "registration/base/registration_tables.h"
@@ -150,6 +151,37 @@ TEST_F(TiePointCollectionTest, LoadsAnySurvey) {
         }
         EXPECT_EQ(ids.size(), 3u);
     }
+}
+
+// One point lies a country away: heights stay as exact as the raster.
+TEST_F(TiePointCollectionTest, TakesHeightsFromTheRasterItself) {
+    constexpr int32_t size = 200;
+    const OwnedPlane hills(size, size, PT_F32);
+    const auto heights = hills.plane().as<float>();
+    heights.valid.setAll();
+    const auto heightAt = [](double column) { return 100 + 30 * std::sin(column / 6); };
+    for (int32_t row = 0; row < size; ++row)
+        for (int32_t column = 0; column < size; ++column)
+            heights.at(column, row) = static_cast<float>(heightAt(column));
+    ScratchFileHelper scratch;
+    const auto elevation = writeTestMap(scratch.add(temporaryPath(GetUniqueName("hills_"), "tif")),
+                                        {.left = 410000, .top = 5200200, .columns = size, .rows = size}, hills.plane());
+    const SpatialReference degrees = SpatialReference::fromCode(4326);
+    Table survey =
+        Database::inMemory().createTable("Survey", {.shape = ShapeKind::point, .hasZ = true, .reference = degrees});
+    for (const double x : {410050.5, 410120.5, 810000.0}) {
+        Shape place = pointShape(Projection(testMap(), degrees).apply(Coord{x, 5200100}));
+        place.z = {0};
+        survey.insert({.values = {}, .shape = place});
+    }
+    const auto target = newPoints();
+    computeControlPoints(Job({}, newPropertySet(), nullptr), target.get(),
+                         {newTable(survey).get(), nullptr, nullptr, nullptr, elevation.query<IUnknown>().get()});
+    const std::vector<PointRow> points = PointTable(target.get()).all({.orderBy = "PointID"});
+    ASSERT_EQ(points.size(), 3u);
+    EXPECT_NEAR(points[0].place.z, heightAt(50), 0.5);
+    EXPECT_NEAR(points[1].place.z, heightAt(120), 0.5);
+    EXPECT_TRUE(std::isnan(points[2].place.z));
 }
 
 }  // namespace
