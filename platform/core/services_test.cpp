@@ -8,11 +8,15 @@
 #include "platform/core/process.h"
 #include "platform/core/progress.h"
 #include "platform/core/scratch.h"
+#include "platform/core/settings.h"
 
 #include <gtest/gtest.h>
 
 #include <csignal>
+#include <cstdlib>
+#include <sys/stat.h>
 #include <thread>
+#include <unistd.h>
 
 namespace vexa {
 namespace {
@@ -32,6 +36,23 @@ TEST(Dates, KeepTheirFractionsAndZones) {
         EXPECT_EQ(moment.day, one.day) << one.text;
         EXPECT_NEAR(moment.seconds, one.seconds, 1e-9) << one.text;
     }
+}
+
+TEST(Settings, NoneInTheClosedHomeOfAnotherUser) {
+    ScratchFileHelper scratch;
+    const std::string folder = scratch.makeFolder("settings test ");
+    const char* before = std::getenv("VEXA_SETTINGS");
+    const std::string root = before ? before : "";
+    setenv("VEXA_SETTINGS", (folder + "/closed").c_str(), 1);
+    makeFolders(folder + "/closed/user");
+    ::chmod((folder + "/closed").c_str(), 0);
+    const uid_t user = ::geteuid();
+    ASSERT_EQ(::seteuid(user == 0 ? 65534 : user), 0);  // nothing is closed to root
+    EXPECT_NO_THROW(EXPECT_EQ(GetRegInt(RasterRegistry::path, "Number", 7), 7));
+    ASSERT_EQ(::seteuid(user), 0);
+    ::chmod((folder + "/closed").c_str(), 0700);
+    if (before) setenv("VEXA_SETTINGS", root.c_str(), 1);
+    else unsetenv("VEXA_SETTINGS");
 }
 
 TEST(Compress, ComesBackWholeOrNotAtAll) {

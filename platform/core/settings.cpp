@@ -9,6 +9,7 @@
 #include <nlohmann/json.hpp>
 
 #include <algorithm>
+#include <cerrno>
 #include <cstdlib>
 #include <mutex>
 #include <sys/stat.h>
@@ -122,9 +123,12 @@ std::shared_ptr<const SettingsKey> readSettings(SettingsScope scope) {
     Known& last = known[scope == SettingsScope::machine];
     struct stat info {};
     const bool there = ::stat(path.c_str(), &info) == 0;
+    // A service may have been started with another user's home, which is closed to it: then it has no settings of its own.
+    const bool isClosed = !there && errno == EACCES;
     const int64_t time = there ? info.st_mtim.tv_sec * 1000000000LL + info.st_mtim.tv_nsec : 0;
     if (!last.tree || last.path != path || last.time != time || last.number != info.st_ino)
-        last = {path, time, info.st_ino, parse(path)};  // each change makes a new file
+        last = {path, time, info.st_ino,  // each change makes a new file
+                isClosed ? std::make_shared<SettingsKey>() : parse(path)};
     return last.tree;
 }
 
