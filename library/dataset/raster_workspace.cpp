@@ -383,8 +383,9 @@ public:
     HRESULT PutMetadata(vexaDatasetType type, BSTR name, IPropertySet* metadata) override {
         if (!name || !metadata) return E_POINTER;
         return guarded([&] {
-            const std::string text = documentOf(metadata);
-            if (const auto part = partNamed(name)) describe(*part, text);
+            const auto part = partNamed(name);
+            const std::string text = documentOf(metadata, part.has_value());
+            if (part) describe(*part, text);
             else replaceFile(descriptionPath(type, name), text);
         });
     }

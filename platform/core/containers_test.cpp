@@ -5,6 +5,7 @@
 #include "platform/com/activation.h"
 #include "platform/com/give.h"
 #include "platform/com/object.h"
+#include "platform/core/metadata_set.h"
 #include "platform/core/test_persisted.h"
 
 #include <gtest/gtest.h>
@@ -202,6 +203,20 @@ TEST(Containers, RefuseNull) {
     Guid id;
     EXPECT_EQ(uid->get_Value(&id), S_OK);
     EXPECT_EQ(id, classes::Array);
+}
+
+TEST(Metadata, KeepsWhatItsAuthorsWroteAroundIt) {
+    const std::string before = "<?xml-stylesheet href=\"fgdc.xsl\"?>", remark = "<!-- licence: ask us -->";
+    const auto metadata = metadataFrom("<?xml version=\"1.0\" encoding=\"ISO-8859-1\"?>" + before + "<metadata>" +
+                                       remark + "<place><!--near--> K\xF6ln</place></metadata>");
+    EXPECT_EQ(property(metadata.get(), "place").text(), " K\u00F6ln");
+    setProperty(metadata.get(), "place", "Bonn");
+    const std::string after = documentOf(metadata.get());
+    for (const std::string& part : {before, remark, std::string("Bonn")})
+        EXPECT_NE(after.find(part), after.npos) << after;
+    for (const char* part : {"8859", "ln"}) EXPECT_EQ(after.find(part), after.npos) << after;
+    EXPECT_EQ(documentOf(metadata.get(), true).find("fgdc"), after.npos)
+        << "it wouldn't be XML inside of another document";
 }
 
 TEST(Arrays, WithWhatCantBeStoredEqualNothing) {

@@ -102,11 +102,17 @@ public:
     }
     HRESULT GetSizeMax(uint64_t*) override { return S_OK; }
 
-    std::string text() const { return textOf(document_, "  "); }
+    std::string text(bool isPart = false) const {
+        if (!isPart) return textOf(document_, "  ");
+        pugi::xml_document root;
+        root.append_copy(document_.document_element());
+        return textOf(root, "  ");
+    }
     void parse(const std::string& text) {
+        // All but the declaration stays as its authors wrote it; references to other files aren't followed.
+        constexpr unsigned parts = pugi::parse_default | pugi::parse_comments | pugi::parse_pi | pugi::parse_doctype;
         pugi::xml_document fresh;
-        const pugi::xml_parse_result parsed =
-            fresh.load_buffer(text.data(), text.size());  // follows no references to other files
+        const pugi::xml_parse_result parsed = fresh.load_buffer(text.data(), text.size(), parts);
         if (!parsed) fail(E_FAIL, std::string("The description is no XML document: ") + parsed.description() + ".");
         if (TooDeep depth; !fresh.traverse(depth)) fail(E_FAIL, "The description is nested too deeply.");
         document_ = std::move(fresh);
@@ -150,8 +156,8 @@ Ref<IPropertySet> metadataFrom(const std::string& document) {
     return metadata;
 }
 
-std::string documentOf(IPropertySet* metadata) {
-    if (const auto own = implementation<MetadataPropertySet>(metadata)) return own->text();
+std::string documentOf(IPropertySet* metadata, bool isPart) {
+    if (const auto own = implementation<MetadataPropertySet>(metadata)) return own->text(isPart);
     const Ref<MetadataPropertySet> made = make<MetadataPropertySet>();
     Variant names, values;
     check(metadata->GetAllProperties(names.out(), values.out()));

@@ -9,6 +9,7 @@
 namespace vexa {
 
 Ref<IPropertySet> metadataFrom(const std::string& document);  // raises E_FAIL for a damaged one; an empty text is empty
-std::string documentOf(IPropertySet* metadata);  // the names of any other property set are places in the document
+// The names of any other property set are places in the document. `isPart`: of another one, where no document type may stand.
+std::string documentOf(IPropertySet* metadata, bool isPart = false);
 
 }  // namespace vexa
