@@ -217,8 +217,9 @@ Variables variablesIn(const std::string& file, const Ref<IRasterDataset>& opened
     check(opened->get_CompleteName(own.out()), "reading the name");
     std::error_code none;
     if (!std::filesystem::exists(file, none)) return found;
-    auto path = std::filesystem::absolute(file).lexically_normal();
+    auto path = std::filesystem::absolute(file);
     if (!path.has_filename()) path = path.parent_path();  // of a folder
+    if (path.filename() == "." || path.filename() == "..") path = std::filesystem::canonical(path);
     Ref<IDatasetName> whole;
     check(workspaceOf(path.parent_path().string())
               .query<IWorkspaceNameImpl2>()

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <filesystem>
 #include <fnmatch.h>
+#include <utility>
 
 namespace vexa {
 namespace {
@@ -46,7 +47,20 @@ std::string normalPath(std::string_view path) {
 
 std::string absolutePath(std::string_view path) {
     if (path.empty() || isWholeName(path)) return std::string(path);
-    std::string full = std::filesystem::absolute(normalPath(path)).lexically_normal().string();
+    namespace fs = std::filesystem;
+    const fs::path whole = fs::absolute(normalPath(path));
+    std::string full = whole.lexically_normal().string();
+    if (whole.native().find("/..") != none) {  // above a link lies what is above the folder that it leads to
+        fs::path up, rest;                     // all until the last "..", and what follows
+        for (const fs::path& part : whole) {
+            rest /= part;
+            if (part == "..") up /= std::exchange(rest, {});
+        }
+        std::error_code error;
+        const fs::path real = up.empty() ? up : fs::canonical(up, error);
+        if (!real.empty() && !fs::equivalent(real, up.lexically_normal(), error))
+            full = (real / rest).lexically_normal().string();
+    }
     if (full.size() > 1 && full.back() == '/') full.pop_back();
     return full;
 }

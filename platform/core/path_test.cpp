@@ -1,6 +1,11 @@
 #include "platform/core/path.h"
 
+#include "platform/core/file.h"
+#include "platform/core/scratch.h"
+
 #include <gtest/gtest.h>
+
+#include <filesystem>
 
 namespace vexa {
 namespace {
@@ -45,6 +50,20 @@ TEST(Path, NamesOfOthersStayInTheFolder) {
     EXPECT_EQ(joinInside("/data", "sub\\a..b.tif"), "/data/sub/a..b.tif");
     for (const char* outside : {"", "/a", "\\a", "..", "a/../../b", "a\\.. ", "s3://bucket/a", "/vsimem/a"})
         EXPECT_THROW(joinInside("/data", outside), std::exception) << outside;
+}
+
+// As every other program finds them: "link/.." is not the folder of the link.
+TEST(Path, AboveALinkLiesWhatIsAboveItsFolder) {
+    ScratchFileHelper scratch;
+    const std::string folder = std::filesystem::canonical(scratch.makeFolder("path test"));
+    makeFolders(folder + "/far/away/data");
+    std::filesystem::create_symlink(folder + "/far/away", folder + "/link");
+    const std::pair<const char*, const char*> cases[] = {{"/link/../a.tif", "/far/a.tif"},
+                                                         {"/link/data/../a.tif", "/link/a.tif"},
+                                                         {"/far/../link/..", "/far"},
+                                                         {"/link/./a..tif/", "/link/a..tif"},
+                                                         {"/missing/../a.tif", "/a.tif"}};
+    for (const auto& [given, found] : cases) EXPECT_EQ(absolutePath(folder + given), folder + found) << given;
 }
 
 TEST(Path, ChangesExtensions) {

@@ -334,8 +334,9 @@ void ItemRecord::leadFrom(const std::string& catalog) {
 
 void ItemRecord::findFrom(const std::string& catalog) {
     if (seenFrom.empty() || catalog.empty()) return;
-    // The disk is asked only for catalogs that were moved.
-    const std::string path = absolutePath(joinPath(splitPath(catalog).folder, seenFrom));
+    // By names alone, as it was told; the disk is asked only for catalogs that were moved.
+    const std::string folder = splitPath(absolutePath(catalog)).folder,
+                      path = std::filesystem::path(joinPath(folder, seenFrom)).lexically_normal().string();
     if (path == raster.path) return;
     const std::string file = ExtractFileName(raster.path);
     if (path != file && isThere(path)) raster.path.replace(raster.path.find(file), file.size(), path);
