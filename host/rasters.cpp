@@ -255,12 +255,17 @@ Ref<IRasterDataset> openRaster(const std::string& name) {
     Ref<IRasterDataset> dataset;
     // NETCDF:"/data/2021/model.nc":rain: a workspace takes a part of a file elsewhere from its own file of that name, as it
     // may have been copied.
-    Bstr file;
+    Bstr file, folder;
     std::error_code none;
+    std::string whole = name;
     check(workspace.query<IRasterWorkspaceImpl>()->GetSubdatasetFileName(Bstr(name), file.out()), "opening " + name);
-    if (std::filesystem::exists(file.str(), none))
-        workspace = workspaceOf(std::filesystem::absolute(file.str()).lexically_normal().parent_path().string());
-    check(workspace.query<IRasterWorkspace>()->OpenRasterDataset(Bstr(name), dataset.out()), "opening " + name);
+    if (const std::string given = file.str(); std::filesystem::exists(given, none)) {
+        const std::filesystem::path path = std::filesystem::absolute(given);
+        workspace = workspaceOf(path.parent_path().string());
+        check(workspace->get_PathName(folder.out()), "opening " + name);
+        whole.replace(name.find(given, name.find(':')), given.size(), folder.str() + "/" + path.filename().string());
+    }
+    check(workspace.query<IRasterWorkspace>()->OpenRasterDataset(Bstr(whole), dataset.out()), "opening " + name);
     return dataset;
 }
 

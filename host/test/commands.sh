@@ -295,6 +295,9 @@ expect "the other one" 0 'two.tif is written' "$vexa" copy cube.nc/Band2 two.tif
 mkdir elsewhere && gdal_translate -q -of netCDF -scale 0 1 7 7 -b 1 -b 1 -b 1 -srcwin 0 0 5 5 ramp.tif elsewhere/cube.nc
 expect "a part of a file that is named here, too" 0 'size +40 x 30' \
   env -C elsewhere "$vexa" info "NETCDF:\"$folder/cube.nc\":Band1"
+mkdir -p elsewhere/deep/down
+expect "a part of a file further up, below another one" 0 'size +5 x 5' \
+  env -C elsewhere/deep/down "$vexa" info 'NETCDF:"../../cube.nc":Band1'
 expect "a mosaic of such parts" 0 '1 added' "$vexa" mosaic parts.qmd 'NETCDF:"cube.nc":Band1'
 expect "the same from another folder" 0 'to 2939' env -C elsewhere "$vexa" stats ../parts.qmd
 expect "help on a command" 0 'pixeltype=TYPE' "$vexa" copy --help
