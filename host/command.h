@@ -66,8 +66,9 @@ class Answered : public std::runtime_error {
 using vexa::check;
 using vexa::create;
 
-std::string libraryFile();                  // the raster library beside the program
-std::string quoted(std::string_view text);  // as a JSON text
+std::string libraryFile();                                      // the raster library beside the program
+std::string quoted(std::string_view text);                      // as a JSON text
+bool isCalled(const std::string& path, const char* extension);  // ".gpkg", in whatever letters
 // The value behind a key, which is taken out of the words with it; empty without the key.
 std::string taken(std::vector<std::string>& words, const char* key);
 // The words KEY=VALUE from a place on, with what holds where none is said. Other keys raise.

@@ -15,8 +15,8 @@ using namespace vexa;
 // A shapefile; a GeoPackage, of which the first table with shapes is taken; or one of its tables: "places.gpkg/Fields".
 inline Ref<IFeatureClass> openFeatures(const std::string& name) {
     const std::filesystem::path path(name);
-    const bool isInside = path.parent_path().extension() == ".gpkg";
-    const bool isPackage = path.extension() == ".gpkg" && !isInside;
+    const bool isInside = isCalled(path.parent_path(), ".gpkg");
+    const bool isPackage = isCalled(name, ".gpkg") && !isInside;
     std::string home = isPackage ? name : path.parent_path().string();
     if (home.empty()) home = ".";
     Ref<IFeatureWorkspace> workspace;

@@ -1,5 +1,7 @@
 #include "host/command.h"
 
+#include <strings.h>
+
 #include <algorithm>
 #include <cstdio>
 #include <filesystem>
@@ -21,6 +23,10 @@ std::string quoted(std::string_view text) {
         else out += static_cast<char>(unit);
     }
     return out + '"';
+}
+
+bool isCalled(const std::string& path, const char* extension) {
+    return strcasecmp(std::filesystem::path(path).extension().c_str(), extension) == 0;
 }
 
 std::string taken(std::vector<std::string>& words, const char* key) {

@@ -46,7 +46,7 @@ void makeSurface(const Arguments& arguments) {
     const double cell = cellSizeIn(options);
 
     Ref<IUnknown> points;
-    if (source.ends_with(".qmd")) {
+    if (isCalled(source, ".qmd")) {
         points = RegistrationTables(source).findInForce(RegistrationTables::solutionPoints);
         if (!points) throw std::runtime_error("there are no adjusted points yet: `vexa adjust` makes them");
         if (adjustmentOf(source) == "POLYORD0")
