@@ -430,11 +430,18 @@ private:
         const std::string file = ExtractFileName(name);
         if (IsDatasetURL(name) || IsDatasetURL(file)) return name;
         if (file == name) return joinPath(path_, name);
-        // A part of a file is named with its full path; the workspace may have moved since then.
+        const auto partIn = [&](const std::string& found) {
+            return std::string(name).replace(name.find(file), file.size(), found);
+        };
+        if (!file.starts_with('/')) {  // in this folder, as others that are named so; else where the process works
+            const std::string here = joinPath(path_, file);
+            return fileExists(here) ? partIn(here) : name;
+        }
+        // One that is named with its full path may have moved with the workspace since then.
         if (!file.starts_with(joinPath(path_, "")))
             for (size_t at = file.find('/'); at != std::string::npos; at = file.find('/', at + 1))
                 if (const std::string here = joinPath(path_, file.substr(at + 1)); at > 0 && fileExists(here))
-                    return std::string(name).replace(name.find(file), file.size(), here);
+                    return partIn(here);
         return name;
     }
 

@@ -220,6 +220,14 @@ TEST_F(Variables, areDescribedInTheirFileAndMoveWithIt) {
         EXPECT_TRUE(can);
     }
 
+    // One without a full path lies in the workspace, though another one has its last name.
+    std::filesystem::create_directory(path("moved/older"));
+    std::filesystem::copy(path("moved/sea.nc"), path("moved/older/sea.nc"));
+    Ref<IRasterDataset> older;
+    check(workspaceOf(path("moved"))->OpenRasterDataset(Bstr("NETCDF:\"older/sea.nc\":salt"), older.out()));
+    check(older->get_CompleteName(name.out()));
+    EXPECT_NE(name.str().find("/moved/older/sea.nc"), std::string::npos) << name.str();
+
     const auto second = create<IDatasetName>(classes::RasterDatasetName);
     const auto place = create<IWorkspaceName>(classes::WorkspaceName);
     check(place->put_PathName(Bstr(path("moved"))));
