@@ -278,7 +278,7 @@ TEST_F(PlacedReadTest, SuppliersModelsCountMoreThanTheFile) {
             text << name << (numbers.size() > 1 ? "_" + std::to_string(i + 1) : "") << ": " << numbers[i] << '\n';
     }
     text.close();
-    compare(full(open("scene.tif")), scene, "-rpc -to RPC_HEIGHT=0 -r");
+    compare(full(open("scene.tif")), scene, "-rpc -to RPC_HEIGHT=300 -r");
 
     const std::string tagged = image("tagged.tif", [&](GDALDataset& made) {
         for (const auto& [name, value] : model) made.SetMetadataItem(name.c_str(), value.c_str(), "RPC");

@@ -49,6 +49,8 @@ Ref<IGeodataXform> suppliersModel(const RasterInfo& info) {
     if (!coefficients) return nullptr;
     const auto model = create<IRPCXform>(classes::RPCXform);
     check(model->PutCoefficients(coefficients->data()));
+    // Until somebody tells the ground, it lies amid the heights that the model is made for: at 0 the image would lie far off.
+    check(model.query<ISensorXform>()->put_ConstantZ((*coefficients)[4]));
     Ref<ISpatialReference> degrees;
     check(model->get_SpatialReference(degrees.out()));
 
@@ -57,10 +59,9 @@ Ref<IGeodataXform> suppliersModel(const RasterInfo& info) {
     TransformChain chain{{model}, create<IApproximationXform>(classes::ApproximationXform)};
     if (!reference.isKnown()) {
         const std::vector<GroundPoint> ground = readControlPoints(info.path, info.columns, info.rows);
-        double z =
-            ground.empty() ? (*coefficients)[4] : 0;  // else the middle of the heights that the model is made for
+        double z = 0;
         for (const GroundPoint& p : ground) z += p.z / static_cast<double>(ground.size());
-        check(model.query<ISensorXform>()->put_ConstantZ(z));
+        if (!ground.empty()) check(model.query<ISensorXform>()->put_ConstantZ(z));
         return chain.whole();
     }
     chain.steps.insert(chain.steps.begin(), affineXform(between(own, pixels), nullptr));
