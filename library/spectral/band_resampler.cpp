@@ -6,6 +6,7 @@
 #include <Eigen/Core>
 
 #include <algorithm>
+#include <cmath>
 #include <numeric>
 
 namespace vexa {
@@ -30,6 +31,13 @@ BandLimits limitsBetween(const std::vector<double>& centres) {
     bands.lower = bands.upper;
     bands.lower.insert(bands.lower.begin(), centres[0] - (bands.upper[0] - centres[0]));
     bands.upper.push_back(centres[count - 1] + (centres[count - 1] - bands.lower[count - 1]));
+    // Where the order turns, as behind blue in red, green, blue and infrared, halfway to the neighbours isn't around the centre.
+    for (size_t i = 1; i + 1 < count; ++i) {
+        const double before = centres[i] - centres[i - 1], after = centres[i + 1] - centres[i];
+        if (!(before * after < 0)) continue;
+        const double half = std::min(std::abs(before), std::abs(after)) / 2;
+        bands.lower[i] = centres[i] - half, bands.upper[i] = centres[i] + half;
+    }
     return bands;
 }
 

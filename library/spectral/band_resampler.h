@@ -11,7 +11,8 @@ namespace vexa {
 struct BandLimits {
     std::vector<double> lower, upper, centres;
 };
-// Neighbours meet halfway between their centres, the outer ones are symmetric: it takes two of them to tell a width.
+// Neighbours meet halfway between their centres; the outer ones, and those that don't lie between their neighbours, are symmetric.
+// It takes two of them to tell a width.
 BandLimits limitsBetween(const std::vector<double>& centres);
 
 class BandResampler {

@@ -60,6 +60,9 @@ TEST(BandResampler, LeavesOutDeletedChannels) {
     EXPECT_THROW(limitsBetween({0.5}), Failure);
     expectNear(limitsBetween({1, 2, 4}).lower, {0.5, 1.5, 3});
     expectNear(limitsBetween({1, 2, 4}).upper, {1.5, 3, 5});
+    // Red, green, blue, infrared.
+    expectNear(limitsBetween({660, 560, 480, 840}).lower, {710, 610, 440, 660});
+    expectNear(limitsBetween({660, 560, 480, 840}).upper, {610, 520, 520, 1020});
 }
 
 TEST(Continuum, IsTheUpperHull) {
