@@ -1,6 +1,6 @@
 // How much each pixel counts where values are mixed. The loops that mix differ by where the cells lie: on a grid, columns
 // and rows are mixed one after the other (sample_plane.h); anywhere, each cell takes in what it covers (pixel/spread.cpp),
-// or its neighbours alone, in steps of a 20th of a pixel, as resampler objects do (pixel/interpolate.cpp).
+// or its neighbours alone, in steps of a 20th of a pixel, as resampler objects do (pixel/interpolator.h).
 #pragma once
 
 #include <cstdint>

@@ -1,5 +1,8 @@
 // Bilinear interpolation and cubic convolution. Whole lines of target pixels are made as if all source pixels were
-// there; where some aren't, the pixel is made anew out of those that are.
+// there; where some aren't, the pixel is made anew out of those that are. It takes compilers long, so each of the two has a
+// file of its own.
+#pragma once
+
 #include "pixel/resample.h"
 #include "pixel/taps.h"
 #include "platform/raster_core/convert.h"
@@ -10,16 +13,6 @@
 #pragma GCC diagnostic ignored "-Wpsabi"  // no vector leaves this file
 
 namespace vexa {
-
-CubicWeights::CubicWeights(double a) : a_(a) {
-    double way = 0;
-    for (auto& row : rows_) {
-        row = {CubicKernel(way + 1, a), CubicKernel(way, a), CubicKernel(1 - way, a), CubicKernel(2 - way, a)};
-        way += 1.0 / steps;
-    }
-}
-
-namespace {
 
 // Each mixes along the rows first, and then the results of the rows.
 struct Bilinear {
@@ -297,17 +290,6 @@ void interpolate(const Plane& source, const Region& region, SamplePlaces& places
     visitPlane(source, [&](auto view) {
         Interpolator<typename decltype(view)::Value, Kernel>(source, region, kernel, gaps).run(places);
     });
-}
-
-}  // namespace
-
-void resampleBilinear(const Plane& source, const Region& region, SamplePlaces& places, Gaps gaps) {
-    interpolate(source, region, places, Bilinear{}, gaps);
-}
-
-void resampleCubic(const Plane& source, const Region& region, SamplePlaces& places, const CubicWeights& weights,
-                   Gaps gaps) {
-    interpolate(source, region, places, Cubic{weights}, gaps);
 }
 
 }  // namespace vexa

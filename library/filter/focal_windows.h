@@ -1,3 +1,6 @@
+// How the statistics of moving windows are found. It takes compilers long, so each pair of pixel types has a file of its own.
+#pragma once
+
 #include "filter/focal_statistics.h"
 
 #include "filter/focal_counts.h"
@@ -7,7 +10,6 @@
 #include "filter/window_mask.h"
 
 namespace vexa {
-namespace {
 
 // A statistic takes the plane's rows in one by one (`enter`), and then tells its results for the windows that end in the
 // last one (`find`): in the place that it is given, or where it has them already.
@@ -32,8 +34,6 @@ void slide(const PlaneView<T>& plane, const FilterWindow& window, Statistic stat
         work({top, positions, found, defined ? &defined->mask() : nullptr});
     }
 }
-
-}  // namespace
 
 template<class T>
 void focalStatistics(const PlaneView<T>& plane, const FilterWindow& window, FocalStatistic statistic,
@@ -64,13 +64,5 @@ void focalStatistics(const PlaneView<T>& plane, const FilterWindow& window, Foca
 #define VEXA_FOCAL(T)                                                                          \
     template void focalStatistics<T>(const PlaneView<T>&, const FilterWindow&, FocalStatistic, \
                                      const std::function<void(const FocalRow<T>&)>&);
-VEXA_FOCAL(uint8_t)
-VEXA_FOCAL(int8_t)
-VEXA_FOCAL(uint16_t)
-VEXA_FOCAL(int16_t)
-VEXA_FOCAL(uint32_t)
-VEXA_FOCAL(int32_t)
-VEXA_FOCAL(float)
-VEXA_FOCAL(double)
 
 }  // namespace vexa
