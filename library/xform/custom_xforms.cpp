@@ -1,4 +1,5 @@
 // Tells which transform belongs to the metadata of a sensor's product, by a keyword.
+#include <vexa/satellite.h>
 #include <vexa/xforms.h>
 
 #include "platform/com/activation.h"
@@ -18,8 +19,7 @@ struct Entry {
     Guid classId{};
 };
 // What needs no file.
-const Entry builtIn[]{{"DIM_SPOT", Guid{"BBC93AE5-459D-4D82-A95F-2FA49E9AE0C7"}},
-                      {"DIM_FORMOSAT", Guid{"A334516D-DE73-43BD-9CC5-1CC324705EF8"}}};
+const Entry builtIn[]{{"DIM_SPOT", classes::SPOT5Xform}, {"DIM_FORMOSAT", classes::Formosat2Xform}};
 
 std::string upperCase(std::string text) {
     for (char& c : text) c = static_cast<char>(c >= 'a' && c <= 'z' ? c - 32 : c);

@@ -1,4 +1,7 @@
 // The object through which hosts move, turn, warp and rectify rasters, and store their new place.
+#include <vexa/camera.h>
+#include <vexa/satellite.h>
+
 #include "platform/com/activation.h"
 #include "platform/com/class_entry.h"
 #include "platform/com/give.h"
@@ -14,22 +17,14 @@ struct TypeName {
 };
 // The first interface that a transform answers names it.
 constexpr TypeName typeNames[]{
-    {IAdjustXform::iid, "Adjust Xform"},
-    {IApproximationXform::iid, "Approximation Xform"},
-    {ICoordinateXform::iid, "Coordinate Xform"},
-    {Guid{"DF60C06E-DA9F-4B13-9A9A-35701D9E5B75"}, "CSM Xform"},
-    {Guid{"3D66C2C5-FF27-40F0-AAF6-FAF18BC07BD5"}, "Formosat2 Xform"},
-    {Guid{"68F50E4B-6E2D-4950-BD52-D9646ACC8A97"}, "Frame Xform"},
-    {IGCSShiftXform::iid, "GCSShift Xform"},
-    {IGeometricXform::iid, "Geometric Xform"},
-    {IIdentityXform::iid, "Identity Xform"},
-    {ILSRXform::iid, "LSR Xform"},
-    {Guid{"D47F4661-86C5-4DEE-95E9-09DA54B4B7B5"}, "Pictometry Xform"},
-    {IPolynomialXform::iid, "Polynomial Xform"},
-    {IProjectiveXform::iid, "Projective Xform"},
-    {Guid{"FBFC2EEA-2177-48E2-B79B-5451FB6FD123"}, "RPC Xform"},
-    {ISplineXform::iid, "Spline Xform"},
-    {Guid{"4A303832-7EE4-491C-8434-84521E353589"}, "SPOT5 Xform"},
+    {IAdjustXform::iid, "Adjust Xform"},         {IApproximationXform::iid, "Approximation Xform"},
+    {ICoordinateXform::iid, "Coordinate Xform"}, {Guid{"DF60C06E-DA9F-4B13-9A9A-35701D9E5B75"}, "CSM Xform"},
+    {IFormosat2Xform::iid, "Formosat2 Xform"},   {IFrameXform::iid, "Frame Xform"},
+    {IGCSShiftXform::iid, "GCSShift Xform"},     {IGeometricXform::iid, "Geometric Xform"},
+    {IIdentityXform::iid, "Identity Xform"},     {ILSRXform::iid, "LSR Xform"},
+    {IPictometryXform::iid, "Pictometry Xform"}, {IPolynomialXform::iid, "Polynomial Xform"},
+    {IProjectiveXform::iid, "Projective Xform"}, {IRPCXform::iid, "RPC Xform"},
+    {ISplineXform::iid, "Spline Xform"},         {ISPOT5Xform::iid, "SPOT5 Xform"},
 };
 
 class RasterGeometryProc final

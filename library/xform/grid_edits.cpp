@@ -6,6 +6,7 @@
 #include "platform/raster_core/raster_grid.h"
 #include "xform/geometry_edits.h"
 
+#include <vexa/dataset.h>
 #include <vexa/mosaic_raster.h>
 #include <vexa/persist.h>
 
@@ -13,8 +14,6 @@
 
 namespace vexa {
 namespace {
-
-constexpr Guid rasterWorkspaceFactory{"4C91D963-3390-11D2-8D25-0000F8780535"};
 
 void checkCell(double size) {
     if (!(size > 0) || !std::isfinite(size)) fail(E_INVALIDARG, "A cell needs a size.");
@@ -101,7 +100,8 @@ HRESULT saveRaster(IRaster* raster, const std::string& path, BSTR format) {
     const PathParts parts = splitPath(path);
     Ref<IWorkspace> workspace;
     Ref<IDataset> saved;
-    check(create<IWorkspaceFactory>(rasterWorkspaceFactory)->OpenFromFile(Bstr(parts.folder), 0, workspace.out()));
+    check(create<IWorkspaceFactory>(classes::RasterWorkspaceFactory)
+              ->OpenFromFile(Bstr(parts.folder), 0, workspace.out()));
     return check(whole.query<ISaveAs>()->SaveAs(Bstr(parts.name), workspace.get(), format, saved.out()));
 }
 

@@ -1,5 +1,7 @@
 // The space of an image as a spatial reference. What a reference says beside its name comes from a bare one inside.
+#include <vexa/camera.h>
 #include <vexa/image_space.h>
+#include <vexa/satellite.h>
 #include <vexa/xforms.h>
 
 #include "platform/com/text.h"
@@ -14,12 +16,6 @@
 namespace vexa {
 namespace {
 
-constexpr Guid rpcXform{"FBFC2EEA-2177-48E2-B79B-5451FB6FD123"}, frameXform{"68F50E4B-6E2D-4950-BD52-D9646ACC8A97"};
-
-bool answers(IUnknown* object, const Guid& id) {
-    Ref<IUnknown> answer;
-    return object && object->QueryInterface(id, reinterpret_cast<void**>(answer.out())) == S_OK;
-}
 bool sameXform(IGeodataXform* a, IGeodataXform* b) {
     if (sameObject(a, b)) return true;
     const auto first = queryAs<IClone>(a), second = queryAs<IClone>(b);
@@ -284,8 +280,8 @@ private:
     }
     Box2 domainBox() const { return boxOf((state.domain ? state.domain : state.nativeExtent).get()); }
     const char* sensorName() const {
-        const Ref<IUnknown> sensor = innerXform<ISensorXform>(state.xform.get());
-        return answers(sensor.get(), rpcXform) ? "RPC" : answers(sensor.get(), frameXform) ? "Frame" : "xf";
+        const auto sensor = innerXform<ISensorXform>(state.xform.get());
+        return sensor.query<IRPCXform>() ? "RPC" : sensor.query<IFrameXform>() ? "Frame" : "xf";
     }
 
     // False when nothing of the shape is left.

@@ -1,4 +1,5 @@
 // Finds simpler transforms that come close to another one over an area of the map.
+#include <vexa/satellite.h>
 #include <vexa/xforms.h>
 
 #include "platform/com/activation.h"
@@ -10,8 +11,6 @@
 
 namespace vexa {
 namespace {
-
-constexpr Guid rpcXform{"7485F1C6-398F-465A-910E-50F69C6F6F79"};
 
 Box2 areaOf(IEnvelope* envelope) {
     const Box2 area = boxOf(envelope);
@@ -144,7 +143,7 @@ public:
                 check(list->SetPoints(static_cast<int32_t>(points.size()), points.data()));
                 return list.query<IPointCollection>();
             };
-            const auto made = create<IGeodataXformInit>(rpcXform);
+            const auto made = create<IGeodataXformInit>(classes::RPCXform);
             if (made->DefineFromControlPoints(listed(map).get(), listed(image).get()) != S_OK)
                 fail(E_FAIL, "No rational polynomials come close to the transform.");
             return give(simpler, made.query<IGeodataXform>());

@@ -21,6 +21,7 @@
 #include <filesystem>
 #include <map>
 #include <memory>
+#include <span>
 #include <sstream>
 
 namespace vexa {
@@ -29,7 +30,7 @@ namespace {
 constexpr auto xformName = "GeodataXform";
 
 // The first of these files that is there.
-std::optional<std::string> textBeside(const std::string& raster, std::initializer_list<const char*> endings) {
+std::optional<std::string> textBeside(const std::string& raster, std::span<const char* const> endings) {
     if (isWholeName(raster)) return std::nullopt;
     const std::string stem = joinPath(splitPath(raster).folder, stemOf(raster));
     std::string text;
@@ -153,7 +154,7 @@ SpatialReference referenceBeside(const std::string& raster, GDALDataset& dataset
 }
 
 std::optional<std::array<double, 90>> readCoefficients(const std::string& raster) {
-    std::string text = textBeside(raster, {"_rpc.txt", "_RPC.TXT", ".rpb", ".RPB"}).value_or("");
+    std::string text = textBeside(raster, coefficientTexts).value_or("");
     if (text.empty())
         for (const auto& [name, value] : RasterSource::open(raster)->metadata("RPC")) text += name + ":" + value + "\n";
     if (text.empty()) return std::nullopt;
@@ -181,7 +182,7 @@ std::optional<std::array<double, 90>> readCoefficients(const std::string& raster
 
 std::vector<GroundPoint> readControlPoints(const std::string& raster, int32_t columns, int32_t rows) {
     std::vector<GroundPoint> points;
-    const auto text = textBeside(raster, {"_gcp.txt", "_GCP.TXT"});
+    const auto text = textBeside(raster, std::array{"_gcp.txt", "_GCP.TXT"});
     if (!text) return points;
     const std::array<std::pair<double, double>, 4> corners{
         {{0.5, 0.5}, {columns - 0.5, 0.5}, {columns - 0.5, rows - 0.5}, {0.5, rows - 0.5}}};

@@ -27,6 +27,8 @@ SpatialReference referenceBeside(const std::string& raster);  // what it says; u
 // numbers: in another map than the raster.
 SpatialReference referenceBeside(const std::string& raster, GDALDataset& dataset);
 
+// What texts with the coefficients of a model are called behind the raster's stem.
+inline constexpr std::array coefficientTexts{"_rpc.txt", "_RPC.TXT", ".rpb", ".RPB"};
 // The coefficients of a rational polynomial model from a_rpc.txt or a.rpb, else from the raster's own tags: offsets of line,
 // sample, latitude, longitude and height, their scales, and 20 numbers each above and below the line for line and sample. None
 // when there are none; raises E_FAIL when one is missing.

@@ -8,6 +8,7 @@
 #include "platform/raster_store/gdal_gaps/cut_file.h"
 #include "platform/raster_store/gdal_gaps/imagine_file.h"
 #include "platform/raster_store/gdal_gaps/lost_writes.h"
+#include "platform/raster_store/georeference_files.h"
 #include "platform/raster_store/path_tests.h"
 #include "platform/raster_store/raster_stamp.h"
 #include "platform/raster_store/variable_path.h"
@@ -115,9 +116,7 @@ void tellHoles(GDALDataset& dataset) {
 void passClosedTexts(const std::string& path, GDALDataset& dataset) {
     if (isWholeName(path)) return;
     const std::string stem = joinPath(splitPath(path).folder, stemOf(path));
-    if (std::ranges::all_of(std::array{"_rpc.txt", "_RPC.TXT", ".rpb", ".RPB"},
-                            [&](const char* end) { return mayRead(stem + end); }))
-        return;
+    if (std::ranges::all_of(coefficientTexts, [&](const char* end) { return mayRead(stem + end); })) return;
     const GdalErrors unheard(path);
     dataset.GetMetadata("RPC");
 }
