@@ -1,6 +1,7 @@
 // Rasters whose cells don't lie upright in the map are read in the map: the same pixels as GDAL's warper gives there.
 #include <vexa/raster_geometry.h>
 #include <vexa/raster_xformer.h>
+#include <vexa/satellite.h>
 #include <vexa/xforms.h>
 
 #include "dataset/test_ramps.h"
@@ -15,6 +16,7 @@
 #include <fstream>
 #include <functional>
 #include <latch>
+#include <map>
 #include <thread>
 
 namespace vexa {
@@ -284,6 +286,37 @@ TEST_F(PlacedReadTest, SuppliersModelsCountMoreThanTheFile) {
         for (const auto& [name, value] : model) made.SetMetadataItem(name.c_str(), value.c_str(), "RPC");
     });
     compare(full(open("tagged.tif")), tagged, "-t_srs EPSG:4326 -rpc -to RPC_HEIGHT=300 -r");
+}
+
+// Some are so small that six numbers would do for the model: but these would take the place of the file's own.
+TEST_F(PlacedReadTest, SmallSatelliteImagesThatAreMovedLeaveTheirFileWhereItLies) {
+    const std::map<std::string, std::string> straight{{"LINE_NUM_COEFF", "0 0 -1 0"}, {"LINE_DEN_COEFF", "1 0 0 0"},
+                                                      {"SAMP_NUM_COEFF", "0 1 0 0"},  {"SAMP_DEN_COEFF", "1 0 0 0"},
+                                                      {"LAT_SCALE", "0.0002"},        {"LONG_SCALE", "0.00046"}};
+    std::string zeros;
+    for (int i = 0; i < 16; ++i) zeros += " 0";
+    double t[]{501467, 0.22, 0, 5499022, 0, -0.22};
+    const std::string file = image("chip.tif", [&](GDALDataset& made) {
+        made.SetGeoTransform(t);
+        const OGRSpatialReference reference = utm();
+        made.SetSpatialRef(&reference);
+        for (const auto& [name, value] : suppliersModel()) {
+            const auto own = straight.find(name);
+            const std::string more = name.ends_with("COEFF") ? zeros : "";
+            made.SetMetadataItem(name.c_str(), own == straight.end() ? value.c_str() : (own->second + more).c_str(),
+                                 "RPC");
+        }
+    });
+    const auto proc = create<IRasterGeometryProc>(classes::RasterGeometryProc);
+    const Ref<IRaster> raster = full(open("chip.tif"));
+    ASSERT_EQ(proc->Shift(100, 0, raster.get()), S_OK);
+    ASSERT_EQ(proc->StoreGeoreference(raster.get()), S_OK);
+    Ref<IGeodataXform> way;
+    check(full(open("chip.tif")).query<IRaster2>()->get_GeodataXform(way.out()));
+    EXPECT_TRUE(innerXform<IRPCXform>(way.get()));
+    const std::unique_ptr<GDALDataset> stored(GDALDataset::Open(file.c_str()));
+    ASSERT_EQ(stored->GetGeoTransform(t), CE_None);
+    EXPECT_EQ(t[0], 501467);
 }
 
 TEST_F(PlacedReadTest, SatellitesImagesLieOnTheGroundBelow) {

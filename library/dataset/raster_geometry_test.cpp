@@ -395,6 +395,30 @@ TEST_F(RasterGeometryTest, AllProgramsSeeWhereControlPointsLead) {
         EXPECT_EQ(told(name).code, 0);
         EXPECT_EQ(std::abs(told(name).t[5]), 1);
     }
+
+    // A bent way isn't told by six numbers, and old ones would lead elsewhere.
+    const auto points = listed({{0, 0}, {9, 0}, {0, -9}, {9, -9}, {20, -5}, {5, -15}}),
+               first = listed({{left, top},
+                               {left + 90, top},
+                               {left, top - 90},
+                               {left + 90, top - 90},
+                               {left + 200, top - 50},
+                               {left + 50, top - 150}}),
+               bent = listed({{left, top},
+                              {left + 90, top},
+                              {left, top - 90},
+                              {left + 90, top - 90},
+                              {left + 240, top - 50},
+                              {left + 50, top - 190}});
+    for (const auto& [there, order] : {std::pair(first, 1), {bent, 2}}) {
+        check(there.query<IGeometry>()->putref_SpatialReference(newReference(SpatialReference::fromCode(32633)).get()));
+        const Ref<IRaster> raster = full(open("up.tif"));
+        ASSERT_EQ(proc->Warp(points.get(), there.get(), order, raster.get()), S_OK);
+        const Box2 wanted = extentOf(raster);
+        ASSERT_EQ(proc->StoreGeoreference(raster.get()), S_OK);
+        EXPECT_EQ(told("up.tif").code, order == 1 ? 32633 : 0);
+        EXPECT_TRUE(near(extentOf(full(open("up.tif"))), wanted, 20));
+    }
 }
 
 TEST_F(RasterGeometryTest, FunctionRastersKeepTheirPlaceInTheirFile) {

@@ -35,6 +35,12 @@ bool isBackToPixels(const TransformChain& chain, const RasterInfo& file) {
     return place && areSamePlace(*place, plainPixels, file.columns, file.rows);
 }
 
+// The models of satellite images begin with such a step, too, but their files have a place of their own.
+bool isPlacedByPoints(const TransformChain& own, const RasterInfo& file) {
+    const Ref<IGeodataXform> way = own.whole();
+    return isBackToPixels(own, file) && hasLinks(way.get()) && !innerXform<ISensorXform>(way.get());
+}
+
 // Where all programs look: into a world file, or else, where the format passes that over, into the file or what GDAL keeps
 // beside it. What is left for our companion is the answer; null: nothing.
 Ref<IGeodataXform> storeForAll(RasterSource& file, const std::string& worldFile, const GridGeometry& cells,
@@ -79,7 +85,7 @@ Ref<IGeodataXform> storeForAll(RasterSource& file, const std::string& worldFile,
     return whole.whole();
 }
 
-// Of a scan whose place came from control points that are gone.
+// Of a scan whose place came from control points that are gone, or lead to where no six numbers do.
 void forgetPlace(RasterSource& file, const std::string& worldFile) {
     if (file.info()->reference.isKnown()) file.setReference({});
     removeFile(worldFile);
@@ -156,15 +162,16 @@ HRESULT storeGeoreference(IRaster* raster) {
     Ref<IGeodataXform> left = chain.whole();
     const std::shared_ptr<RasterSource> file = IsSubDataset(path.str()) ? nullptr : fileBehind(dataset);
     const GridGeometry before = file ? file->info()->grid() : GridGeometry();
-    const bool wasPlacedHere =
-        file && isBackToPixels(edited.ownChain(), *file->info()) && isBackToPixels(chain, *file->info());
+    const bool wasPlacedHere = file && isPlacedByPoints(edited.ownChain(), *file->info()) &&
+                               (chain.steps.empty() || isBackToPixels(chain, *file->info()));
     if (wasPlacedHere || (file && !chain.steps.empty() && hasNoPlace(edited, columns, rows))) {
         const std::string worldFile = worldFileOf(path.str());
         GridGeometry cells = file->info()->grid();
-        if (wasPlacedHere) chain.steps.erase(chain.steps.begin()), cells = {-0.5, 0.5, 1, 1, columns, rows};
-        const auto place = sixNumbersOf(chain.whole().get(), cells);
-        if (chain.steps.empty()) forgetPlace(*file, worldFile), left = chain.whole();
-        else if (place) left = storeForAll(*file, worldFile, cells, chain, *place);
+        if (wasPlacedHere) cells = {-0.5, 0.5, 1, 1, columns, rows};
+        if (wasPlacedHere && !chain.steps.empty()) chain.steps.erase(chain.steps.begin());
+        const auto place = chain.steps.empty() ? std::nullopt : sixNumbersOf(chain.whole().get(), cells);
+        if (place) left = storeForAll(*file, worldFile, cells, chain, *place);
+        else if (wasPlacedHere) forgetPlace(*file, worldFile), left = chain.whole();
     }
     const bool isElsewhere = file && file->info()->grid() != before;
     if (left || wasPlacedHere)
