@@ -19,6 +19,7 @@
 #include "platform/geometry/projection.h"
 #include "platform/mosaic/item_dataset.h"
 #include "platform/mosaic/mosaic_definition.h"
+#include "platform/mosaic/photo_height.h"
 #include "platform/raster_store/dataset_files.h"
 #include "platform/raster_store/path_tests.h"
 #include "platform/raster_store/sensor_product.h"
@@ -318,6 +319,13 @@ MosaicStore::Added MosaicStore::add(const std::vector<std::string>& images, ITra
     const size_t raster = place("Raster"), name = place("Name"), lowest = place("LowPS"), highest = place("HighPS"),
                  from = place("MinPS"), to = place("MaxPS"), category = place("Category");
     const int taken = rows.schema().find("AcquisitionDate");
+    const auto put = [&](Row& row, Place where) {
+        row.shape = std::move(where.footprint);
+        row.values[lowest] = where.finest;
+        row.values[highest] = where.coarsest;
+        row.values[from] = 0.0;
+        row.values[to] = where.coarsest * 10;
+    };
 
     Added added;
     RasterStatusHelper status(cancel);
@@ -335,16 +343,16 @@ MosaicStore::Added MosaicStore::add(const std::vector<std::string>& images, ITra
             }
             paths.push_back(std::move(found.path));
             Row& row = made.emplace_back(rows.newRow());
-            row.shape = std::move(found.place.footprint);
+            put(row, std::move(found.place));
             row.values[raster] = std::move(found.record);
             row.values[name] = nameOfImage(images[i]);
-            row.values[lowest] = found.place.finest;
-            row.values[highest] = found.place.coarsest;
-            row.values[from] = 0.0;
-            row.values[to] = found.place.coarsest * 10;
             row.values[category] = static_cast<int64_t>(ItemCategory::image);
             if (taken >= 0 && found.date) row.values[static_cast<size_t>(taken)] = *found.date;
         });
+    if (rows.schema().find("Alignment") >= 0)  // else nobody has adjusted any
+        for (Row& row : made)
+            if (ItemRecord photo = recordIn(std::get<Blob>(row.values[raster])); learnHeight(photo, row.shape, *this))
+                put(row, placeOf(photo, reference)), row.values[raster] = photo.pack();
     Transaction all(base_);
     std::map<std::string, int64_t> there;
     Cursor items = rows.search({.fields = "Raster"});

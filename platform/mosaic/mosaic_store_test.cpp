@@ -1,5 +1,6 @@
 #include "platform/mosaic/mosaic_store.h"
 
+#include <vexa/camera.h>
 #include <vexa/mosaic.h>
 
 #include "platform/com/activation.h"
@@ -166,6 +167,23 @@ TEST_F(MosaicStoreTest, PutsPhotosWhereTheyWereTaken) {
     check(coarse.query<ISaveAs2>()->SaveAsRasterDataset(Bstr(path("coarse.tif")), nullptr, Bstr("TIFF"), nullptr,
                                                         saved.out()));
     EXPECT_EQ(city.add({path("coarse.tif")}).refused.size(), 1u);
+
+    // Once its height is known, others of the same place were as high.
+    const auto item = create<IRasterDataset>(classes::MosaicItem);
+    Ref<IGeodataXform> camera;
+    check(item->OpenFromFile(Bstr(path("City.qmd/Raster.Name = 'photo'"))));
+    check(item.query<IGeoDataset2>()->get_GeodataXform(camera.out()));
+    check(camera.query<IFrameXform>()->put_AverageZ(240));  // the camera is at 300
+    check(item.query<IGeoDatasetSchemaEdit2>()->AlterGeodataXform(camera.get()));
+    Table images = city.catalog();
+    images.addField({"Alignment", FieldType::integer});
+    Row adjusted = images.get(added.ids[0]).value();
+    adjusted.values[static_cast<size_t>(images.schema().find("Alignment"))] = int64_t{2};
+    images.update(adjusted);
+    saveRaster(*photo, path("later.tif"), formatNamed("TIFF"));
+    const auto later = city.add({path("later.tif")});
+    ASSERT_EQ(later.ids.size(), 1u);
+    EXPECT_NEAR(extentOf(city.catalog().get(later.ids[0])->shape).width(), 60, 1e-3);
 }
 
 // All that is said of an image stands in its row: it is read without the file.

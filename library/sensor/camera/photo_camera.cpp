@@ -8,6 +8,7 @@
 #include "platform/geometry/objects.h"
 #include "platform/geometry/projection.h"
 #include "platform/geometry/utm.h"
+#include "platform/mosaic/photo_height.h"
 #include "platform/raster_store/raster_source.h"
 #include "sensor/camera/camera_database.h"
 
@@ -98,7 +99,7 @@ PhotoCamera PhotoCamera::read(const std::map<std::string, std::string>& exif, st
     const double told = numberIn(xmp, "RelativeAltitude"), above = told > 0 ? told : usualHeight;
     const bool isBelowSea = text("GPSAltitudeRef").ends_with('1');
     camera.altitude = known(number("GPSAltitude") * (isBelowSea ? -1 : 1), above),
-    camera.ground = camera.altitude - above;
+    camera.ground = camera.altitude - above, camera.groundIsGuessed = !(told > 0);
     camera.roll = known(numberIn(xmp, "GimbalRollDegree"), camera.roll);
     camera.pitch = known(numberIn(xmp, "GimbalPitchDegree"), camera.pitch);
     camera.heading = known(numberIn(xmp, "GimbalYawDegree"), known(number("GPSImgDirection"), camera.heading));
@@ -129,6 +130,7 @@ void PhotoCamera::define(IFrameXform5& xform) const {
         check(xform.PutViewAngles(roll, pitch, heading + turn, VARIANT_TRUE));
     }
     check(xform.put_AverageZ(ground));
+    if (groundIsGuessed) check(xform.SetCustomProperty(Bstr(vexa::groundIsGuessed), Variant(true)));
     check(xform.put_ImageWidth(columns));
     check(xform.put_ImageHeight(rows));
     check(xform.put_CameraID(Bstr(name)));

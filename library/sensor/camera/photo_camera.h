@@ -15,6 +15,7 @@ namespace vexa {
 struct PhotoCamera {
     Coord place{};                      // longitude and latitude
     double altitude = 0, ground = 0;    // above the sea
+    bool groundIsGuessed = false;       // the photo doesn't tell how high it was taken
     double roll = 0, pitch = -90;       // degrees; straight down unless the photo says more
     double heading = NAN;               // not-a-number when the photo doesn't tell
     double focalLength = 0, pixel = 0;  // in micrometres
