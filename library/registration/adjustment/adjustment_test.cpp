@@ -182,6 +182,25 @@ TEST_F(AdjustmentTest, PutsImagesWhereTheGroundIsAndBack) {
     for (size_t i = 0; i < back.size(); ++i) EXPECT_EQ(storedPlace(back[i]), before[i]) << i;
 }
 
+// Engines know one way alone, from true places onto the film.
+TEST_F(AdjustmentTest, DescribesLensesThatLeadOffTheFilm) {
+    const auto city = writeTestCatalog(path(""), 2, [](int image) {
+        const Ref<IFrameXform5> camera = testCamera(image);
+        check(camera->put_KonradyParameters(Variant(std::vector<double>{0, 1e-8, 0, 0, 0, 0})));
+        check(camera->put_Konrady(VARIANT_TRUE));
+        check(camera->put_DistortionDirection(0));
+        return camera;
+    });
+    const std::string file = path("block.bai");
+    writeDescription(file, {city.get(), nullptr, tiePoints_.get(), nullptr, nullptr, "Frame"}, AdjustmentOptions(""),
+                     nullptr);
+    const Json all = parseJson(readFile(file)), &k = all["cameras"][0]["konradyParameters"];
+    const double film = 1000, place = film - 1e-8 * std::pow(film, 3);
+    double found = place;
+    for (size_t i = 0; i < 4; ++i) found += k[i].get<double>() * std::pow(place, 2 * static_cast<double>(i) + 1);
+    EXPECT_NEAR(found, film, 0.1);
+}
+
 // What the engine reads is all that it needs to find each point in each image.
 TEST_F(AdjustmentTest, DescribesTheBlock) {
     const auto city = writeTestCatalog(path(""));

@@ -87,14 +87,16 @@ template<class T, class Getter> T valueOf(IFrameXform5& camera, Getter getter) {
     return value;
 }
 
+// From true places onto the film, whichever way the camera tells it: one that leads from the film takes its terms away.
 std::vector<double> ontoFilmOf(IFrameXform5& camera) {
     Variant six;
     if (!valueOf<VARIANT_BOOL>(camera, &IFrameXform5::get_Konrady)) return std::vector<double>(6);
-    if (valueOf<int32_t>(camera, &IFrameXform5::get_DistortionDirection) == 1)
-        check(camera.get_KonradyParameters(six.out()));
-    else check(camera.get_InverseKonradyParameters(six.out()));
+    const bool isOntoFilm = valueOf<int32_t>(camera, &IFrameXform5::get_DistortionDirection) == 1;
+    check(isOntoFilm ? camera.get_KonradyParameters(six.out()) : camera.get_InverseKonradyParameters(six.out()));
     std::vector<double> values = six.list<double>();
     values.resize(6);
+    for (double& value : values)
+        if (!isOntoFilm && value != 0) value = -value;
     return values;
 }
 
