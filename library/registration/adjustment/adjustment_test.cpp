@@ -201,6 +201,22 @@ TEST_F(AdjustmentTest, DescribesLensesThatLeadOffTheFilm) {
     EXPECT_NEAR(found, film, 0.1);
 }
 
+// Its receiver may have told where it was switched on last: all others would be stretched in the map of that place.
+TEST_F(AdjustmentTest, FirstPhotoWithAWrongPlaceDoesntChooseTheMap) {
+    const auto city = writeTestCatalog(path(""), 4, [](int image) {
+        const Ref<IFrameXform5> camera = testCamera(image);
+        if (image == 0) check(camera->putref_SpatialReference(newReference(SpatialReference::fromCode(32638)).get()));
+        return camera;
+    });
+    writeTestPoints(tiePoints_.get(), 10);
+    const std::string file = path("block.bai");
+    const DescribedBlock made = writeDescription(
+        file, {city.get(), nullptr, tiePoints_.get(), nullptr, nullptr, "Frame"}, AdjustmentOptions(""), nullptr);
+    EXPECT_EQ(made.map.code(), 32633);
+    EXPECT_GE(made.images, 3);
+    EXPECT_TRUE(made.elsewhere.empty());
+}
+
 // What the engine reads is all that it needs to find each point in each image.
 TEST_F(AdjustmentTest, DescribesTheBlock) {
     const auto city = writeTestCatalog(path(""));

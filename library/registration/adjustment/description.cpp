@@ -8,6 +8,7 @@
 #include "platform/com/activation.h"
 #include "platform/core/file.h"
 #include "platform/core/json_text.h"
+#include "platform/core/middle.h"
 #include "platform/core/path.h"
 #include "platform/core/progress.h"
 #include "platform/core/trace.h"
@@ -215,10 +216,11 @@ private:
 
     std::vector<Member> gather() {
         if (isFlat_) made_.map = commonReference();
+        if (isFrame_) chooseMap();
         std::vector<Member> members;
         for (const CatalogImage& image : images_) {
             status_.FireSteps(0);
-            if (!block_.only.empty() && !block_.only.contains(image.id)) continue;
+            if (!takesPart(image)) continue;
             Member member{.image = &image};
             if (const auto known = orientations_.find(image.id); known != orientations_.end())
                 member.known = &known->second;
@@ -242,6 +244,23 @@ private:
         }
         if (std::ranges::any_of(members, &Member::isFarOff)) leaveElsewhere(members);
         return members;
+    }
+
+    bool takesPart(const CatalogImage& image) const { return block_.only.empty() || block_.only.contains(image.id); }
+
+    // The map is that of the photo in the middle of all: the first one may tell a wrong place, where the others would be stretched.
+    void chooseMap() {
+        std::vector<double> x, y;
+        std::vector<std::pair<Coord, const CatalogImage*>> placed;
+        for (const CatalogImage& image : images_)
+            if (const Coord at = extentOf(image.footprint).centre(); takesPart(image) && std::isfinite(at.x + at.y))
+                x.push_back(at.x), y.push_back(at.y), placed.emplace_back(at, &image);
+        if (placed.size() < 3) return;
+        const Coord middle{middleOf(x), middleOf(y)};
+        Member usual{.image = std::ranges::min_element(placed, {}, [&](const auto& one) {
+                                  return std::hypot(one.first.x - middle.x, one.first.y - middle.y);
+                              })->second};
+        if (const auto dataset = usual.image->dataset()) findSensor(usual, dataset);  // else the first chooses
     }
 
     // Images that tell a wrong place seem to be far off, too, but share points with others that aren't.
