@@ -23,7 +23,7 @@ namespace {
 constexpr double degree = std::numbers::pi / 180;
 
 // Where nothing is told of devices: those of a consumer's drone.
-constexpr double usualPlace = 3, usualAngle = 5;
+constexpr double usualPlace = 3, usualAngle = 5;  // metres and degrees
 
 Rotation forward(const Rotation& film, int32_t polarity) {  // and back
     if (polarity > 0) return film;
@@ -144,7 +144,7 @@ private:
         const auto known = [](double told, double usual) { return std::isfinite(told) ? told : usual; };
         Vector3 centre, turn;
         for (size_t i = 0; i < 3; ++i) {
-            centre[i] = known(image.centreDeviations[i], usualPlace);
+            centre[i] = known(image.centreDeviations[i], usualPlace / LocalMap(asked_.unit, {}).unit.x);
             turn[i] = known(image.angleDeviations[i], usualAngle) * degree;
         }
         const auto& [omega, phi, kappa] = image.angles;
