@@ -29,9 +29,10 @@ double heightAboveGround(const ItemRecord& image) {
     if (!camera) return NAN;
     check(camera->get_LSR(frame.out()));
     check(camera->get_SpatialReference(map.out()));
-    double ground = 0;
+    constexpr double unknown = -9999;
+    double ground = unknown;
     check(camera->get_AverageZ(&ground));
-    return frame || !systemOf(map.get()).isProjected()
+    return frame || !(ground > unknown) || !systemOf(map.get()).isProjected()
                ? NAN
                : (heightOf(*camera) - ground) * systemOf(map.get()).unitFactor();
 }
