@@ -15,19 +15,23 @@ std::vector<Shape> besideEachOther(const std::vector<Shape>& areas, const Spatia
     const auto turn = turnOf(map);
     const auto first = std::ranges::find_if(areas, [](const Shape& area) { return !area.isEmpty(); });
     if (!turn || first == areas.end()) return areas;
-    const double near = first->points[0].x;
+    const double near = first->points[0].x, length = turn->second - turn->first;
     std::vector<Shape> joined = areas;
     Box2 all;
-    bool isMoved = false;
+    bool isMoved = false, isWorld = false;
     for (Shape& shape : joined) {
+        if (shape.isEmpty()) continue;
+        const double width = extentOf(shape).width();
         for (Coord& p :
              shape.points) {  // each by itself: outlines that were traced in pixels aren't cut, but jump across
             const double by = turnsTo(near, p.x, map);
             isMoved = isMoved || by != 0, p.x += by;
         }
-        all.add(extentOf(shape));
+        const Box2 extent = extentOf(shape);
+        isWorld = isWorld || (width > length / 2 && extent.width() < 1e-9 * length);  // its two ends are one place
+        all.add(extent);
     }
-    if (!isMoved || all.width() > (turn->second - turn->first) / 2) return areas;
+    if (!isMoved || isWorld || all.width() >= length / 2) return areas;
     for (Shape& shape : joined)
         if (!shape.isEmpty()) shape = madeSimple(shape);
     return joined;

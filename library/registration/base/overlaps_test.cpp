@@ -44,5 +44,21 @@ TEST(Overlaps, AreasThatJumpAcrossTheEndOfAMapLieBesideOthers) {
     EXPECT_NEAR(areaOf(intersectionOf(both[0], both[1])), 2, 1e-9);
 }
 
+TEST(Overlaps, MapsOfTheWorldStayAsTheyAre) {
+    for (const int code : {4326, 3857}) {
+        const double end = code == 4326 ? 180 : 20037508.342789244;
+        const Shape world = polygonOf({-end, -end / 3, end, end / 3}),
+                    part = polygonOf({end / 20, 0, end / 10, end / 9}), west = polygonOf({-end, 0, 0, end / 3}),
+                    east = polygonOf({0, 0, end, end / 3});
+        for (const std::vector<Shape>& areas :
+             {std::vector{world, part}, {part, world}, {west, east}, {world, world}}) {
+            const auto beside = besideEachOther(areas, SpatialReference::fromCode(code));
+            for (size_t i = 0; i < areas.size(); ++i)
+                EXPECT_NEAR(extentOf(beside[i]).xMin, extentOf(areas[i]).xMin, 1e-6) << code;
+            EXPECT_NEAR(areaOf(beside[0]) / areaOf(areas[0]), 1, 1e-9) << code;
+        }
+    }
+}
+
 }  // namespace
 }  // namespace vexa
