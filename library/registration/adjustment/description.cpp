@@ -607,7 +607,8 @@ private:
                 if (model->GetZ(place.x, place.y, &z) == S_OK && isHeight(z)) return z;
         if (!elevations_) elevations_ = create<IElevationManager>(classes::ElevationManager);
         const auto point = newPoint(place, newReference(made_.map).get());
-        return elevations_->GetZ(point.get(), &z) == S_OK && isHeight(z) ? z : noHeight;
+        const double unit = members.empty() ? 1 : members[0].view.heightUnit();
+        return elevations_->GetZ(point.get(), &z) == S_OK && isHeight(z) ? z / unit : noHeight;
     }
 
     struct PointGroup {

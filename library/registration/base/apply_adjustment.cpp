@@ -11,7 +11,7 @@
 #include "platform/raster_store/path_tests.h"
 #include "registration/base/compose_adjustment.h"
 #include "registration/base/ground_heights.h"
-#include "registration/base/ground_units.h"
+#include "registration/base/sensor_view.h"
 #include "xform/through.h"
 #include "xform/transform_chain.h"
 
@@ -169,11 +169,10 @@ struct NewHeights {
                        aboveSea =
                            !isAboveEllipsoid && (level == aboveGeoid || countsFromSea(arguments, terms.elevation));
             if (isAboveEllipsoid || aboveSea != flag(arguments, "CorrectGeoid")) correctGeoid = aboveSea;
-            Ref<ISpatialReference> own;
-            if (camera) check(camera->get_SpatialReference(own.out()));
+            const Ref<IUnknown> sensor = camera ? Ref<IUnknown>(camera) : Ref<IUnknown>(dataset);
             const GroundScale scale{.offset = isHeight(nextOffset) ? nextOffset : 0,
                                     .aboveSea = aboveSea,
-                                    .unit = camera ? metresPerHeight(systemOf(own.get())) : 1};
+                                    .unit = sensor ? SensorView(sensor.get()).heightUnit() : 1};
             if (const auto found =
                     GroundHeights::of(terms.elevation.get(), boxOf(extent.get()), systemOf(map.get()), scale))
                 z = found->mean, lowest = found->lowest, highest = found->highest, areBelow = true;

@@ -86,6 +86,11 @@ SensorView SensorView::uncorrected() const {
     return before;
 }
 
+double SensorView::heightUnit() const {
+    if (own_.verticalCode() && map_.verticalCode() && !(own_ == map_)) return map_.verticalUnitFactor();
+    return frame() && own_.isProjected() ? own_.unitFactor() : 1;
+}
+
 Coord SensorView::pixelOf(Coord place) const {
     const Coord cells = grid_.cellsAt(place);
     return {cells.x - 0.5, cells.y - 0.5};

@@ -48,6 +48,9 @@ public:
                                   : pixel.x > -1 && pixel.y > -1 && pixel.x < grid_.columns && pixel.y < grid_.rows;
     }
     const SpatialReference& map() const { return map_; }
+    // How many metres a unit of its points' heights is: cameras count them as their own map does, as rays are straight only so,
+    // all others in metres. It stays so on the way to another map, unless both tell how they count heights.
+    double heightUnit() const;
 
     const Ref<IGeodataXform>& way() const { return whole_; }
     // The sensor's model itself; null for an image that simply lies in its map.

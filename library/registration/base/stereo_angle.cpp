@@ -3,9 +3,7 @@
 #include "platform/com/text.h"
 #include "platform/core/progress.h"
 #include "platform/geometry/projection.h"
-#include "registration/base/ground_units.h"
 #include "registration/base/overlaps.h"
-#include "xform/through.h"
 
 #include <numbers>
 
@@ -20,19 +18,12 @@ Coord placeAbove(const SensorView& view, Coord place) {
     view.toPixels({&pixel, 1});
     WKSPointZ ground{pixel.x, pixel.y, noHeight};
     view.toMap({&ground, 1});
-    pixel.z = ground.z + rise / metresPerHeight(view);
+    pixel.z = ground.z + rise / view.heightUnit();
     view.toMap({&pixel, 1});
     return {pixel.x, pixel.y};
 }
 
 }  // namespace
-
-double metresPerHeight(const SensorView& view) {
-    const Ref<ISpatialReference> told = view.way() ? referenceBehind(*view.way(), TransformForward) : nullptr;
-    const SpatialReference own = systemOf(told.get()), &map = view.map();
-    return !own.isKnown() || (own.verticalCode() && map.verticalCode()) ? map.verticalUnitFactor()
-                                                                        : metresPerHeight(own);
-}
 
 std::optional<double> stereoAngle(const SensorView& first, const SensorView& second, Coord place) {
     if (!first.model() || !second.model()) return std::nullopt;

@@ -11,9 +11,6 @@ namespace vexa {
 // it. Both views are of one map.
 std::optional<double> stereoAngle(const SensorView& first, const SensorView& second, Coord place);
 
-// Heights on the map stay as the sensor counts them, perhaps in feet, unless both tell a system of heights.
-double metresPerHeight(const SensorView& view);
-
 struct StereoTerms {
     double minimumAngle = 10, maximumAngle = 80;
     double minimumOverlap = 0.5;  // of the first image's area

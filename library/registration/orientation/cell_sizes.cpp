@@ -134,12 +134,13 @@ CellSize estimateCellSize(const Job& job, IUnknown* source, IQueryFilter* filter
             continue;
         }
         const Coord unit = groundUnits(view.map(), {pose->centre[0], pose->centre[1]});
+        const double height = view.heightUnit() / (view.map().isProjected() ? view.map().unitFactor() : 1);
         std::vector<double> distances;
         for (const SolutionPointRow& row : points.all({.where = ofImage(image.id).where + " AND Status > 0"}))
             if (const auto found = ground.find(row.point); found != ground.end())
                 distances.push_back(std::hypot((found->second.x - pose->centre[0]) * unit.x,
                                                (found->second.y - pose->centre[1]) * unit.y,
-                                               found->second.z - pose->centre[2]));
+                                               (found->second.z - pose->centre[2]) * height));
         if (static_cast<double>(distances.size()) < least) continue;
         double focalLength = 0;
         check(view.frame()->get_FocalLength(&focalLength));

@@ -161,40 +161,42 @@ void addElevationControl(const Job& job, IUnknown* source, IQueryFilter* filter,
     status.FireStart(static_cast<int64_t>(images.size()));
     std::map<int32_t, PointRow> chosen;  // by point: two images may have the same
     Box2 area;
-    bool hasFrames = false;
+    std::optional<double> unit;  // of heights, which all cameras of a block count alike
     for (const CatalogImage& image : images) {
         status.FireSteps();
         const auto dataset = image.dataset();
-        const auto pose = dataset ? SensorView(dataset.get(), own).pose() : std::nullopt;
+        const SensorView view = dataset ? SensorView(dataset.get(), own) : SensorView();
+        const auto pose = view.pose();
         if (!pose) continue;
-        hasFrames = true;
-        const Coord unit = groundUnits(own, {pose->centre[0], pose->centre[1]});
+        if (!unit) unit = view.heightUnit();
+        const Coord length = groundUnits(own, {pose->centre[0], pose->centre[1]});
         double least = INFINITY;
         PointRow nearest;
         for (PointRow& row : table.all({.where = ofImage(image.id).where + " AND Type = 1 AND Status <> 0"}))
             if (const double d =
-                    std::hypot((row.place.x - pose->centre[0]) * unit.x, (row.place.y - pose->centre[1]) * unit.y);
+                    std::hypot((row.place.x - pose->centre[0]) * length.x, (row.place.y - pose->centre[1]) * length.y);
                 d < least)
                 least = d, nearest = std::move(row);
         if (std::isfinite(least))
             area.add(Coord{nearest.place.x, nearest.place.y}), chosen.emplace(nearest.point, nearest);
     }
-    if (!hasFrames || table.table().count() == 0) fail(E_INVALIDARG, "No image of a frame camera has tie points.");
+    if (!unit || table.table().count() == 0) fail(E_INVALIDARG, "No image of a frame camera has tie points.");
     if (chosen.empty()) return;
 
     const Ref<ISpatialReference> map = newReference(own);
     std::shared_ptr<const Ground> ground;
     if (elevation) {
         const double margin = std::max({area.width(), area.height(), 1e-6}) * 0.01;
-        ground =
-            Ground::read(rasterBehind(Variant(Ref(elevation))).get(), area.grown(margin, margin), {}, map.get(), {});
+        ground = Ground::read(rasterBehind(Variant(Ref(elevation))).get(), area.grown(margin, margin), {}, map.get(),
+                              {.unit = *unit});
     }
     const auto heightAt = [&](const WKSPointZ& place) {
         if (ground) return ground->at({place.x, place.y});
         const auto point = newPoint({place.x, place.y}, 0.0);
         check(point.query<IGeometry>()->putref_SpatialReference(map.get()));
         double z = noHeight;
-        return create<IElevationManager>(classes::ElevationManager)->GetZ(point.get(), &z) == S_OK ? z : noHeight;
+        return create<IElevationManager>(classes::ElevationManager)->GetZ(point.get(), &z) == S_OK ? z / *unit
+                                                                                                   : noHeight;
     };
     // Only heights were read. Adjustments know that by -1 beside a height that is told to be exact to something, else by -2.
     const double alongGround = accuracy > 0 ? -1 : -2;

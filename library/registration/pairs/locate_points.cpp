@@ -249,7 +249,7 @@ double heightUnitOf(const CatalogImages& images) {
     for (size_t i = 0; i < std::min(images.size(), enough); ++i) try {
             const auto dataset = images[i].dataset();
             if (!dataset) continue;
-            if (const SensorView view(dataset.get()); view.model()) return metresPerHeight(view.map());
+            if (const SensorView view(dataset.get()); view.model()) return view.heightUnit();
         } catch (const Failure&) {  // the next one tells it as well
         }
     return 1;

@@ -13,7 +13,6 @@
 #include "registration/base/catalog_images.h"
 #include "registration/base/point_surface.h"
 #include "registration/base/point_table.h"
-#include "registration/base/stereo_angle.h"
 #include "registration/surfaces/operations.h"
 #include "store/copy_file.h"
 
@@ -112,7 +111,7 @@ void computeDepthMaps(const Job& job, IUnknown* source, IQueryFilter* filter, IT
             for (const SolutionPointRow& row :
                  adjusted.all({.where = ofImage(image.id).where + " AND PointID > 0 AND Status = 0"}))
                 rejected.insert(row.point);
-            const double heightUnit = metresPerHeight(view);
+            const double heightUnit = view.heightUnit();
             std::vector<WKSPointZ> samples;
             for (const PointRow& row : seen.all({.where = ofImage(image.id).where + " AND Status > 0"}))
                 if (const auto place = ground.find(row.point); place != ground.end() && !rejected.contains(row.point))

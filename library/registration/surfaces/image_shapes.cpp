@@ -106,7 +106,8 @@ Shape onMap(const SensorView& view, const Shape& drawn, IRaster* elevation) {
         Box2 area = boxOf(places);
         for (int round = 0; round < 4; ++round) {
             const double beyond = std::max(area.width(), area.height());
-            const auto ground = Ground::read(elevation, area.grown(beyond, beyond), {}, map.get(), {});
+            const auto ground =
+                Ground::read(elevation, area.grown(beyond, beyond), {}, map.get(), {.unit = view.heightUnit()});
             std::vector<WKSPointZ> met = pixels;
             const Box2 missed = followToGround(met, *ground, [&](std::span<WKSPointZ> rays) { view.toMap(rays); });
             if (std::ranges::all_of(met, [](auto& p) { return std::isfinite(p.x + p.y); })) places = met;

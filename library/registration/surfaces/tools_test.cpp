@@ -490,9 +490,12 @@ TEST_F(ToolsTest, ShapesOnPhotosBecomeFeatures) {
         for (int x = 0; x < 500; ++x)
             heights.plane().as<float>().at(x, y) =
                 static_cast<float>(TestBlock::heightAt(grid.centreOf(x, y).x, grid.centreOf(x, y).y));
-    RasterWriter writer(
-        path("dem.tif"), formatNamed("TIFF"),
-        {.columns = 500, .rows = 500, .type = PT_F32, .transform = transformOf(grid), .reference = testMap()});
+    RasterWriter writer(path("dem.tif"), formatNamed("TIFF"),
+                        {.columns = 500,
+                         .rows = 500,
+                         .type = PT_F32,
+                         .transform = transformOf(grid),
+                         .reference = testMap().withVertical(5703)});
     writer.write(0, 0, {&heights.plane(), 1});
     writer.finish();
     const Ref<IUnknown> dem = openDataset(path("dem.tif"));
@@ -526,6 +529,33 @@ TEST_F(ToolsTest, ShapesOnPhotosBecomeFeatures) {
     projectImageShapes(newTable(counted).get(), nullptr, Variant(city_), dem.get(), newTable(made).get());
     ASSERT_EQ(made.count(), 6);  // all three are in the mosaic dataset
     EXPECT_EQ(made.get(4)->shape.points, row.shape.points);
+
+    // A camera on a map in feet counts heights so, too.
+    constexpr double foot = 0.3048;
+    const auto inFeet = testCamera(1);
+    Ref<IPoint> place;
+    double x = 0, y = 0, z = 0;
+    check(inFeet->get_SensorPosition(place.out()));
+    check(place->QueryCoords(&x, &y));
+    check(place->get_Z(&z));
+    check(inFeet->putref_SensorPosition(newPoint({x / foot, y / foot}, z / foot).get()));
+    check(inFeet->put_AverageZ(TestBlock::level / foot));
+    const SpatialReference feet = SpatialReference::fromText("+proj=utm +zone=33 +datum=WGS84 +units=ft +type=crs");
+    check(inFeet->putref_SpatialReference(newReference(feet).get()));
+    const Ref<IUnknown> photo = openDataset(path("frame2.tif"));
+    check(photo.query<IGeoDatasetSchemaEdit2>()->AlterGeodataXform(inFeet.get()));
+    const auto one = newArray();
+    check(one->Add(photo.get()));
+    const auto other = create<IMosaicRasterImpl>(classes::MosaicRaster);
+    check(other->InitFromArguments(one.get(), nullptr));
+    projectImageShapes(newTable(counted).get(), newQueryFilter("ImageID = 1").get(), Variant(other), dem.get(),
+                       newTable(made).get());
+    ASSERT_EQ(made.count(), 7);
+    const Shape found = made.get(7)->shape;
+    for (size_t i = 0; i < row.shape.points.size(); ++i) {
+        EXPECT_NEAR(found.points.at(i).x, row.shape.points[i].x, 0.01);
+        EXPECT_NEAR(found.points.at(i).y, row.shape.points[i].y, 0.01);
+    }
 
     Table nameless =
         base.createTable("Nameless", {.fields = {{"IShape", FieldType::blob}}, .shape = ShapeKind::polygon});

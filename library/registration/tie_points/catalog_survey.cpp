@@ -49,7 +49,7 @@ void surveyFrame(const SensorView& view, double unit, PlannedImage& image) {
     Coord place{};
     if (position) check(position->QueryCoords(&place.x, &place.y));
     if (place.x == 0 && place.y == 0 && height == 0) return;
-    image.centre = Vector3{pose->centre[0] * unit, pose->centre[1] * unit, pose->centre[2]};
+    image.centre = Vector3{pose->centre[0] * unit, pose->centre[1] * unit, pose->centre[2] * view.heightUnit()};
 }
 
 // A photo's own clock counts whole seconds, in which a flight goes on: it tells neither an order nor which cameras looked at once.
