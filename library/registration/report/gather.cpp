@@ -133,6 +133,11 @@ private:
             const double pixel = metresPerPixel(SensorView(dataset.get()));
             if (pixel > 0) reported.pixel = map.isProjected() ? pixel / map.unitFactor() : pixel;
         }
+        const auto rise = [&](const SensorView& view) { return view.heightUnit() / metresPerHeight(data_.map); };
+        const auto centreOf = [&](const SensorView& view, const SensorView::Pose& pose) {
+            return Vector3{pose.centre[0], pose.centre[1], pose.centre[2] * rise(view)};
+        };
+        if (now.model() && !rise_) rise_ = rise(now);
         const auto pose = now.pose();
         if (!pose) return;
         data_.isFrame = true;
@@ -149,12 +154,12 @@ private:
         }
         const auto first = xformBeforeAdjustment(dataset.get());
         if (!first) {
-            reported.before = pose->centre;
+            reported.before = centreOf(now, *pose);
             return;
         }
         const SensorView then(first.get(), data_.map);
-        if (const auto earlier = then.pose()) reported.before = earlier->centre;
-        reported.after = pose->centre;
+        if (const auto earlier = then.pose()) reported.before = centreOf(then, *earlier);
+        reported.after = centreOf(now, *pose);
         Bstr id;
         check(now.frame()->get_CameraID(id.out()));
         const std::string name = id.str();
@@ -202,13 +207,14 @@ private:
     // Into the map that all places are told in.
     std::function<Vector3(const WKSPointZ&)> wayFrom(const Table& table) const {
         const SpatialReference& own = table.schema().reference;
+        const double rise = rise_.value_or(1);
         if (!own.isKnown() || !data_.map.isKnown() || own == data_.map)
-            return [](const WKSPointZ& p) { return Vector3{p.x, p.y, p.z}; };
-        return [way = std::make_shared<Projection>(own, data_.map)](const WKSPointZ& p) {
+            return [rise](const WKSPointZ& p) { return Vector3{p.x, p.y, p.z * rise}; };
+        return [rise, way = std::make_shared<Projection>(own, data_.map)](const WKSPointZ& p) {
             Coord at{p.x, p.y};
             double z = p.z;
             way->apply({&at, 1}, &z);
-            return Vector3{at.x, at.y, z};
+            return Vector3{at.x, at.y, z * rise};
         };
     }
 
@@ -327,11 +333,15 @@ private:
             ReportedPoint* const found = surveyed(row.point);
             if (!found) continue;
             ReportedPoint& point = *found;
+            const bool hasHeight = isHeight(row.place.z);
+            if (!hasHeight) row.place.z = 0;  // it has a place, still
             if (!std::isnan(row.place.x) &&
-                !(row.accuracy == ReportedPoint::unused && row.heightAccuracy == ReportedPoint::unused))
+                !(row.accuracy == ReportedPoint::unused && row.heightAccuracy == ReportedPoint::unused)) {
                 point.surveyed = toMap(row.place);
+                if (!hasHeight) point.surveyed[2] = noHeight;
+            }
             point.accuracy = row.accuracy;
-            point.heightAccuracy = isHeight(row.place.z) ? row.heightAccuracy : ReportedPoint::unused;
+            point.heightAccuracy = hasHeight ? row.heightAccuracy : ReportedPoint::unused;
             if (row.tag.starts_with('{')) try {
                     point.label = textIn(parseJson(row.tag), "label");
                 } catch (const Failure&) {  // a text of somebody's own
@@ -353,6 +363,8 @@ private:
     std::unordered_map<int32_t, size_t> places_;  // of images, by id
     std::unordered_map<int32_t, Known> points_;   // by id
     size_t tiePoints_ = 0;
+    std::optional<double>
+        rise_;  // units of the report's map for one of heights, as the images' sensors count them in tables
 };
 
 }  // namespace

@@ -67,7 +67,7 @@ protected:
             if (type != tiePoint)
                 survey.insert({.point = point.id,
                                .type = type,
-                               .place = {x + 0.3, y - 0.1, z},
+                               .place = {x + 0.3, y - 0.1, point.id % 60 == 0 ? NAN : z},  // surveys may lack heights
                                .v1 = 0.02,
                                .v2 = point.id % 20 == 0 ? -2.0 : 0.05,
                                .tag = "{\"label\": \"P" + numberText(point.id) + "\"}"});
@@ -183,6 +183,7 @@ TEST_P(ReportInAnyMap, TellsWhatTheTablesSay) {
     EXPECT_EQ(json["nControlPoints"], controls);
     EXPECT_NEAR(json["dResolution"], 0.2, 0.01);  // lengths are metres on the ground
     EXPECT_EQ(json["m_dMettersPerUnit_SRS"], 1);
+    EXPECT_EQ(json["ControlID_Flags"].size(), static_cast<size_t>(controls)) << "all can be compared";
     for (const Json& point : json["ControlID_Flags"]) EXPECT_EQ(point["Flag"], false) << point;
     EXPECT_NEAR(json["dOverallRMS"], std::sqrt(squares / ties / 2), 1e-12);
     EXPECT_NEAR(json["dSigmaNaught"], std::sqrt(squares / (2 * ties - 3 * (points - folds[0] + 2 * (images - 1)))),
@@ -229,6 +230,29 @@ TEST_P(ReportInAnyMap, TellsWhatTheTablesSay) {
 }
 
 // A figure that can't be made is missing, and the page stays whole; what can't be written is a failure, and the old file stays.
+// Heights of photos count in metres, as the photos do; a report on a map in feet tells all lengths in feet.
+TEST_F(ReportTest, TellsHeightsAsItsMapCounts) {
+    const Json metres = (adjust(), parseJson(written("m.json")));
+    std::filesystem::create_directories(path("feet"));
+    const SpatialReference feet = SpatialReference::fromText("+proj=utm +zone=33 +datum=WGS84 +units=ft +type=crs");
+    city_ = writeTestCatalog(path("feet"), images, displacedCamera, feet);
+    for (const CatalogImage& image : CatalogImages(city_.get())) {
+        const auto dataset = image.dataset();
+        ASSERT_TRUE(applyAdjustment(dataset.get(), {.xform = testCamera(image.id - 1).query<IGeodataXform>()}));
+        check(dataset.query<IMemberDatasets>()->Save());
+    }
+    const Json told = parseJson(written("ft.json"));
+    const auto height = [](const Json& report) {
+        const std::string place = report["ID_AdjustedImagePositions"][0]["xyz"];
+        return std::stod(place.substr(place.rfind(',') + 1));
+    };
+    EXPECT_NEAR(height(told), height(metres) / 0.3048, 1e-4);
+    EXPECT_NEAR(told["m_GCPRMSEY"], 0.1 / 0.3048, 1e-5);
+    const auto& [from, to] =
+        std::pair(metres["ControlID_AdjCoords"][0]["Coords"], told["ControlID_AdjCoords"][0]["Coords"]);
+    EXPECT_NEAR(to["z"], from["z"].get<double>() / 0.3048, 1e-4);
+}
+
 TEST_F(ReportTest, BearsWhatIsMissing) {
     adjust();
     const auto object = create<IAdjustmentReport>(classes::AdjustmentReport);
