@@ -35,8 +35,11 @@ SpatialReference measuringMap(std::initializer_list<SpatialReference> maps, Coor
     const auto placeIn = [&](const SpatialReference& map) {
         return Projection(last.withVertical(0), map.withVertical(0)).apply(place);
     };
+    const double heightUnit = first.isProjected() ? first.unitFactor() : 1;
     for (const SpatialReference& map : maps)
-        if (map.isProjected() && (!isPlace || groundUnits(map, placeIn(map)) == Coord{1, 1})) return map;
+        if (map.isProjected() && (!first.isKnown() || map.unitFactor() == heightUnit) &&
+            (!isPlace || groundUnits(map, placeIn(map)) == Coord{1, 1}))
+            return map;
     if (!isPlace || !(last.isProjected() || last.isGeographic())) return first;
     return utmAt(placeIn(SpatialReference::fromCode(4326))).withVertical(first.verticalCode());
 }

@@ -25,7 +25,8 @@ double metresPerHeight(const SpatialReference& map);
 double turnsTo(double near, double x, const SpatialReference& map);
 
 // The first of these that measures as the ground does around a place, or else the UTM zone there, with the heights of the
-// first. The place is one in the last of them; where that can't be told, the first is as good as any.
+// first: these stay as they are, so that a map in feet is none for cameras that count heights in metres. The place is one in the
+// last of them; where that can't be told, the first is as good as any.
 SpatialReference measuringMap(std::initializer_list<SpatialReference> maps, Coord place);
 
 }  // namespace vexa

@@ -33,7 +33,8 @@ TEST(GroundUnits, MeasureOnTheGroundInAnyMap) {
         EXPECT_NEAR(found.y / unit.y, 1, 1e-3);
         EXPECT_EQ(measuringMap({map}, at).code(), measuredIn);
         EXPECT_EQ(measuringMap({map, degrees}, place).code(), measuredIn);
-        EXPECT_EQ(measuringMap({degrees, map}, at).code(), measuredIn);
+        const int inMetres = map.isProjected() && map.unitFactor() != 1 ? 32614 : measuredIn;
+        EXPECT_EQ(measuringMap({degrees, map}, at).code(), inMetres) << "heights beside degrees are metres";
     }
     EXPECT_EQ(measuringMap({SpatialReference::fromCode(3857), testMap()}, {412000, 5200000}).code(), 32633);
     EXPECT_FALSE(measuringMap({SpatialReference()}, {NAN, NAN}).isKnown());
