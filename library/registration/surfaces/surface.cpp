@@ -20,6 +20,7 @@
 #include "platform/raster_store/raster_input.h"
 #include "platform/raster_store/save_raster.h"
 #include "platform/raster_store/value_scale.h"
+#include "registration/base/ground_units.h"
 #include "registration/base/point_surface.h"
 #include "registration/base/point_table.h"
 #include "registration/surfaces/agreeing_points.h"
@@ -252,24 +253,37 @@ public:
         shape_ = std::make_shared<const SourceShape>(shape);
         ground_ = Ground::read(rasterBehind(Variant(Ref(fill))).get(), shape.grid.extent(),
                                {inner.cellWidth, inner.cellHeight}, newReference(shape.reference).get(), {});
-        const int32_t columns = std::min(inner.columns, 512), rows = std::min(inner.rows, 512);
-        const OwnedPlane sample(columns, rows, PT_F32);
-        surface_->read(1, {0, 0, double(inner.columns), double(inner.rows)}, sample.plane());
-        const auto heights = sample.plane().as<float>();
-        const GridGeometry places = GridGeometry::divided(inner.extent(), columns, rows);
-        double sum = 0, count = 0;
-        for (int32_t y = 0; y < rows; ++y)
-            for (int32_t x = 0; x < columns; ++x)
-                if (const double below = ground_->at(places.centreOf(x, y));
-                    isHeight(below) && heights.valid.isValid(heights.index(x, y)))
-                    sum += heights.at(x, y) - below, ++count;
-        if (count > 0) higher_ = sum / count;
+        compare(inner);
     }
     std::shared_ptr<const SourceShape> shape() const override { return shape_; }
     Origin originOf(int32_t) const override { return {}; }
     bool isCostly() const override { return true; }
 
 private:
+    void compare(const GridGeometry& inner) {
+        const int32_t columns = std::min(inner.columns, 512), rows = std::min(inner.rows, 512);
+        const OwnedPlane sample(columns, rows, PT_F32);
+        surface_->read(1, {0, 0, double(inner.columns), double(inner.rows)}, sample.plane());
+        const auto heights = sample.plane().as<float>();
+        const GridGeometry places = GridGeometry::divided(inner.extent(), columns, rows);
+        // On maps in feet either may count heights so or in metres, and needn't tell: that counts by which they rise alike.
+        const double unit = metresPerHeight(shape_->reference);
+        double least = INFINITY;
+        for (const double scale : {1.0, 1 / unit, unit}) {
+            double sum = 0, squares = 0, count = 0;
+            for (int32_t y = 0; y < rows; ++y)
+                for (int32_t x = 0; x < columns; ++x)
+                    if (const double below = ground_->at(places.centreOf(x, y));
+                        isHeight(below) && heights.valid.isValid(heights.index(x, y))) {
+                        const double higher = heights.at(x, y) - below * scale;
+                        sum += higher, squares += higher * higher, ++count;
+                    }
+            if (const double spread = squares - sum * sum / count; count > 0 && spread < least)
+                least = spread, scale_ = scale, higher_ = sum / count;
+            if (unit == 1) break;
+        }
+    }
+
     void readCells(int32_t, const CellWindow& window, std::span<const Plane> planes) const override {
         const auto heights = planes[0].as<float>();
         surface_->read(
@@ -281,7 +295,7 @@ private:
                 if (heights.valid.isValid(heights.index(x, y))) continue;
                 const double below = ground_->at(shape_->grid.centreOf(window.column + x, window.row + y));
                 if (!isHeight(below)) continue;
-                heights.at(x, y) = static_cast<float>(below + higher_);
+                heights.at(x, y) = static_cast<float>(below * scale_ + higher_);
                 heights.valid.put(heights.index(x, y), true);
             }
     }
@@ -290,7 +304,7 @@ private:
     std::shared_ptr<const SourceShape> shape_;
     std::shared_ptr<const Ground> ground_;
     int32_t left_ = 0, above_ = 0;
-    double higher_ = 0;
+    double scale_ = 1, higher_ = 0;
 };
 
 Pixels filtered(const Pixels& surface, int32_t kernel) {

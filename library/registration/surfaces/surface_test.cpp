@@ -284,6 +284,40 @@ TEST_F(SurfaceTest, AFillThatLiesTooLowJoinsWithoutAStep) {
     EXPECT_EQ(listing(), (std::set<std::string>{"fill.tif", "filled.tif"}));
 }
 
+// Photos count heights as their map does, elevation models mostly in metres.
+TEST_F(SurfaceTest, AFillInMetresIsAsSteepOnAMapInFeet) {
+    constexpr double foot = 0.3048;
+    const SpatialReference feet = SpatialReference::fromText("+proj=utm +zone=33 +datum=WGS84 +units=ft +type=crs");
+    const GridGeometry grid{499900, 5000200, 1, 1, 300, 300};
+    const OwnedPlane metres(300, 300, PT_F32);
+    metres.plane().valid.fill(0, metres.plane().size(), true);
+    for (int32_t y = 0; y < 300; ++y)
+        for (int32_t x = 0; x < 300; ++x) {
+            const Coord place = grid.centreOf(x, y);
+            metres.plane().as<float>().at(x, y) = static_cast<float>(planeAt(place.x, place.y) * foot - 30);
+        }
+    for (const SpatialReference& told : {feet, feet.withVertical(5703)}) {
+        const std::string name = told == feet ? "untold" : "told";
+        RasterWriter writer(
+            path(name + ".tif"), formatNamed("TIFF"),
+            {.columns = 300, .rows = 300, .type = PT_F32, .transform = transformOf(grid), .reference = told});
+        writer.write(0, 0, {&metres.plane(), 1});
+        writer.finish();
+        const auto points =
+            createRegistrationTable(RegistrationTable::solutionPoints, newWorkspace(Database::inMemory()).get(),
+                                    "Points", newReference(feet).get());
+        SolutionPointTable rows(points.get());
+        int32_t id = 0;
+        for (const WKSPointZ& p : pointsOn(planeAt, 500)) rows.insert({.point = ++id, .place = p, .residual = 0.1});
+        SurfaceToMake terms = wanted(name + "Filled.tif", points.get());
+        const Ref<IUnknown> fill = openDataset(path(name + ".tif"));
+        terms.fill = fill.get();
+        const Read filled = read(interpolateSurface(job, terms));
+        const Coord corner = filled.grid.centreOf(1, 1);
+        EXPECT_NEAR(filled.at(1, 1), planeAt(corner.x, corner.y), 0.1) << name;
+    }
+}
+
 TEST_F(SurfaceTest, OffsetsComeFromTheCentreOfAllPoints) {
     const auto table = tableOf({});
     SolutionPointTable rows(table.get());
