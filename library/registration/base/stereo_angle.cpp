@@ -3,7 +3,9 @@
 #include "platform/com/text.h"
 #include "platform/core/progress.h"
 #include "platform/geometry/projection.h"
+#include "registration/base/ground_units.h"
 #include "registration/base/overlaps.h"
+#include "xform/through.h"
 
 #include <numbers>
 
