@@ -23,11 +23,6 @@ bool holds(const Plane& plane, double value) {
     return left.valid.countValid() != plane.valid.countValid();
 }
 
-// Others forget masks, or make other pixels of them.
-bool canHaveMask(const RasterFormat& format) {
-    return format.driver != "netCDF" && (format.canCreate || format.driver == "COG" || format.driver == "JPEG");
-}
-
 // A value that is in such a file can't be taken back.
 bool keepsNoData(const RasterFormat& format) {
     constexpr std::string_view drivers[] = {"ERS", "HDF4Image", "HFA", "RRASTER", "RST"};
@@ -58,7 +53,6 @@ std::optional<double> ToldHoles::begin(rstPixelType type, bool mayTellByMask) {
                std::ranges::any_of(noData_, [&](const auto& value) { return !sameNoData(value, inHeader); });
     if (isLater_) inHeader.reset();
     tells_ = noData_;
-    isToldByMask_ = false;
     written_.clear();
     hasHoles_.assign(static_cast<size_t>(shape_.bands), inHeader.has_value());
     keepsOwn_ = !hasMaskForEachBand(format_.driver) && mayTellByMask;
@@ -105,7 +99,6 @@ void ToldHoles::tellByMask(GDALDataset& draft) {
         return written_.clear();
     }
     hasHoles_.assign(hasHoles_.size(), false);
-    isToldByMask_ = true;
     const GdalErrors errors(target_);
     if (!std::exchange(isLater_, false))
         for (GDALRasterBand* band : draft.GetBands()) band->DeleteNoDataValue();
@@ -133,7 +126,7 @@ void ToldHoles::tellByMask(GDALDataset& draft) {
 // What the header says, as far as one value is true of all bands. Nobody knows yet which value will be free in a raster
 // that is to be filled later.
 void ToldHoles::finish(GDALDataset& draft) {
-    if (isOurs_ && (isBlank_ || std::ranges::count(hasHoles_, true) == 0)) {
+    if (isOurs_ && std::ranges::count(hasHoles_, true) == 0) {
         isOurs_ = isLater_ = false;
         noData_.assign(noData_.size(), std::nullopt), tells_ = noData_;
     }
@@ -150,7 +143,6 @@ void ToldHoles::finish(GDALDataset& draft) {
 bool ToldHoles::needsValues() const {
     const bool isGrid = format_.driver == "SAGA";
     const auto isMissing = [&](size_t i) { return !noData_[i] && (isGrid || type_ != PT_U8 || hasHoles_[i]); };
-    if (isToldByMask_ && !canHaveMask(format_)) return true;
     if (format_.driver != "netCDF" && !isGrid) return own_.any();
     for (size_t i = 0; i < hasHoles_.size(); ++i)
         if (isMissing(i) || !sameNoData(noData_[i], noData_[0])) return true;

@@ -55,7 +55,7 @@ private:
     Values tells_;  // the values by which holes are told; none: by a mask
     std::vector<bool> hasHoles_;
     bool isLater_ = false;  // the header gets its value when the file is finished: its format has one for all bands
-    bool isToldByMask_ = false, mayTellByMask_ = true;
+    bool mayTellByMask_ = true;
     bool isOurs_ = false;              // the values were chosen here: they stay if there are holes
     bool isBlank_ = true;              // nothing was written yet
     std::vector<CellWindow> written_;  // while values tell
