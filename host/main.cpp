@@ -217,8 +217,6 @@ void spareAddresses() {
 
 int main(int count, char** words) {
     spareAddresses();
-    // Blocks that were read are seldom read again here: with GDAL's usual twentieth of the memory most of them would wait in vain.
-    setenv("GDAL_CACHEMAX", "128", 0);
     std::signal(SIGCHLD, SIG_DFL);  // some daemons ignore it, and what they start does, too: we ask how programs ended
     host::Arguments arguments{{words + 1, words + count}};
     arguments.json = std::erase(arguments.words, "--json") > 0;
