@@ -11,6 +11,8 @@ void release(const InteriorPart& part, const BlockCamera& camera, BundleTerms::F
 
 namespace {
 
+constexpr double surely = 5;  // times the standard deviation
+
 void bringBack(const InteriorPart& part, const BlockCamera& told, BlockCamera& camera) {
     if (part.first == BundleTerms::focalLength) camera.focalLength = told.focalLength;
     else if (part.first == BundleTerms::principalX) camera.principalPoint = told.principalPoint;
@@ -39,7 +41,12 @@ std::vector<Unsettled> calibrate(Block& block, BundleTerms& terms, const std::ve
                 // A hundredth of the focal length; a twentieth of what a direction is by the lens's first term.
                 const double most = part.first < BundleTerms::k1 ? 0.01 * block.cameras[c].focalLength : 0.05;
                 double& first = terms.cameras[c][static_cast<size_t>(part.first)];
-                if (!(first > 0) || fit.cameras[c][static_cast<size_t>(part.first)] < most) continue;
+                const double exact = fit.cameras[c][static_cast<size_t>(part.first)];
+                if (!(first > 0) || exact < most) continue;
+                // Even a rough answer is better than one that the images contradict.
+                if (part.first == BundleTerms::focalLength &&
+                    std::abs(trial.cameras[c].focalLength - told[c].focalLength) > surely * exact)
+                    continue;
                 settled = false;
                 for (int k = part.first; k < part.end; ++k) terms.cameras[c][static_cast<size_t>(k)] = 0;
                 bringBack(part, told[c], block.cameras[c]);

@@ -22,6 +22,7 @@ struct Unsettled {
     const char* part;  // that goes back to what was told, and is fixed in the terms now
 };
 // Adjusts the block with those cameras that the terms let move. They may have moved before: `told` is how they began.
+// A focal length that the images contradict stays as they have it, however roughly they tell it.
 std::vector<Unsettled> calibrate(Block& block, BundleTerms& terms, const std::vector<BlockCamera>& told);
 
 }  // namespace vexa
