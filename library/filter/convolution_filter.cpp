@@ -121,10 +121,11 @@ public:
     HRESULT get_FillSingleRing(VARIANT_BOOL* single) override { return give(single, fillSingleRing_); }
 
 protected:
-    // Differences and sums lie elsewhere on the scale than the values that they are made of.
+    // Differences and sums lie elsewhere on the scale than the values that they are made of. Means don't, also where a host has
+    // rounded ninths to 0.11.
     Kept kept() const override {
         const double sum = std::accumulate(cells_.begin(), cells_.end(), 0.0);
-        return cells_.empty() || (bias_ == 0 && std::abs(sum - 1) < 1e-6) ? Kept::values : Kept::role;
+        return cells_.empty() || (bias_ == 0 && std::abs(sum - 1) < 0.02) ? Kept::values : Kept::role;
     }
     std::optional<HRESULT> idle(int32_t, rstPixelType) override {
         return cells_.empty() ? std::optional(S_FALSE) : std::nullopt;

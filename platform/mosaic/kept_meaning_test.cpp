@@ -236,6 +236,11 @@ TEST_F(KeptMeaning, OtherValuesAreVisibleAndWithoutScale) {
         EXPECT_FALSE(descriptionsOf(*made).at(1).hasScale()) << i;
         std::filesystem::remove(path("a.tif"));
     }
+    check(steps->put_KernelType(SmoothMean));
+    check(steps.query<IRasterConvolutionFilter>()->ScaleKernel(0.99));  // as when a host has rounded its ninths
+    const Ref<IRaster> smooth = full(heights);
+    check(smooth.query<IPixelOperation>()->putref_PixelFilter(steps.query<IPixelFilter>().get()));
+    EXPECT_TRUE(descriptionsOf(*RasterSource::open(saved(smooth, "a.tif"))).at(1).hasScale());
 }
 
 // Codes that are packed with a loss would stand for any colours.
