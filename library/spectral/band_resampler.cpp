@@ -32,10 +32,16 @@ BandLimits limitsBetween(const std::vector<double>& centres) {
     bands.lower.insert(bands.lower.begin(), centres[0] - (bands.upper[0] - centres[0]));
     bands.upper.push_back(centres[count - 1] + (centres[count - 1] - bands.lower[count - 1]));
     // Where the order turns, as behind blue in red, green, blue and infrared, halfway to the neighbours isn't around the centre.
+    const auto turns = [&](size_t i) {
+        return i > 0 && i + 1 < count && (centres[i] - centres[i - 1]) * (centres[i + 1] - centres[i]) < 0;
+    };
     for (size_t i = 1; i + 1 < count; ++i) {
-        const double before = centres[i] - centres[i - 1], after = centres[i + 1] - centres[i];
-        if (!(before * after < 0)) continue;
-        const double half = std::min(std::abs(before), std::abs(after)) / 2;
+        if (!turns(i)) continue;
+        const double before = std::abs(centres[i] - centres[i - 1]), after = std::abs(centres[i + 1] - centres[i]);
+        const auto [less, more] = std::minmax(before, after);
+        // A small step back, between two turns, is where two detectors overlap: it doesn't tell how wide their bands are.
+        const bool areOverlapping = less < more / 3 && turns(before < after ? i - 1 : i + 1);
+        const double half = (areOverlapping ? more : less) / 2;
         bands.lower[i] = centres[i] - half, bands.upper[i] = centres[i] + half;
     }
     return bands;

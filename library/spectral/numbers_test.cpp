@@ -63,6 +63,9 @@ TEST(BandResampler, LeavesOutDeletedChannels) {
     // Red, green, blue, infrared.
     expectNear(limitsBetween({660, 560, 480, 840}).lower, {710, 610, 440, 660});
     expectNear(limitsBetween({660, 560, 480, 840}).upper, {610, 520, 520, 1020});
+    // Two detectors that overlap.
+    expectNear(limitsBetween({980, 990, 1000, 999, 1010, 1020}).lower, {975, 985, 995, 993.5, 1004.5, 1015});
+    expectNear(limitsBetween({980, 990, 1000, 999, 1010, 1020}).upper, {985, 995, 1005, 1004.5, 1015, 1025});
 }
 
 TEST(Continuum, IsTheUpperHull) {
