@@ -35,18 +35,31 @@ Variant storedForm(const Variant& value) {
 
 }  // namespace
 
-const Variant* ArgumentList::find(std::string_view name) const {
-    const auto found = itemNamed(items, name);
-    return found == items.end() ? nullptr : &found->value;
+std::vector<NamedArgument> ArgumentList::items() const {
+    const std::lock_guard lock(mutex_);
+    return items_;
+}
+void ArgumentList::exchange(std::vector<NamedArgument> items) {
+    const std::lock_guard lock(mutex_);
+    items_.swap(items);
+}
+std::optional<Variant> ArgumentList::find(std::string_view name) const {
+    const std::lock_guard lock(mutex_);
+    const auto found = itemNamed(items_, name);
+    return found == items_.end() ? std::nullopt : std::optional(found->value);
 }
 void ArgumentList::put(std::string_view name, Variant value) {
-    if (const auto found = itemNamed(items, name); found != items.end()) found->value = std::move(value);
-    else items.push_back({std::string(name), std::move(value)});
+    const std::lock_guard lock(mutex_);
+    if (const auto found = itemNamed(items_, name); found != items_.end()) std::swap(found->value, value);
+    else items_.push_back({std::string(name), std::move(value)});
 }
 bool ArgumentList::remove(std::string_view name) {
-    const auto found = itemNamed(items, name);
-    if (found == items.end()) return false;
-    items.erase(found);
+    NamedArgument removed;
+    const std::lock_guard lock(mutex_);
+    const auto found = itemNamed(items_, name);
+    if (found == items_.end()) return false;
+    removed = std::move(*found);
+    items_.erase(found);
     return true;
 }
 std::vector<NamedArgument> ArgumentList::inStoredForm(std::vector<NamedArgument> items) {
@@ -56,9 +69,11 @@ std::vector<NamedArgument> ArgumentList::inStoredForm(std::vector<NamedArgument>
 
 namespace {
 std::atomic<uint64_t> revisions = 0;
-}
-uint64_t nextArgumentsRevision() { return ++revisions; }
+thread_local uint64_t ownRevisions = 0;
+}  // namespace
+uint64_t nextArgumentsRevision() { return ++ownRevisions, ++revisions; }
 uint64_t lastArgumentsRevision() { return revisions; }
+uint64_t ownArgumentsRevisions() { return ownRevisions; }
 
 namespace {
 

@@ -15,6 +15,10 @@
 
 #include "platform/core/persisted.h"
 
+#include <atomic>
+#include <mutex>
+#include <optional>
+
 namespace vexa {
 
 struct NamedArgument {
@@ -26,25 +30,36 @@ struct NamedArgument {
     }
 };
 
-struct ArgumentList {
-    std::vector<NamedArgument> items;
+// Threads that draw look at arguments while the host changes them: they get copies.
+class ArgumentList {
+public:
+    ArgumentList() = default;
+    ArgumentList(const ArgumentList& other) : items_(other.items()) {}
+    ArgumentList& operator=(ArgumentList other) {
+        exchange(std::move(other.items_));
+        return *this;
+    }
 
     void fields(auto& a) {
         using Form = std::remove_cvref_t<decltype(a)>;
-        if constexpr (!Form::reading && (Form::stream || Form::text)) {
-            std::vector<NamedArgument> stored = inStoredForm(items);
-            a("Arguments", stored);
-        } else {
-            a("Arguments", items);
-        }
+        constexpr bool isStored = !Form::reading && (Form::stream || Form::text);
+        std::vector<NamedArgument> all = isStored ? inStoredForm(items()) : items();
+        a("Arguments", all);
+        if constexpr (!isStored) exchange(std::move(all));
     }
-    const Variant* find(std::string_view name) const;
+    std::vector<NamedArgument> items() const;
+    std::optional<Variant> find(std::string_view name) const;
     void put(std::string_view name, Variant value);
     bool remove(std::string_view name);
 
 private:
+    // What was there goes when nothing is locked: it may be the last reference to a dataset.
+    void exchange(std::vector<NamedArgument> items);
     // With names in the place of rasters; raises E_FAIL for a raster that has none.
     static std::vector<NamedArgument> inStoredForm(std::vector<NamedArgument> items);
+
+    mutable std::mutex mutex_;
+    std::vector<NamedArgument> items_;
 };
 
 // Tells whether arguments, or what a function is set to, have changed: another number after each change, and a greater one.
@@ -54,6 +69,7 @@ struct IArgumentsRevision : IUnknown {
 };
 uint64_t nextArgumentsRevision();
 uint64_t lastArgumentsRevision();  // of any arguments
+uint64_t ownArgumentsRevisions();  // how many of them this thread has made
 
 template<class Self, class... Typed>
 class FunctionArguments
@@ -67,7 +83,7 @@ public:
         if (!value) return E_POINTER;
         VariantInit(value);
         return this->guarded([&] {
-            const Variant* found = state.find(bstrToUtf8(name));
+            const std::optional<Variant> found = state.find(bstrToUtf8(name));
             return found ? give(value, *found) : E_FAIL;
         });
     }
@@ -85,14 +101,14 @@ public:
     HRESULT get_Names(IStringArray** names) override {
         return this->guarded([&] {
             std::vector<std::string> all;
-            for (const NamedArgument& item : state.items) all.push_back(item.name);
+            for (const NamedArgument& item : state.items()) all.push_back(item.name);
             return give(names, newStringArray(all));
         });
     }
     HRESULT get_Values(IVariantArray** values) override {
         return this->guarded([&] {
             const auto all = create<IVariantArray>(classes::VariantArray);
-            for (const NamedArgument& item : state.items) check(all->Add(item.value));
+            for (const NamedArgument& item : state.items()) check(all->Add(item.value));
             return give(values, all);
         });
     }
@@ -102,19 +118,19 @@ public:
 protected:
     template<class T> HRESULT number(const char* name, T* out, std::type_identity_t<T> otherwise) {
         return this->guarded([&] {
-            const Variant* found = state.find(name);
+            const std::optional<Variant> found = state.find(name);
             return give(out, found && !found->empty() ? found->as<T>() : otherwise);
         });
     }
     HRESULT flag(const char* name, VARIANT_BOOL* out) {
         return this->guarded([&] {
-            const Variant* found = state.find(name);
+            const std::optional<Variant> found = state.find(name);
             return give(out, found && !found->empty() && found->as<bool>());
         });
     }
     template<class I> HRESULT object(const char* name, I** out) {
         return this->guarded([&] {
-            const Variant* found = state.find(name);
+            const std::optional<Variant> found = state.find(name);
             return give(out, found ? found->template object<I>() : Ref<I>());
         });
     }
@@ -128,7 +144,7 @@ private:
         work();
         stateChanged();
     }
-    uint64_t revision_ = nextArgumentsRevision();
+    std::atomic<uint64_t> revision_ = nextArgumentsRevision();
 };
 
 }  // namespace vexa

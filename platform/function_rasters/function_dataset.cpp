@@ -19,25 +19,34 @@
 #include "platform/raster_store/inner_dataset.h"
 #include "platform/raster_store/own_key_properties.h"
 
+#include <map>
+
 namespace vexa {
 namespace {
 
+// Of rasters among the arguments; null where one has bands of several.
+using ShownDatasets = std::map<IRaster2*, Ref<IRasterDataset>>;
+
 // Of all functions and arguments in a chain. Datasets among them know theirs.
-uint64_t lastChangeIn(const FunctionChain& chain) {
+uint64_t lastChangeIn(const FunctionChain& chain, ShownDatasets& datasets) {
     const Deeper here;
     uint64_t last = 0;
-    for (const auto& own : {chain.arguments.query<IArgumentsRevision>(), chain.function.query<IArgumentsRevision>()})
-        if (own) last = std::max(last, own->revision());
     if (chain.arguments)
         for (const Ref<IUnknown>& input : inputsOf(chain.arguments.get())) {
             Ref<IRasterDataset> shown;
-            if (const auto raster = input.query<IRaster2>())
-                raster->get_RasterDataset(shown.out());  // if it is a single one
+            if (const auto raster = input.query<IRaster2>()) {
+                const auto [known, isNew] = datasets.try_emplace(raster.get());
+                if (isNew) raster->get_RasterDataset(known->second.out());
+                shown = known->second;
+            }
             const auto known = (shown ? Ref<IUnknown>(shown) : input).query<IArgumentsRevision>();
-            last = std::max(last, known ? known->revision() : lastChangeIn(functionOf(input.get())));
+            last = std::max(last, known ? known->revision() : lastChangeIn(functionOf(input.get()), datasets));
         }
     if (chain.function.query<IFunctionTemplate>())
-        last = std::max(last, lastChangeIn(functionOf(chain.function.get())));
+        last = std::max(last, lastChangeIn(functionOf(chain.function.get()), datasets));
+    // After the files below, which these may have searched.
+    for (const auto& own : {chain.arguments.query<IArgumentsRevision>(), chain.function.query<IArgumentsRevision>()})
+        if (own) last = std::max(last, own->revision());
     return last;
 }
 
@@ -127,7 +136,7 @@ public:
         if (const int64_t start = hundredthsOfSecond(); start >= nextLook_ || isChanged) {
             if (isChanged) lastChange_ = now;  // for all that is known, when what lies below can't be looked at
             nextLook_ = start + 1;
-            lastChange_ = lastChangeIn(chain_);
+            lastChange_ = lastChangeIn(chain_, datasets_);
             nextLook_ = nextLookAfter(start, 1);
         }
         return lastChange_;
@@ -288,12 +297,20 @@ private:
 
     void bind(const FunctionChain& chain) {
         const Binding now(*this);
+        const uint64_t before = lastArgumentsRevision(), ownBefore = ownArgumentsRevisions();
         const PlacedPixels bound = bindFunction(chain.function.get(), chain.arguments.get());
         // Nobody finds it by the name that it has for this moment.
         check(within<IRasterDatasetPrivate>()->put_Registered(VARIANT_FALSE));
         check(within<IRasterDataset2>()->OpenFromFile(Bstr(nameOf(bound.pixels))));
         bound_ = bound;
-        seen_ = boundAt_ = lastArgumentsRevision();
+        // Now, and not while somebody reads: the host may be using its rasters then.
+        datasets_.clear();
+        try {
+            lastChangeIn(chain, datasets_);
+        } catch (const Failure&) {}  // arguments of hosts may not tell what is below
+        // What other threads have changed meanwhile may not be in it.
+        const uint64_t after = lastArgumentsRevision();
+        seen_ = boundAt_ = after - before == ownArgumentsRevisions() - ownBefore ? after : before;
         lookedAt_ = 0;
     }
     // The chain stays as it is: other threads may be asking for it.
@@ -362,6 +379,7 @@ private:
 
     FunctionChain chain_;
     PlacedPixels bound_;
+    ShownDatasets datasets_;
     std::string file_;      // from which it was read, or to which it was saved
     uint64_t boundAt_ = 0;  // changes of arguments until then
     std::atomic<uint64_t> seen_ = 0;
