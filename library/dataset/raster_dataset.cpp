@@ -126,11 +126,20 @@ void RasterDataset::leaveWorkspace() {
 }
 
 uint64_t RasterDataset::revision() {
-    const auto now = open_->isOpen() ? file()->shape() : nullptr;
+    const auto source = open_->isOpen() ? file() : nullptr;
+    const auto now = source ? source->shape() : nullptr;
+    {
+        const std::lock_guard lock(placing_);
+        if (!now || now == lay_) return movedAt_;
+    }
+    std::vector<Colors> colors;
+    for (const auto info = source->info(); const BandInfo& band : info->bands)
+        colors.push_back(band.hasColors ? source->colors(static_cast<int32_t>(colors.size() + 1)) : Colors());
     const std::lock_guard lock(placing_);
-    if (now && lay_ && !(now->grid == lay_->grid && now->reference == lay_->reference))
-        movedAt_ = nextArgumentsRevision();
-    if (now) lay_ = now;
+    const bool isSame = lay_ && now->grid == lay_->grid && now->reference == lay_->reference &&
+                        now->bands == lay_->bands && colors == colorsThen_;
+    if (lay_ && !isSame) movedAt_ = nextArgumentsRevision();
+    lay_ = now, colorsThen_ = std::move(colors);
     return movedAt_;
 }
 

@@ -134,7 +134,8 @@ public:
     // its name gets another dataset.
     bool isCurrent();
 
-    uint64_t revision() override;  // another one when it has come to lie elsewhere, for what is computed from it
+    // For what is computed from it: another one when it has come to lie elsewhere, or has other colours or holes.
+    uint64_t revision() override;
 
     // IRasterStorage
     HRESULT get_StorageDef(IRasterStorageDef** definition) override;
@@ -236,10 +237,11 @@ private:
     std::string path_, name_;
     Members bands_ = std::make_shared<const std::vector<Member>>();
     std::optional<Box2> extent_;                // in place of the file's
-    std::mutex placing_;                        // threads may share a dataset: for these four
+    std::mutex placing_;                        // threads may share a dataset: for these
     std::shared_ptr<const RasterInfo> placed_;  // the file as it was when its transform was made
     Ref<IGeodataXform> xform_;
-    std::shared_ptr<const SourceShape> lay_;
+    std::shared_ptr<const SourceShape> lay_;  // what it was when it was last asked for its revision
+    std::vector<Colors> colorsThen_;
     uint64_t movedAt_ = 0;
     bool permanent_ = true, registered_ = true, entered_ = false;
 };

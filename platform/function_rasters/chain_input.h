@@ -49,6 +49,9 @@ public:
     void setPlace(Ref<IGeodataXform> place) const { place_ = std::move(place); }
     const Ref<IMultidimensionalInfo>& slices() const { return slices_; }  // those of the first raster
     void setSlices(Ref<IMultidimensionalInfo> slices) const { slices_ = std::move(slices); }
+    // Something was found out of the pixels themselves, and may be otherwise once they change.
+    bool wereSearched() const { return wereSearched_; }
+    void noteSearch() const { wereSearched_ = true; }
 
 private:
     Pixels taken(const PlacedPixels& input) const;
@@ -59,7 +62,7 @@ private:
     mutable std::map<std::string, Ref<IUnknown>> datasets_;
     mutable Ref<IGeodataXform> place_;  // of the result
     mutable Ref<IMultidimensionalInfo> slices_;
-    mutable bool hasRaster_ = false;
+    mutable bool hasRaster_ = false, wereSearched_ = false;
     mutable SpatialReference map_;  // that several rasters are brought together in
 };
 

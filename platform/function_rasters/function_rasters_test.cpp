@@ -529,6 +529,76 @@ TEST_F(FunctionRasters, EditsCountFromTheNextQuestionOn) {
     EXPECT_TRUE(isShifted(-30));
 }
 
+// A host changes arguments, and uses the raster that it gave, while threads draw.
+TEST_F(FunctionRasters, TheLastChangeCountsWhoeverDrawsMeanwhile) {
+    const Ref<IUnknown> file = write("ground.tif", ground, 2);
+    Ref<IRaster> given;
+    check(file.query<IRasterDataset2>()->CreateFullRaster(given.out()));
+    const auto selection = create<IBandExtractionFunctionArguments>(classes::BandExtractionFunctionArguments);
+    check(selection->putref_Raster(given.get()));
+    check(selection->putref_Bands(newLongArray(std::vector<int32_t>{0}).get()));
+    const auto stretch = create<IStretchFunctionArguments>(classes::StretchFunctionArguments);
+    check(stretch->putref_Raster(datasetOf(classes::BandExtractionFunction, selection).get()));
+    const auto layer = datasetOf(classes::StretchFunction, stretch);
+    const auto shown = [&] {
+        Ref<IRaster> raster;
+        check(layer->CreateFullRaster(raster.out()));
+        const OwnedPlane pixel(1, 1, PT_F64);
+        pixelsOf(raster.get()).read({1, 0, 1, 1}, {&pixel.plane(), 1});
+        return pixel.plane().as<double>().at(0, 0);
+    };
+    std::atomic<bool> ends = false;
+    std::vector<std::thread> readers;
+    for (int i = 0; i < 4; ++i)
+        readers.emplace_back([&] {
+            while (!ends) shown();
+        });
+    for (int i = 1; i <= 300; ++i) {
+        check(selection->putref_Bands(newLongArray(std::vector<int32_t>{i % 2}).get()));
+        check(stretch->put_Minimum(i));
+        check(stretch->put_Maximum(i));
+        check(given.query<IRasterProps>()->put_Width(100 + i % 3));
+        std::this_thread::sleep_for(std::chrono::microseconds(200));
+    }
+    ends = true;
+    for (std::thread& reader : readers) reader.join();
+    EXPECT_EQ(shown(), 300);
+}
+
+// A stretch looks for the range of its pixels, and what is computed of classes has their colours.
+TEST_F(FunctionRasters, WhatWasFoundInAFileIsLookedForAgainWhenItHasChanged) {
+    const Ref<IUnknown> file =
+        write("classes.tif", {ground.grid, PT_U8, [](int, int x, int) { return Value(x % 50); }}, 1);
+    const auto arguments = create<IRasterFunctionArguments>(classes::RasterFunctionArguments);
+    check(arguments->PutValue(Bstr("Raster"), Variant(file)));
+    const auto stretched = datasetOf(classes::StretchFunction, arguments);
+    const auto selection = create<IBandExtractionFunctionArguments>(classes::BandExtractionFunctionArguments);
+    check(selection->putref_Raster(file.get()));
+    check(selection->putref_Bands(newLongArray(std::vector<int32_t>{0}).get()));
+    const auto selected = datasetOf(classes::BandExtractionFunction, selection);
+    Ref<IRaster> raster, classes;
+    check(stretched->CreateFullRaster(raster.out()));
+    check(selected->CreateFullRaster(classes.out()));
+    const auto at = [&](int32_t x) {
+        Variant value;
+        check(raster.query<IRaster2>()->GetPixelValue(0, x, 0, value.out()));
+        return value.as<double>();
+    };
+    EXPECT_NEAR(at(49), 255, 1e-3);
+
+    const auto source = RasterSource::open(path("classes.tif"));
+    const OwnedPlane larger(1, 1, PT_U8);
+    larger.plane().as<uint8_t>().at(0, 0) = 98;
+    larger.plane().valid.setAll();
+    std::this_thread::sleep_for(std::chrono::milliseconds(30));
+    source->write(1, 60, 0, larger.plane());
+    source->flush();
+    source->setColors(1, Colors(99, {1, 2, 3, 255}));
+    std::this_thread::sleep_for(std::chrono::milliseconds(300));
+    EXPECT_NEAR(at(49), 127.5, 1e-3);
+    EXPECT_EQ(colorsOf(*pixelsOf(classes.get()).source, 1).size(), 99u);
+}
+
 TEST_F(FunctionRasters, AWalkMeetsEachNodeAndEndsWhereItIsTold) {
     const Ref<IUnknown> a = write("heights.tif", heights, 1), b = write("ground.tif", ground, 1);
     Ref<IName> name;

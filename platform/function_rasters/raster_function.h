@@ -10,6 +10,7 @@
 // That happens once, when it is bound. The source is then read by any number of threads and knows the function no more.
 #pragma once
 
+#include "platform/core/coarse_time.h"
 #include "platform/core/persisted.h"
 #include "platform/function_rasters/derived_source.h"
 #include "platform/function_rasters/function_arguments.h"
@@ -42,9 +43,13 @@ public:
         if (!arguments) return E_POINTER;
         return this->guarded([&] {
             const FunctionInputs inputs(arguments);
+            const int64_t start = hundredthsOfSecond();
             pixels_ = inPixelType(static_cast<Self&>(*this).compute(inputs), state.pixelType);
             place_ = inputs.place();
             slices_ = inputs.slices();
+            const std::lock_guard lock(searching_);
+            searched_ = inputs.wereSearched() ? pixels_ : nullptr;
+            if (searched_) searchedAt_ = searched_->revision(), nextSearch_ = nextLookAfter(start, 1);
         });
     }
     HRESULT get_RasterInfo(IRasterInfo** info) override {
@@ -59,16 +64,26 @@ public:
         return this->guarded([&] { *bands = {pixels_, 1, static_cast<int32_t>(pixels_->shape()->bands.size())}; });
     }
 
-    uint64_t revision() override { return revision_; }
+    // What was found in the pixels is looked for again when they have changed; more seldom where that takes long.
+    uint64_t revision() override {
+        const std::lock_guard lock(searching_);
+        if (searched_ && hundredthsOfSecond() >= nextSearch_)
+            if (const uint64_t now = searched_->revision(); std::exchange(searchedAt_, now) != now) changed();
+        return revision_;
+    }
 
 protected:
     void changed() { revision_ = nextArgumentsRevision(); }
 
 private:
-    uint64_t revision_ = 0;
+    std::atomic<uint64_t> revision_ = 0;
     Pixels pixels_;
     Ref<IGeodataXform> place_;
     Ref<IMultidimensionalInfo> slices_;
+    std::mutex searching_;  // for these
+    Pixels searched_;
+    uint64_t searchedAt_ = 0;
+    int64_t nextSearch_ = 0;
 };
 
 }  // namespace vexa

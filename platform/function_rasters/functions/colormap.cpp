@@ -1,6 +1,6 @@
 // Colours as values of one band with a palette, and back.
 //
-// The palette is found once, when the function is bound. An image of at most 256 colours keeps each of them. Of others the
+// The palette is found once, when the function is bound, and again when the pixels have changed. An image of at most 256 colours keeps each of them. Of others the
 // colours of at most a million pixels are parted where they reach farthest, until there are 256 groups.
 #include "platform/function_rasters/palette_colors.h"
 #include "platform/function_rasters/raster_function.h"
@@ -154,6 +154,7 @@ public:
         const Pixels source = inputs.raster();
         SourceShape shape = *source->shape();
         if (shape.bands.size() < 3) fail(E_INVALIDARG, "A colour map is made of three bands: red, green and blue.");
+        inputs.noteSearch();
         std::vector<Rgb> palette = paletteOf(*source, shape.grid);
         shape.bands = {{PT_U8, std::nullopt}};
         return std::make_shared<PaletteOfRgb>(std::move(shape), source, std::move(palette));

@@ -1,5 +1,5 @@
 // The values of each band, spread over one range. Where a band's own range isn't given it is found once, when the function
-// is bound, in at most a million of its pixels.
+// is bound, in at most a million of its pixels; and again when these have changed.
 #include "platform/function_rasters/function_arguments.h"
 #include "platform/function_rasters/raster_function.h"
 #include "platform/raster_core/vectorized.h"
@@ -117,6 +117,7 @@ public:
         if (type != StretchMinimumMaximum) fail(E_NOTIMPL, "There is no stretch of type " + std::to_string(type) + ".");
         const auto statistics = inputs.object<IRasterStatisticsArray>("Statistics");
         SourceShape shape = *source->shape();
+        if (!statistics) inputs.noteSearch();
         std::vector<Span> from = statistics ? spansOf(statistics.get(), shape.bands.size()) : spansSeen(*source);
         for (SourceBand& band : shape.bands) band = {PT_F32, std::nullopt};
         return std::make_shared<StretchedSource>(std::move(shape), source, std::move(from),
