@@ -46,6 +46,11 @@ std::atomic<int> forks = 0;
 // there is little until a raster needs more.
 std::atomic<int64_t> room = 128 << 20;
 
+int cores() {
+    static const int count = CPLGetNumCPUs();  // which looks into a file
+    return count;
+}
+
 // So many at once, beside those that run already.
 bool canHaveThreads(int count) {
     std::mutex mutex;
@@ -144,14 +149,13 @@ PackingThreads::PackingThreads(bool wanted)
 
 void makeRoomFor(GDALDataset& dataset) {
     if (dataset.GetRasterCount() == 0) return;
-    static const int cores = CPLGetNumCPUs();  // which looks into a file
-    constexpr int64_t tile = 2048;             // as large as the parts get that rasters are read and written in
+    constexpr int64_t tile = 2048;  // as large as the parts get that rasters are read and written in
     GDALRasterBand& band = *dataset.GetRasterBand(1);
     int width = 0, height = 0;
     band.GetBlockSize(&width, &height);
     const int64_t rows = std::min<int64_t>(height + (width > tile ? tile : 0), dataset.GetRasterYSize()),
                   cellBytes = int64_t{GDALGetDataTypeSizeBytes(band.GetRasterDataType())} * dataset.GetRasterCount(),
-                  wanted = rows * dataset.GetRasterXSize() * cellBytes * cores;
+                  wanted = rows * dataset.GetRasterXSize() * cellBytes * cores();
     if (wanted <= room) return;
     const int64_t most = std::min(wanted, usableMemory() / 20);
     for (int64_t now = room; now < most && !room.compare_exchange_weak(now, most);) {}
@@ -159,15 +163,13 @@ void makeRoomFor(GDALDataset& dataset) {
 
 int64_t roomForBlocks() { return std::min<int64_t>(room, GDALGetCacheMax64()); }
 
-FewBlocks::FewBlocks() : before_(GDALGetCacheUsed64()) {}
-FewBlocks::~FewBlocks() { settle(); }
-void FewBlocks::settle() {
+bool hasBroughtManyBlocks(int64_t cacheUsedBefore) {
+    thread_local int64_t brought = 0;
     const int64_t now = GDALGetCacheUsed64();
-    // Twice as much as has come, or what several threads bring at once would add up.
-    const int64_t most = std::max<int64_t>(room, before_ - (now - before_));
-    if (now > before_)
-        while (GDALGetCacheUsed64() > most && GDALRasterBlock::FlushCacheBlock()) {}
-    before_ = GDALGetCacheUsed64();
+    brought += std::max<int64_t>(now - cacheUsedBefore, 0);
+    if (now <= room || brought <= room / cores()) return false;
+    brought = 0;
+    return true;
 }
 
 bool holdsBandsTogether(GDALDataset& dataset) {
@@ -219,8 +221,23 @@ void GdalErrors::raise(const char* what, HRESULT otherwise) const {
     fail(code, withoutDrafts(std::string(name_) + " " + what + (why.empty() ? "." : ": " + why)));
 }
 
+void CloseDataset::operator()(GDALDataset* dataset) const {
+    if (process != processNumber()) return;
+    writeMasks(*dataset);
+    GDALClose(dataset);
+}
+
+void writeMasks(GDALDataset& dataset) {
+    if (dataset.GetAccess() != GA_Update || dataset.GetRasterCount() == 0 ||
+        dataset.GetDriver() != GDALGetDriverByName("GTiff"))
+        return;
+    if (GDALRasterBand& band = *dataset.GetRasterBand(1); band.GetMaskFlags() == GMF_PER_DATASET)
+        band.GetMaskBand()->FlushCache(false);
+}
+
 void closeChecked(DatasetHandle dataset, const GdalErrors& errors) {
     const std::string path = dataset->GetDescription();
+    writeMasks(*dataset);
     dataset->FlushCache(true);
     dataset.reset();
     checkLostWrites(path, std::string(errors.name()));  // which also knows why

@@ -17,20 +17,12 @@ namespace vexa {
 // it was, and what only we want is set for a thread (ThreadOption) or a piece of work.
 void setUpGdal();
 
-// Of the unpacked blocks that GDAL keeps, the oldest make room for those that come while this lives: GDAL itself would go on
-// to take new memory, which is slow.
-class FewBlocks {
-public:
-    FewBlocks();
-    ~FewBlocks();
-    FewBlocks(const FewBlocks&) = delete;
-    void settle();  // now, and go on
-
-private:
-    int64_t before_;
-};
-// As many are kept as parts of this raster share that lie beside each other, on each thread. Otherwise they would be unpacked
-// anew for each part.
+// GDAL keeps unpacked blocks, and would go on to take new memory for more, which is slow. So a thread that has brought its share of
+// the room empties the raster that it reads. Never another one: GDAL would write changed blocks here, while the thread that changes
+// them packs or closes that file.
+bool hasBroughtManyBlocks(int64_t cacheUsedBefore);  // since it was last told so
+// There is room for as many as parts of this raster share that lie beside each other, on each thread. Otherwise they would be
+// unpacked anew for each part.
 void makeRoomFor(GDALDataset& dataset);
 int64_t roomForBlocks();  // bytes, of all rasters that were opened so far
 
@@ -117,11 +109,12 @@ int processNumber();
 // threads that only the parent has.
 struct CloseDataset {
     int process = processNumber();
-    void operator()(GDALDataset* dataset) const {
-        if (process == processNumber()) GDALClose(dataset);
-    }
+    void operator()(GDALDataset* dataset) const;
 };
 using DatasetHandle = std::unique_ptr<GDALDataset, CloseDataset>;
+// Stands before each flush and close of a TIFF that was changed. GDAL rewrites its header, and gives up the queue that packs its
+// blocks, before it writes the last ones of its mask; another thread that needs room may be writing one of them just then.
+void writeMasks(GDALDataset& dataset);
 // Closes and raises what went wrong when the last bytes were written, which a destructor would hide.
 void closeChecked(DatasetHandle dataset, const GdalErrors& errors);
 

@@ -136,7 +136,7 @@ struct RasterSource::State {
     void flush() {
         if (!isWriting) return;
         const GdalErrors errors(handles.path());
-        if (writer) writer->FlushCache(true);
+        if (writer) writeMasks(*writer), writer->FlushCache(true);
         endWriting();
         writing([&] {
             checkIsOurs(!isReplaced);
@@ -477,14 +477,27 @@ void RasterSource::readInside(int32_t first, const CellArea& area, std::span<con
             for (size_t i = 0; i < planes.size(); ++i)
                 dataset.GetRasterBand(first + static_cast<int32_t>(i))->FlushCache(false);
         };
+        const auto forgetAll = [&] {  // that smaller parts and coarser cells brought
+            forget();
+            for (size_t i = 0; i < planes.size(); ++i) {
+                GDALRasterBand& band = *dataset.GetRasterBand(first + static_cast<int32_t>(i));
+                const BandInfo& known = info->bands[static_cast<size_t>(first - 1) + i];
+                if (known.validity == BandInfo::Validity::byMask) band.GetMaskBand()->FlushCache(false);
+                if (area.columns <= planes[i].width || known.pyramids.empty()) continue;
+                for (int level = band.GetOverviewCount(); level-- > 0;)
+                    if (GDALRasterBand* const coarse = band.GetOverview(level)) coarse->FlushCache(false);
+            }
+        };
         const bool lasts = !planes.empty() && dataset.GetAccess() == GA_ReadOnly;
         if (lasts && isOnce) return readBands(area, planes), forget();
         const auto tile =
             mayShare && lasts && state_->handles.readers() > 1 ? sharedTile(*info, area, planes[0]) : std::nullopt;
         shares = tile.has_value();
         if (!tile) {
-            const FewBlocks few;
-            return readBands(area, planes);
+            const int64_t before = GDALGetCacheUsed64();
+            readBands(area, planes);
+            if (lasts && hasBroughtManyBlocks(before)) forgetAll();
+            return;
         }
         const auto readTile = [&](const CellWindow& part, std::span<const Plane> into) {
             readBands({static_cast<double>(part.column), static_cast<double>(part.row),

@@ -254,9 +254,7 @@ std::shared_ptr<RasterSource> translate(const RasterSource& source, const std::s
             GDALTranslateOptionsNew(translateArguments(*info, format, type, creation, dropsMask).List(), nullptr),
             GDALTranslateOptionsFree);
         std::exception_ptr stopped;  // nothing is raised through GDAL: it would never close the file
-        FewBlocks few;
         const Progress progress = [&](double done) {
-            few.settle();
             try {
                 if (!stopped && options.progress && !options.progress(done)) fail(E_CANCELLED, "Cancelled.");
             } catch (...) {

@@ -334,7 +334,6 @@ bool writePlanes(GDALDataset& dataset, int32_t first, int32_t column, int32_t ro
     const GDALDriver* driver = dataset.GetDriver();
     const bool validByWriting = driver && hasMaskForEachBand(driver->GetDescription());
     if (planes.empty()) return false;
-    const FewBlocks few;
     GDALRasterBand* shared = nullptr;  // the mask of all bands
     bool madeMask = false;
     std::vector<uint8_t> bits(BitMask::bytesFor(planes[0].size()), 0);

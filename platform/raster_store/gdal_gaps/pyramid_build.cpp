@@ -49,7 +49,6 @@ class Progress {
 public:
     static int CPL_STDCALL tell(double done, const char*, void* self) {
         auto& own = *static_cast<Progress*>(self);
-        own.few_.settle();
         try {
             own.status_.FirePosition(std::lround(done * steps));
         } catch (const Failure&) {  // nothing is raised through GDAL
@@ -66,7 +65,6 @@ private:
     static constexpr int64_t steps = 1000;
     RasterStatusHelper status_;
     bool isStopped_ = false;
-    FewBlocks few_;
 };
 
 }  // namespace
