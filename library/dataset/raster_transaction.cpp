@@ -22,7 +22,7 @@ public:
         if (!own) return E_INVALIDARG;
         Close();
         return guarded([&] {
-            own->edits();
+            own->openEdits();
             band_ = own;
         });
     }

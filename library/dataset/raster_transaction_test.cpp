@@ -480,6 +480,32 @@ TEST_F(RasterTransactionTest, LeavesNoFilesWithoutEdits) {
     EXPECT_EQ(inFile(path("a.tif"), 11, 9, 2), 7);
 }
 
+// An editor, and a panel that only looks.
+TEST_F(RasterTransactionTest, StaysOpenForOthersWhenOneIsClosed) {
+    for (const bool isPanelFirst : {false, true}) {
+        const Ref<IRasterDataset> dataset = make(isPanelFirst ? "a.tif" : "b.tif");
+        const Ref<IRasterBand> band = bandOf(dataset);
+        const auto panel = create<IStash>(classes::RasterTransaction),
+                   other = create<IStash>(classes::RasterTransaction);
+        if (isPanelFirst) check(panel->Open(band.get(), 0));
+        const auto editor = band.query<IRasterTransaction2>();
+        check(editor->put_MaxOperations(5));
+        edit(band, 10, 8, 12, 10, 7);
+        if (!isPanelFirst) check(panel->Open(band.get(), 0));
+        check(other->Open(band.get(), 0));
+        check(editor->BeginOperation());
+        check(panel->Close());
+        check(other->Close());
+        write(band, 10, 8, 6, 5, 9);
+        check(editor->EndOperation());
+        EXPECT_EQ(seen(dataset, 11, 9), four(9));
+        int32_t left = 0;
+        check(editor->Undo(1, &left));
+        EXPECT_EQ(left, 1);
+        EXPECT_EQ(seen(dataset, 11, 9), four(7));
+    }
+}
+
 TEST_F(RasterTransactionTest, StashesBlocksOfTheBandsOwnType) {
     const Ref<IRasterDataset> dataset = make("a.tif", 1, PT_U8);
     const Ref<IRasterBand> band = bandOf(dataset);

@@ -63,10 +63,20 @@ std::shared_ptr<EditJournal> RasterBand::edits() {
     }
     return state_->edits;
 }
-void RasterBand::closeEdits() {
-    if (!state_) return;
+RasterBand& RasterBand::editedBand() {
+    if (!state_) return *this;  // it says so when it is edited
     const std::lock_guard lock(state_->editMutex);
-    if (!state_->edits) return;
+    state_->isEditedItself = true;
+    return *this;
+}
+void RasterBand::openEdits() {
+    edits();
+    const std::lock_guard lock(state_->editMutex);
+    ++state_->transactions;
+}
+void RasterBand::closeEdits() {
+    const std::lock_guard lock(state_->editMutex);
+    if (--state_->transactions > 0 || state_->isEditedItself || !state_->edits) return;
     state_->edits->abandon();
     state_->closedEdits = state_->edits;
     state_->edits.reset();

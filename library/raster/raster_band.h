@@ -104,6 +104,8 @@ struct BandState {
     mutable std::mutex editMutex;
     std::shared_ptr<EditJournal> edits;
     std::weak_ptr<EditJournal> closedEdits;
+    int transactions = 0;         // objects that have them open
+    bool isEditedItself = false;  // by those who hold the band: the edits stay open then
     std::weak_ptr<EditedBand> editedBand;
     std::atomic<bool> isCommitting = false;
 };
@@ -135,7 +137,8 @@ public:
     // Edits that can be undone, whoever makes them: pixels written while an operation is open there are no part of the file
     // until they are committed.
     std::shared_ptr<EditJournal> edits();  // makes or resumes them
-    void closeEdits();
+    void openEdits();                      // for a transaction, until it closes them
+    void closeEdits();                     // the last one does; others go on
     void commitEdits();
     bool isCommitting() const;
     bool isStashing() const;
@@ -269,7 +272,7 @@ public:
     HRESULT get_SecondMask(IGeometry** area) override { return giveMask(1, area); }
 
 protected:
-    RasterBand& editedBand() override { return *this; }
+    RasterBand& editedBand() override;
     // Whoever wants a table of a band gets its attribute table, if it has one.
     HRESULT answerOther(const Guid& id, void** out) override;
 
