@@ -8,6 +8,7 @@
 #include "dataset/raster_dataset.h"
 #include "platform/com/activation.h"
 #include "platform/core/file.h"
+#include "platform/core/progress.h"
 #include "platform/raster_core/nodata.h"
 #include "platform/raster_core/raster_grid.h"
 #include "platform/raster_core/read_tiles.h"
@@ -150,6 +151,8 @@ void RasterDataset::changePart(const Ref<IRaster>& mosaic, const GridGeometry& g
     setGrid(mosaic.get(), {place.xMin, place.yMax, grid.cellWidth, grid.cellHeight, static_cast<int32_t>(part.columns),
                            static_cast<int32_t>(part.rows)});
     const SourceBands pixels = pixelsOf(mosaic.get());
+    RasterStatusHelper status;
+    status.FireStart(part.columns * part.rows, "Saving the raster...");
     changePixels(file, info->bands[0].hasColors ? Resampling::nearest : Resampling::bilinear, [&](RasterSource& copy) {
         checkCells(copy, *info);
         readTiles(*pixels.source, tileSize, tileSize, [&](const CellWindow& tile, std::span<const Plane> planes) {
@@ -157,6 +160,7 @@ void RasterDataset::changePart(const Ref<IRaster>& mosaic, const GridGeometry& g
                 if (const auto& noData = info->bands.at(i).noData) stepAside(planes[i], *noData);
             copy.write(1, static_cast<int32_t>(part.column + tile.column), static_cast<int32_t>(part.row + tile.row),
                        planes);
+            status.FireSteps(tile.columns * tile.rows);
         });
     });
 }

@@ -1,9 +1,12 @@
 // Rasters written into datasets, as GDAL and hosts find them there afterwards.
 #include <vexa/colormap.h>
 #include <vexa/dataset_edit.h>
+#include <vexa/events.h>
 #include <vexa/mosaic_raster.h>
+#include <vexa/raster_edit.h>
 
 #include "dataset/test_ramps.h"
+#include "platform/com/object.h"
 #include "platform/core/file.h"
 #include "platform/com/safe_array.h"
 #include "platform/com/variant.h"
@@ -230,6 +233,47 @@ TEST_F(DatasetMosaic, RefusesFilesThatWereCut) {
 }
 
 // A full disk and a killed process, wherever they strike: the old pixels or the new.
+// A host's bar, on which somebody may have pressed Cancel.
+class Bar final : public Object<Bar, IRasterStatusEvent> {
+public:
+    HRESULT Start(int32_t, int32_t) override { return S_OK; }
+    HRESULT Step(int32_t) override { return ++steps, isCancelled ? E_ABORT : S_OK; }
+    HRESULT Stop() override { return S_OK; }
+    bool isCancelled = true;
+    int steps = 0;
+};
+
+TEST_F(DatasetMosaic, StopsWhenItsHostWantsItTo) {
+    const Ref<IRasterDataset> dataset = make("a.tif", 1, PT_S32);
+    const Ref<IRaster> added = patch(40, 40, 4, 4, 7);
+    const std::string before = readFile(path("a.tif"));
+    const Ref<Bar> bar = vexa::make<Bar>();
+    Ref<IConnectionPoint> point;
+    uint32_t cookie = 0;
+    check(create<IConnectionPointContainer>(classes::RasterStatus)
+              ->FindConnectionPoint(IRasterStatusEvent::iid, point.out()));
+    check(point->Advise(Ref<IRasterStatusEvent>(bar).get(), &cookie));
+    EXPECT_EQ(mosaic(dataset, added), E_CANCELLED);
+    EXPECT_TRUE(readFile(path("a.tif")) == before);
+
+    Ref<IRasterBand> band;
+    check(dataset.query<IRasterBandCollection>()->Item(0, band.out()));
+    const auto edits = band.query<IRasterTransaction2>();
+    check(edits->put_MaxOperations(1));
+    check(edits->BeginOperation());
+    check(band.query<IRawPixels>()->Write(newPnt(8, 8).get(), newPixelBlock({1, 4, 4, PT_S32}).get()));
+    check(edits->EndOperation());
+    EXPECT_EQ(edits->Commit(), E_CANCELLED);
+    EXPECT_TRUE(readFile(path("a.tif")) == before);
+    bar->isCancelled = false, bar->steps = 0;
+    EXPECT_EQ(edits->Commit(), S_OK) << "the edits still wait";
+    EXPECT_FALSE(readFile(path("a.tif")) == before);
+    EXPECT_GT(std::exchange(bar->steps, 0), 0);
+    EXPECT_EQ(mosaic(dataset, added), S_OK);
+    EXPECT_GT(bar->steps, 0);
+    check(point->Unadvise(cookie));
+}
+
 TEST_F(DatasetMosaic, IsWholeOrDidntHappen) {
     const Ref<IRaster> inside = patch(100, 50, 10, 10, -7), beyond = patch(550, 50, 10, 10, -7);
     const std::set<std::string> patches = listing();

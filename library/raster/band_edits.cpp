@@ -2,6 +2,7 @@
 // brought into the file by a commit.
 #include "platform/core/file.h"
 #include "platform/core/path.h"
+#include "platform/core/progress.h"
 #include "platform/core/scratch.h"
 #include "platform/raster_core/convert.h"
 #include "platform/raster_core/owned_plane.h"
@@ -134,7 +135,12 @@ constexpr int32_t tileSize = 1024;
 void writeEdits(const PixelSource& edited, int32_t band, const std::vector<EditedArea>& areas, RasterSource& target) {
     const auto info = target.info();
     const rstPixelType type = info->bands.at(static_cast<size_t>(band - 1)).type;
-    for (const EditedArea& area : apart(areas)) {
+    const std::vector<EditedArea> parts = apart(areas);
+    int64_t pixels = 0;
+    for (const EditedArea& area : parts) pixels += int64_t{area.right - area.left} * (area.bottom - area.top);
+    RasterStatusHelper status;
+    status.FireStart(pixels, "Saving the edits...");
+    for (const EditedArea& area : parts) {
         const EditedArea part = area.common({0, 0, info->columns, info->rows});
         forEachTile(part.right - part.left, part.bottom - part.top, tileSize, tileSize,
                     [&](int32_t x, int32_t y, int32_t width, int32_t height) {
@@ -146,6 +152,7 @@ void writeEdits(const PixelSource& edited, int32_t band, const std::vector<Edite
                                     tile.plane());
                         checkHoles(target, band, x, y, {&tile.plane(), 1});
                         target.write(band, x, y, tile.plane());
+                        status.FireSteps(int64_t{width} * height);
                     });
     }
 }
@@ -171,7 +178,7 @@ void changePixels(const std::shared_ptr<RasterSource>& file, Resampling pyramids
             write(*target);
             target->flush();
         } catch (const Failure& failure) {
-            if (failure.code() == STG_E_MEDIUMFULL) throw;
+            if (failure.code() == STG_E_MEDIUMFULL || failure.code() == E_CANCELLED) throw;
             target.reset();
             removeRasterFiles(copy);
             const auto byWayOf = [&](const char* name) {
