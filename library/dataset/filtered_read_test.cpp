@@ -68,14 +68,18 @@ TEST_F(FilteredRead, AChainMapsEveryPixelTypeAlike) {
     }
 }
 
-// Somebody else's filter, which leaves pixels as they are.
+// Somebody else's filter, which leaves pixels as they are, and counts them.
 class Nothing final : public Object<Nothing, IPixelFilter> {
 public:
     static constexpr Guid clsid{"5C0DE5A1-0000-4000-8000-000000000011"};
     static constexpr auto className = "Nothing";
     HRESULT GetSize(int32_t* width, int32_t* height) override { return *width = *height = 1, S_OK; }
     HRESULT GetCenterPosition(int32_t* column, int32_t* row) override { return *column = *row = 0, S_OK; }
-    HRESULT Filter(IPixelBlock*) override { return S_OK; }
+    HRESULT Filter(IPixelBlock* block) override {
+        const BlockShape shape = shapeOf(block);
+        return seen += shape.width * shape.height, S_OK;
+    }
+    int32_t seen = 0;
 };
 
 // What is inside of the raster isn't its edge, wherever blocks end.
@@ -99,6 +103,20 @@ TEST_F(FilteredRead, BackgroundLiesAtTheEdgesOfTheRaster) {
         check(raster.query<IPixelOperation>()->putref_PixelFilter(chain.query<IPixelFilter>().get()));
         forEachPixel(raster, columns, rows, 0,
                      [&](int32_t x, int32_t y, double, bool valid) { ASSERT_EQ(valid, x >= 20) << x << ", " << y; });
+    }
+}
+
+TEST_F(FilteredRead, AHostsOwnFilterGetsEachBlockOnce) {
+    const auto background = create<IBackgroundFilter>(classes::BackgroundFilter);
+    check(background->put_BackgroundValue(Variant(0)));
+    const Ref<IRaster> raster = full(make("a.tif"));
+    for (const auto& behind : {create<IPixelFilter>(classes::StatsHistogramFilter), background.query<IPixelFilter>()}) {
+        const Ref<Nothing> own = vexa::make<Nothing>();
+        const auto chain = create<IPixelFilterCollection>(classes::PixelFilterCollection);
+        for (const auto& filter : {Ref<IPixelFilter>(own), behind, behind}) check(chain->Add(filter.get()));
+        check(raster.query<IPixelOperation>()->putref_PixelFilter(chain.query<IPixelFilter>().get()));
+        read(raster, 0, 0, columns, rows);
+        EXPECT_EQ(own->seen, columns * rows);
     }
 }
 

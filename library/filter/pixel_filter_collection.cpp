@@ -3,6 +3,8 @@
 
 #include "platform/raster_core/owned_plane.h"
 
+#include <vexa/focal_filters.h>
+
 namespace vexa {
 namespace {
 
@@ -48,7 +50,11 @@ public:
     OpenPixels Over(const OpenPixels& source, rstResamplingTypes method) override {
         OpenPixels all = source;
         std::vector<OpenPixels> counts;
+        bool isOfHost = false;
         for (const auto& member : members) {
+            // These read what comes to them by themselves; a filter of a host, which may add up what it sees, gets each block once.
+            if (isOfHost && (member.query<IStatsHistogramFilter>() || member.query<IBackgroundFilter>()))
+                return nullptr;
             if (member.query<IStatsHistogramFilter>()) {
                 counts.push_back(blocksThrough(member.get(), all));
                 continue;
@@ -57,6 +63,7 @@ public:
             OpenPixels next = own ? own->Over(all, method) : nullptr;
             if (!next && member.query<IPixelFilter3>()) return nullptr;  // it has to be told of the raster
             // Only it gets blocks: others may need to see more.
+            isOfHost = isOfHost || !next;
             all = next ? std::move(next) : blocksThrough(member.get(), all);
         }
         if (counts.empty()) return all;
