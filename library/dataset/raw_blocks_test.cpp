@@ -31,7 +31,10 @@ protected:
 
 TEST_F(RawBlocksTest, GivePyramidsOfOddSizesAsTheyLieInTheFile) {
     write("odd.tif", 333, 205, PT_F32)->buildPyramids(Resampling::nearest, 3);
-    const auto blocks = open("odd.tif").query<IRawBlocks>();
+    const Ref<IRasterDataset> dataset = open("odd.tif");
+    const auto blocks = dataset.query<IRawBlocks>();
+    const auto raster = create<IRasterBandCollection>(classes::GenericRaster);
+    check(raster->AppendBands(dataset.query<IRasterBandCollection>().get()));
     Ref<IRasterInfo> info;
     Ref<IClone> copy;
     int32_t blockWidth = 0, levels = 0;
@@ -60,6 +63,11 @@ TEST_F(RawBlocksTest, GivePyramidsOfOddSizesAsTheyLieInTheFile) {
                         !view.isValid(c, r) || view.at(c, r) != expected[static_cast<size_t>((y + r) * width + x + c)];
         });
         EXPECT_EQ(wrong, 0) << "level " << level;
+        const Ref<IPixelBlock> whole = newPixelBlock({1, width, height, PT_F32});
+        check(raster.query<IRawBlocks>()->ReadBlock(level, 0, 0, 0, whole.get()));
+        EXPECT_TRUE(
+            std::ranges::equal(expected, std::span(planeOf(whole.get(), 0).as<float>().pixels, expected.size())))
+            << "level " << level << " of a raster over it";
     }
 }
 

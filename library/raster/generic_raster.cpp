@@ -258,8 +258,17 @@ private:
         check(evaluated([&] { shape = view(grid())->shape(); }));
         return shape;
     }
-    void readBlock(int32_t, int32_t x, int32_t y, int32_t band, IPixelBlock* block) override {
-        readPixels(x, y, band, block);
+    void readBlock(int32_t level, int32_t x, int32_t y, int32_t band, IPixelBlock* block) override {
+        if (level == 0) return readPixels(x, y, band, block);
+        const OpenPixels pixels = view(grid());
+        const auto shape = pixels->shape();
+        const GridGeometry coarse = gridOfLevel(shape->grid, level);
+        const double across = static_cast<double>(shape->grid.columns) / coarse.columns,
+                     down = static_cast<double>(shape->grid.rows) / coarse.rows;
+        const std::vector<Plane> planes = planesOf(block);
+        const size_t count = band < 0 ? std::min(planes.size(), shape->bands.size()) : 1;
+        pixels->read(std::max(band, 0) + 1, {x * across, y * down, planes[0].width * across, planes[0].height * down},
+                     std::span(planes).first(count));
     }
     void writeBlock(int32_t x, int32_t y, int32_t band, IPixelBlock* block) override { writePixels(x, y, band, block); }
     void flushBlocks() override {
