@@ -107,7 +107,19 @@ std::string readFile(const std::string& path) {
 
 namespace {
 
+// Devices and pipes: what is written goes to whoever reads them, and their place is theirs.
+bool writeThrough(const std::string& path, std::string_view content) {
+    struct stat facts;
+    if (::stat(path.c_str(), &facts) != 0 || S_ISREG(facts.st_mode) || S_ISDIR(facts.st_mode)) return false;
+    Handle target(path, O_WRONLY);
+    if (!target) failWithErrno(path, "can't be written");
+    target.write(content);
+    target.finish(false);
+    return true;
+}
+
 void replace(const std::string& path, std::string_view content, uint32_t mode, bool waits) {
+    if (writeThrough(path, content)) return;
     const Draft draft = Draft::fileFor(path, mode);
     Handle file(draft, path);
     if (!file) failWithErrno(path, "can't be written");
@@ -166,7 +178,10 @@ void copyFile(const std::string& from, const std::string& to) {
     struct stat facts;
     if (!source || ::fstat(source.get(), &facts) != 0) failWithErrno(from, "can't be read");
     Handle target(to, O_WRONLY | O_CREAT | O_TRUNC, 0600);
-    if (!target || ::fchmod(target.get(), facts.st_mode & 0777) != 0) failWithErrno(to, "can't be written");
+    if (!target) failWithErrno(to, "can't be written");
+    // Some disks give all files one mode and one owner, who may be somebody else.
+    if (::fchmod(target.get(), facts.st_mode & 0777) != 0 && errno != EPERM && errno != ENOTSUP && errno != ENOSYS)
+        failWithErrno(to, "can't be written");
     // File systems that can let both share their blocks do so, however large they are.
     ssize_t put = 1;
     while (put > 0) put = ::copy_file_range(source.get(), nullptr, target.get(), nullptr, size_t{1} << 30, 0);
@@ -177,6 +192,7 @@ void copyFile(const std::string& from, const std::string& to) {
         if (got < 0 && errno != EINTR) failWithErrno(from, "can't be read");
         if (got > 0) target.write({piece.data(), static_cast<size_t>(got)});
     }
+    target.finish(false);  // file servers tell a full quota only now
 }
 
 void removeFile(const std::string& path) {
