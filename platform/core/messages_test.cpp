@@ -20,6 +20,13 @@ TEST(Messages, TakeValuesAsTheyAre) {
     EXPECT_EQ(messageText(739, {"12"}), "Invalid raster rataset (Null) at ImageID = 12.");
     EXPECT_EQ(messageText(762, {}), "Found  depressions.");
     EXPECT_EQ(messageText(10821, {"node 3"}), "The work data can't be created on the computer node 3.");
+
+    const std::string_view values[] = {"3", "9"};
+    const auto filled = [&](std::string_view text) { return filledText(text, values); };
+    EXPECT_EQ(filled("Found %1!"), "Found 3!");
+    EXPECT_EQ(filled("Found %1! Of %2!ld!"), "Found 3! Of 9");
+    EXPECT_EQ(filled("At %l"), "At 3");
+    EXPECT_EQ(filled("50% of %s%%, %d: 2%"), "50% of 3%, 9: 2%");
 }
 
 }  // namespace
