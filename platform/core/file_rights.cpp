@@ -1,5 +1,6 @@
 #include "platform/core/file_rights.h"
 
+#include "platform/com/text.h"
 #include "platform/core/file.h"
 #include "platform/core/path.h"
 
@@ -123,11 +124,13 @@ void giveAll(const std::string& draft, const std::string& model, bool isNew) {
     }
 }
 
-// "a.tif" for "a.tif.aux.xml"; empty when there is none.
+// "a.tif" for "a.tif.aux.xml"; empty when there is none. Some rasters are folders; what lies beside others isn't told of them.
 std::string describedBy(const std::string& path) {
     const auto [folder, name] = splitPath(path);
+    const bool isText = equalNoCase(extensionOf(name), ".xml");
     for (std::string stem = stemOf(name); !extensionOf(stem).empty(); stem = stemOf(stem))
-        if (std::string file = folder.empty() ? stem : joinPath(folder, stem); ::access(file.c_str(), F_OK) == 0)
+        if (std::string file = folder.empty() ? stem : joinPath(folder, stem);
+            ::access(file.c_str(), F_OK) == 0 && (isText || !fs::is_directory(file)))
             return file;
     return "";
 }
