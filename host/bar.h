@@ -14,15 +14,16 @@
 
 namespace host {
 
-class Bar final : public vexa::Callback<vexa::IRasterStatusEvent> {
+class Bar final : public vexa::Callback<vexa::IRasterStatusEvent, vexa::IRasterStatusEvent2> {
 public:
     Bar() {
         const auto status = create<vexa::IConnectionPointContainer>(vexa::classes::RasterStatus);
-        check(status->FindConnectionPoint(vexa::IRasterStatusEvent::iid, point_.out()), "finding the progress events");
-        check(point_->Advise(this, &cookie_), "listening to the progress");
+        listen<vexa::IRasterStatusEvent>(status.get(), steps_);
+        listen<vexa::IRasterStatusEvent2>(status.get(), questions_);
     }
     ~Bar() {
-        if (point_) point_->Unadvise(cookie_);
+        for (const Listening& listening : {steps_, questions_})
+            if (listening.point) listening.point->Unadvise(listening.cookie);
     }
     vexa::HRESULT Start(int32_t minimum, int32_t maximum) override {
         return first_ = minimum, last_ = maximum, vexa::S_OK;
@@ -41,7 +42,21 @@ public:
         return vexa::S_OK;
     }
 
+    vexa::HRESULT Title(vexa::BSTR) override { return vexa::S_OK; }
+    vexa::HRESULT Message(vexa::BSTR) override { return vexa::S_OK; }
+    vexa::HRESULT Continue(vexa::VARIANT_BOOL* goOn) override {  // also where no step is done for long
+        return *goOn = interrupted ? vexa::VARIANT_FALSE : vexa::VARIANT_TRUE, vexa::S_OK;
+    }
+
 private:
+    struct Listening {
+        vexa::Ref<vexa::IConnectionPoint> point;
+        uint32_t cookie = 0;
+    };
+    template<class Event> void listen(vexa::IConnectionPointContainer* status, Listening& listening) {
+        check(status->FindConnectionPoint(Event::iid, listening.point.out()), "finding the progress events");
+        check(listening.point->Advise(static_cast<Event*>(this), &listening.cookie), "listening to the progress");
+    }
     static int widthOfTerminal() {
         winsize size{};
         return ioctl(STDERR_FILENO, TIOCGWINSZ, &size) == 0 && size.ws_col > 0 ? size.ws_col : 80;
@@ -49,8 +64,7 @@ private:
 
     const bool shows_ = isatty(STDERR_FILENO);
     const int width_ = std::clamp(widthOfTerminal() - 3, 1, 40);  // a line that is full would begin a new one
-    vexa::Ref<vexa::IConnectionPoint> point_;
-    uint32_t cookie_ = 0;
+    Listening steps_, questions_;
     int32_t first_ = 0, last_ = 0;
 };
 

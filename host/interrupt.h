@@ -1,10 +1,12 @@
-// Ctrl-C as the library hears of it: the first one ends what runs in order.
+// Ctrl-C, a closed terminal, `timeout` or a shutdown as the library hears of it: the first one ends what runs in order, and
+// nothing unfinished stays behind. What a caller has told us to ignore, as `nohup` does, stays so.
 #pragma once
 
 #include <vexa/host.h>
 #include <vexa/track_cancel.h>
 
 #include <csignal>
+#include <iterator>
 
 namespace host {
 
@@ -13,15 +15,23 @@ inline volatile std::sig_atomic_t interrupted = 0;
 class Interrupt : public vexa::Callback<vexa::ITrackCancel> {
 public:
     Interrupt() {
-        std::signal(SIGINT, [](int) { interrupted = 1; });
+        for (size_t i = 0; i < std::size(ends_); ++i)
+            if ((before_[i] = std::signal(ends_[i], [](int) { interrupted = 1; })) == SIG_IGN)
+                std::signal(ends_[i], SIG_IGN);
     }
-    ~Interrupt() { std::signal(SIGINT, SIG_DFL); }
+    ~Interrupt() {
+        for (size_t i = 0; i < std::size(ends_); ++i) std::signal(ends_[i], before_[i]);
+    }
     vexa::HRESULT Cancel() override { return interrupted = 1, vexa::S_OK; }
     vexa::HRESULT Reset() override { return interrupted = 0, vexa::S_OK; }
     vexa::HRESULT Continue(vexa::VARIANT_BOOL* goOn) override {
         *goOn = interrupted ? vexa::VARIANT_FALSE : vexa::VARIANT_TRUE;
         return interrupted ? vexa::S_FALSE : vexa::S_OK;
     }
+
+private:
+    static constexpr int ends_[] = {SIGINT, SIGTERM, SIGHUP};
+    void (*before_[std::size(ends_)])(int) = {};
 };
 
 }  // namespace host
