@@ -21,6 +21,7 @@
 
 #include <pthread.h>
 #include <sys/resource.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 namespace vexa {
@@ -134,6 +135,30 @@ TEST(CommandExecutor, EachCommandHasOneResult) {
     EXPECT_EQ(executor->Wait(1000), S_FALSE);
     EXPECT_EQ(results->Next(result.out()), S_FALSE);
     EXPECT_FALSE(result);
+}
+
+TEST(CommandExecutor, WorksOnInAForkedProcess) {
+    const auto executor = executorWith(2);
+    const auto countResults = [&] {
+        const auto results = start(executor.get(), make<Commands>([](int32_t i, Ref<IRasterCommand>& next) -> HRESULT {
+                                       if (i == 10) return S_FALSE;
+                                       return next = command("WhereAmI", i, {{"Number", i}}), S_OK;
+                                   }));
+        int count = 0;
+        for (Ref<IUnknown> result; check(results->Next(result.out())) == S_OK;) ++count;
+        return count;
+    };
+    EXPECT_EQ(countResults(), 10);
+    const pid_t child = ::fork();
+    if (child == 0) {
+        ::alarm(60);
+        const int count = countResults();
+        check(executor->Close());
+        ::_exit(count);
+    }
+    int state = 0;
+    EXPECT_EQ(::waitpid(child, &state, 0), child);
+    EXPECT_TRUE(WIFEXITED(state) && WEXITSTATUS(state) == 10) << state;
 }
 
 TEST(CommandExecutor, FinishReachesEveryWorkerAndRecycledOnesAreNew) {

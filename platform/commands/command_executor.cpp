@@ -9,6 +9,8 @@
 #include "platform/core/progress.h"
 #include "platform/core/record.h"
 
+#include <unistd.h>
+
 namespace vexa {
 namespace {
 
@@ -182,7 +184,8 @@ public:
         if (!commands) return E_INVALIDARG;
         return guarded([&] {
             const size_t wanted = WorkerPool::workersFor(count_);
-            if (!pool_ || pool_->stopped() || pool_->wanted() != wanted) pool_ = std::make_shared<WorkerPool>(wanted);
+            forgetPoolOfParent();
+            if (!pool_ || pool_->stopped() || pool_->wanted() != wanted) pool_ = newPool(wanted);
             const Ref<CommandResults> run = make<CommandResults>(pool_, commands, cancel);
             run_ = run->self;
             run->pull();
@@ -206,6 +209,7 @@ public:
 
     HRESULT Recycle(HRESULT) override {
         return guarded([&] {
+            forgetPoolOfParent();
             if (pool_) pool_->renew();
         });
     }
@@ -214,6 +218,7 @@ public:
     HRESULT Stop() override {
         return guarded([&] {
             if (*run_) (*run_)->cancel();
+            forgetPoolOfParent();
             if (pool_) pool_->stop();
             pool_ = nullptr;
         });
@@ -234,7 +239,19 @@ public:
     }
 
 private:
+    // A process that the host has forked has none of the threads, and would wait for them for ever.
+    std::shared_ptr<WorkerPool> newPool(size_t workers) {
+        owner_ = ::getpid();
+        return {new WorkerPool(workers), [owner = owner_](WorkerPool* pool) {
+                    if (owner == ::getpid()) delete pool;
+                }};
+    }
+    void forgetPoolOfParent() {
+        if (owner_ != ::getpid()) pool_ = nullptr;
+    }
+
     std::shared_ptr<WorkerPool> pool_;
+    pid_t owner_ = 0;
     std::shared_ptr<CommandResults*> run_ = std::make_shared<CommandResults*>(nullptr);  // the last one, if it lives
     Ref<IUnknown> options_;
     std::string type_ = "LocalWorker";
