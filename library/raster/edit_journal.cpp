@@ -40,27 +40,20 @@ const std::string& inOwnFolder(const std::string& path) {
 }  // namespace
 
 EditJournal::File::File(const std::string& path) : path_(path) {
-    int error = 0;
     do {  // one that ended meanwhile has removed it
-        handle_ = ::open(path.c_str(), O_RDWR | O_CREAT | O_NOFOLLOW | O_CLOEXEC, 0600);
-        if (handle_ < 0) failed("can't be opened");
-        error = ::flock(handle_, LOCK_EX | LOCK_NB) == 0 ? 0 : errno;
-        if (error == 0 && isInPlace()) return;
-        ::close(handle_);
-    } while (error == 0);
-    errno = error;
-    if (error == EWOULDBLOCK) fail(E_FAIL, "Somebody else is editing these pixels: " + path + " is in use.");
-    failed("can't be locked");
-}
-EditJournal::File::~File() {
-    if (handle_ >= 0) ::close(handle_);
+        held_ = HeldFile(::open(path.c_str(), O_RDWR | O_CREAT | O_NOFOLLOW | O_CLOEXEC, 0600));
+        if (!held_) failed("can't be opened");
+        if (held_.lock(LOCK_EX | LOCK_NB) || knowsNoLocks(errno)) continue;
+        if (errno == EWOULDBLOCK) fail(E_FAIL, "Somebody else is editing these pixels: " + path + " is in use.");
+        failed("can't be locked");
+    } while (!isInPlace());
 }
 void EditJournal::File::failed(const char* what) const {
     fail(E_FAIL, path_ + " " + what + ": " + std::strerror(errno) + ".");
 }
 void EditJournal::File::read(uint64_t from, void* bytes, size_t count) const {
     for (auto* to = static_cast<uint8_t*>(bytes); count > 0;) {
-        const ssize_t got = ::pread(handle_, to, count, static_cast<off_t>(from));
+        const ssize_t got = ::pread(held_.get(), to, count, static_cast<off_t>(from));
         if (got == 0) fail(E_FAIL, path_ + " ends too early.");
         if (got < 0 && errno != EINTR) failed("can't be read");
         if (got > 0) to += got, from += static_cast<uint64_t>(got), count -= static_cast<size_t>(got);
@@ -68,22 +61,22 @@ void EditJournal::File::read(uint64_t from, void* bytes, size_t count) const {
 }
 void EditJournal::File::write(uint64_t to, const void* bytes, size_t count) const {
     for (auto* from = static_cast<const uint8_t*>(bytes); count > 0;) {
-        const ssize_t put = ::pwrite(handle_, from, count, static_cast<off_t>(to));
+        const ssize_t put = ::pwrite(held_.get(), from, count, static_cast<off_t>(to));
         if (put < 0 && errno != EINTR) failed("can't be written");
         if (put > 0) from += put, to += static_cast<uint64_t>(put), count -= static_cast<size_t>(put);
     }
 }
 void EditJournal::File::resize(uint64_t size) const {
-    if (::ftruncate(handle_, static_cast<off_t>(size)) != 0) failed("can't be written");
+    if (::ftruncate(held_.get(), static_cast<off_t>(size)) != 0) failed("can't be written");
 }
 bool EditJournal::File::isInPlace() const {
     struct stat own, there;
-    return ::fstat(handle_, &own) == 0 && ::stat(path_.c_str(), &there) == 0 && own.st_ino == there.st_ino &&
+    return ::fstat(held_.get(), &own) == 0 && ::stat(path_.c_str(), &there) == 0 && own.st_ino == there.st_ino &&
            own.st_dev == there.st_dev;
 }
 uint64_t EditJournal::File::size() const {
     struct stat facts;
-    if (::fstat(handle_, &facts) != 0) failed("can't be read");
+    if (::fstat(held_.get(), &facts) != 0) failed("can't be read");
     return static_cast<uint64_t>(facts.st_size);
 }
 

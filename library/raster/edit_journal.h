@@ -14,6 +14,7 @@
 // file.
 #pragma once
 
+#include "platform/core/held_file.h"
 #include "platform/raster_core/plane_view.h"
 #include "platform/raster_store/waiting_edits.h"
 
@@ -101,7 +102,6 @@ private:
     public:
         explicit File(const std::string& path);
         File(const File&) = delete;
-        ~File();
         void read(uint64_t from, void* bytes, size_t count) const;
         void write(uint64_t to, const void* bytes, size_t count) const;
         void resize(uint64_t size) const;
@@ -112,7 +112,7 @@ private:
     private:
         [[noreturn]] void failed(const char* what) const;
         std::string path_;
-        int handle_ = -1;
+        HeldFile held_;
     };
     // Some records that follow each other, so that few have to be looked at for a small area.
     struct Run {

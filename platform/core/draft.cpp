@@ -37,15 +37,6 @@ std::string folderOf(const std::string& path) {
     return folder.empty() ? "." : folder;
 }
 
-bool lock(int handle, int way) {
-    int locked;
-    do locked = ::flock(handle, way);
-    while (locked != 0 && errno == EINTR);
-    return locked == 0;
-}
-
-bool knowsNoLocks(int error) { return error == ENOSYS || error == EOPNOTSUPP || error == ENOLCK; }
-
 // On others, a lock that another machine has may not be seen here.
 bool isLocalDisk(int handle) {
     struct statfs disk;
@@ -68,14 +59,13 @@ bool isStillAt(const std::string& path, const struct stat& held) {
 // Only this user's: the folder may be one where everybody writes. A raster that is half published is finished by those who
 // open it. The lock may be that of a folder whose owner has just finished, while somebody else begins under the same name.
 void clearDraft(const std::string& path) {
-    const int handle = ::open(path.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC);
-    if (handle < 0) return;
+    HeldFile file(::open(path.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+    if (!file) return;
     struct stat facts;
     std::error_code ignored;
-    if (isLocalDisk(handle) && ::fstat(handle, &facts) == 0 && facts.st_uid == ::geteuid() &&
-        lock(handle, LOCK_EX | LOCK_NB) && isStillAt(path, facts) && !fileExists(path + "/.publishing"))
+    if (isLocalDisk(file.get()) && ::fstat(file.get(), &facts) == 0 && facts.st_uid == ::geteuid() &&
+        file.lock(LOCK_EX | LOCK_NB) && isStillAt(path, facts) && !fileExists(path + "/.publishing"))
         fs::remove_all(path, ignored);
-    ::close(handle);
 }
 
 }  // namespace
@@ -108,25 +98,24 @@ Draft::Draft(const std::string& target, std::string path, bool isFolder, uint32_
     const int flags = O_CLOEXEC | (isFolder ? O_RDONLY | O_DIRECTORY : O_RDWR | O_CREAT | O_EXCL);
     for (;;) {
         if (isFolder && ::mkdir(path_.c_str(), mode) != 0) failWithErrno(target, "can't be written");
-        lock_ = ::open(path_.c_str(), flags, mode);
-        if (lock_ < 0 && !(isFolder && errno == ENOENT)) failWithErrno(target, "can't be written");
-        // Who clears the folder just now may have come before the lock. Where there are no locks, nobody clears.
-        if (lock_ >= 0) lock(lock_, LOCK_EX);
-        if (lock_ >= 0 && fileExists(path_)) return;
-        if (lock_ >= 0) ::close(lock_);
+        lock_ = HeldFile(::open(path_.c_str(), flags, mode));
+        if (!lock_ && !(isFolder && errno == ENOENT)) failWithErrno(target, "can't be written");
+        // Who clears the folder just now may have come before the lock. On other disks nobody clears, and some servers let nobody
+        // write a locked file by another handle.
+        if (lock_ && isLocalDisk(lock_.get())) lock_.lock(LOCK_EX);
+        if (lock_ && fileExists(path_)) return;
     }
 }
-Draft::Draft(Draft&& other) noexcept : path_(std::exchange(other.path_, {})), lock_(std::exchange(other.lock_, -1)) {}
+Draft::Draft(Draft&& other) noexcept : path_(std::exchange(other.path_, {})), lock_(std::move(other.lock_)) {}
 Draft& Draft::operator=(Draft&& other) noexcept {
     std::swap(path_, other.path_);
     std::swap(lock_, other.lock_);
     return *this;
 }
 Draft::~Draft() {
-    if (lock_ < 0) return;
+    if (!lock_) return;
     std::error_code ignored;
     fs::remove_all(path_, ignored);
-    ::close(lock_);
 }
 
 namespace {
@@ -176,15 +165,15 @@ FoundFolder::FoundFolder(std::string path, const std::string& target, std::chron
     for (;;) {
         const bool isNew = ::mkdir(path_.c_str(), 0777) == 0;
         if (!isNew && errno != EEXIST) failWithErrno(target, "can't be written");
-        handle_ = ::open(path_.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
-        if (handle_ < 0 && errno == ENOENT) continue;  // its owner has just finished
-        if (handle_ < 0 && (errno == ENOTDIR || errno == ELOOP)) refuse("is in its way");
-        if (handle_ < 0) failWithErrno(target, "can't be written");
+        file_ = HeldFile(::open(path_.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+        if (!file_ && errno == ENOENT) continue;  // its owner has just finished
+        if (!file_ && (errno == ENOTDIR || errno == ELOOP)) refuse("is in its way");
+        if (!file_) failWithErrno(target, "can't be written");
         // Some clusters have no locks. There it belongs to whoever has made it, and nobody knows whether he is still at work.
-        const bool isLocked = lock(handle_, LOCK_EX | LOCK_NB), hasNoLocks = !isLocked && knowsNoLocks(errno);
+        const bool isLocked = file_.lock(LOCK_EX | LOCK_NB), hasNoLocks = !isLocked && knowsNoLocks(errno);
         const bool isOurs = isLocked || (hasNoLocks && isNew);
-        if (isOurs && ::fstat(handle_, &held) == 0 && isStillAt(path_, held)) break;
-        ::close(std::exchange(handle_, -1));
+        if (isOurs && ::fstat(file_.get(), &held) == 0 && isStillAt(path_, held)) break;
+        file_ = {};
         if (isOurs) continue;
         const bool isOver = std::chrono::steady_clock::now() > end;
         if (isOver && hasNoLocks) refuse("is in its way");
@@ -192,7 +181,6 @@ FoundFolder::FoundFolder(std::string path, const std::string& target, std::chron
         std::this_thread::sleep_for(std::chrono::milliseconds(5));
     }
     if (isTrusted(held, target)) return;
-    ::close(std::exchange(handle_, -1));
     refuse("belongs to another user");
 }
 FoundFolder::~FoundFolder() {
@@ -200,9 +188,8 @@ FoundFolder::~FoundFolder() {
         clear();
         ::rmdir(path_.c_str());
     }
-    ::close(handle_);
 }
-void FoundFolder::clear() const { clearFolder(handle_); }
+void FoundFolder::clear() const { clearFolder(file_.get()); }
 
 std::string temporaryFolder() {
     std::error_code error;

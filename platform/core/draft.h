@@ -7,6 +7,8 @@
 //     renameFile(draft.path() + "/City.qmd", "City.qmd");
 #pragma once
 
+#include "platform/core/held_file.h"
+
 #include <chrono>
 #include <cstdint>
 #include <string>
@@ -34,7 +36,7 @@ public:
 private:
     Draft(const std::string& target, std::string path, bool isFolder, uint32_t mode);
     std::string path_;
-    int lock_ = -1;
+    HeldFile lock_;
 };
 
 // A hidden folder whose name others shall find, as long as one of them works there. Whoever knows the name can put something
@@ -54,7 +56,7 @@ public:
 
 private:
     std::string path_;
-    int handle_ = -1;
+    HeldFile file_;
     bool stays_ = false;
 };
 

@@ -208,40 +208,31 @@ void makeFolders(const std::string& path, uint32_t mode) {
 FileLock::FileLock(const std::string& path, Way way) {
     const bool waits = way == waiting;
     for (;;) {
-        const int handle = ::open(path.c_str(), O_RDWR | O_CREAT | O_NOFOLLOW | O_CLOEXEC, 0666);
-        if (handle < 0) failWithErrno(path, "can't be locked");
-        int locked;
-        do locked = ::flock(handle, waits ? LOCK_EX : LOCK_EX | LOCK_NB);
-        while (locked != 0 && errno == EINTR);
-        struct stat ours, there;
-        if (locked != 0) {
-            const int error = errno;
-            ::close(handle);
-            if (error == EWOULDBLOCK && !waits) return;
-            errno = error;
+        HeldFile file(::open(path.c_str(), O_RDWR | O_CREAT | O_NOFOLLOW | O_CLOEXEC, 0666));
+        if (!file) failWithErrno(path, "can't be locked");
+        if (!file.lock(waits ? LOCK_EX : LOCK_EX | LOCK_NB) && !knowsNoLocks(errno)) {
+            if (errno == EWOULDBLOCK && !waits) return;
             failWithErrno(path, "can't be locked");
         }
         // A claim that ended meanwhile has taken the file away: a lock on that keeps nobody out.
-        if (::fstat(handle, &ours) == 0 && ::stat(path.c_str(), &there) == 0 && ours.st_ino == there.st_ino &&
+        struct stat ours, there;
+        if (::fstat(file.get(), &ours) == 0 && ::stat(path.c_str(), &there) == 0 && ours.st_ino == there.st_ino &&
             ours.st_dev == there.st_dev) {
-            handle_ = handle;
+            file_ = std::move(file);
             if (way == claimed) claimed_ = path;
             return;
         }
-        ::close(handle);
     }
 }
 FileLock::FileLock(FileLock&& other) noexcept
-    : claimed_(std::exchange(other.claimed_, {})), handle_(std::exchange(other.handle_, -1)) {}
+    : claimed_(std::exchange(other.claimed_, {})), file_(std::move(other.file_)) {}
 FileLock& FileLock::operator=(FileLock&& other) noexcept {
     std::swap(claimed_, other.claimed_);
-    std::swap(handle_, other.handle_);
+    std::swap(file_, other.file_);
     return *this;
 }
 FileLock::~FileLock() {
-    if (handle_ < 0) return;
-    if (!claimed_.empty()) ::unlink(claimed_.c_str());  // before the lock goes: nobody else's can stand here
-    ::close(handle_);
+    if (file_ && !claimed_.empty()) ::unlink(claimed_.c_str());  // before the lock goes: nobody else's can stand here
 }
 
 }  // namespace vexa

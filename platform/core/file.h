@@ -2,6 +2,8 @@
 // or the process is killed. Failures name the file and the reason.
 #pragma once
 
+#include "platform/core/held_file.h"
+
 #include <cstdint>
 #include <string>
 #include <string_view>
@@ -40,11 +42,11 @@ public:
     FileLock(FileLock&& other) noexcept;
     FileLock& operator=(FileLock&& other) noexcept;
     ~FileLock();
-    explicit operator bool() const { return handle_ >= 0; }
+    explicit operator bool() const { return bool(file_); }
 
 private:
     std::string claimed_;  // the file to take away
-    int handle_ = -1;
+    HeldFile file_;
 };
 
 // Raises what the system's last error number says, as a code and a text.

@@ -6,6 +6,8 @@
 
 #include <atomic>
 #include <csignal>
+#include <fcntl.h>
+#include <sys/file.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -115,6 +117,30 @@ TEST_F(Files, AreNotClearedAwayWhileSomebodyBegins) {
         ASSERT_TRUE(std::filesystem::exists(made.path() + "/a")) << i;
     }
     isOver = true;
+}
+
+// A host may fork at any time, and its child live for long.
+TEST_F(Files, LocksEndWithTheirHolderThoughAChildHasTheFile) {
+    const auto open = [&] { return HeldFile(::open(at("a").c_str(), O_RDWR | O_CREAT, 0600)); };
+    pid_t child;
+    {
+        HeldFile whole = open(), byte = open();
+        ASSERT_TRUE(whole.lock(LOCK_EX) && byte.lockByte(1000, F_WRLCK, false));
+        child = ::fork();
+        if (child == 0) {
+            { const HeldFile taken = std::move(whole); }  // that of the parent stays
+            ::pause();
+            ::_exit(0);
+        }
+        HeldFile other = open();
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+        EXPECT_FALSE(other.lock(LOCK_EX | LOCK_NB));
+        EXPECT_FALSE(other.lockByte(1000, F_WRLCK, false));
+    }
+    HeldFile next = open();
+    EXPECT_TRUE(next.lock(LOCK_EX | LOCK_NB) && next.lockByte(1000, F_WRLCK, false));
+    ::kill(child, SIGKILL);
+    ::waitpid(child, nullptr, 0);
 }
 
 }  // namespace

@@ -76,24 +76,14 @@ void checkLayout(const BlockStoreLayout& layout) {
 class BlockLock {
 public:
     BlockLock(const std::string& store, int64_t block)
-        : handle_(::open(BlockStore::lockOf(store).c_str(), O_RDWR | O_CREAT | O_NOFOLLOW | O_CLOEXEC, 0666)) {
-        if (handle_ < 0) failWithErrno(store, "can't be written");
-        struct flock range {};
-        range.l_type = F_WRLCK;
-        range.l_whence = SEEK_SET;
-        range.l_start = block;
-        range.l_len = 1;
-        while (::fcntl(handle_, F_OFD_SETLKW, &range) != 0 && !knowsNoLocks(errno))
-            if (errno != EINTR) {
-                ::close(handle_);
-                failWithErrno(store, "can't be locked");
-            }
+        : file_(::open(BlockStore::lockOf(store).c_str(), O_RDWR | O_CREAT | O_NOFOLLOW | O_CLOEXEC, 0666)) {
+        if (!file_) failWithErrno(store, "can't be written");
+        if (!file_.lockByte(block, F_WRLCK, true) && !knowsNoLocks(errno)) failWithErrno(store, "can't be locked");
     }
-    ~BlockLock() { ::close(handle_); }
     BlockLock(const BlockLock&) = delete;
 
 private:
-    int handle_;
+    HeldFile file_;
 };
 
 struct FreeMemory {

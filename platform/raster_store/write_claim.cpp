@@ -21,15 +21,6 @@ constexpr auto patience = std::chrono::seconds(5);
 // that two writers in one process keep off each other, too.
 constexpr off_t claimByte = 0x7661'0000'0000'0000, turnByte = claimByte + 1;
 
-struct flock lockOf(off_t place, short type) {
-    struct flock byte = {};
-    byte.l_type = type;
-    byte.l_whence = SEEK_SET;
-    byte.l_start = place;
-    byte.l_len = 1;
-    return byte;
-}
-
 bool isPlainFile(const std::string& path) {
     struct stat facts;
     return !isWholeName(path) && ::stat(path.c_str(), &facts) == 0 && S_ISREG(facts.st_mode);
@@ -54,31 +45,19 @@ template<class Ask> void await(const std::string& path, Ask free) {
 
 }  // namespace
 
-bool knowsNoLocks(int error) { return error == EINVAL || error == ENOLCK || error == EOPNOTSUPP || error == ENOSYS; }
-
 WriteClaim::WriteClaim(const std::string& path) {
     if (!isPlainFile(path)) return;
-    try {
-        await(path, [&] {
-            if (handle_ < 0) handle_ = ::open(path.c_str(), O_RDWR | O_CLOEXEC);
-            if (handle_ < 0) failWithErrno(path, "can't be written");
-            struct flock byte = lockOf(claimByte, F_WRLCK);
-            if (::fcntl(handle_, F_OFD_SETLK, &byte) != 0) {
-                if (errno == EAGAIN || errno == EACCES) return false;
-                if (!knowsNoLocks(errno)) failWithErrno(path, "can't be claimed");
-            }
-            if (isStillAt(path, handle_)) return true;
-            ::close(std::exchange(handle_, -1));  // another file took its place
-            return false;
-        });
-    } catch (...) {
-        if (handle_ >= 0) ::close(handle_);
-        throw;
-    }
-}
-
-WriteClaim::~WriteClaim() {
-    if (handle_ >= 0) ::close(handle_);
+    await(path, [&] {
+        if (!file_) file_ = HeldFile(::open(path.c_str(), O_RDWR | O_CLOEXEC));
+        if (!file_) failWithErrno(path, "can't be written");
+        if (!file_.lockByte(claimByte, F_WRLCK, false)) {
+            if (errno == EAGAIN || errno == EACCES) return false;
+            if (!knowsNoLocks(errno)) failWithErrno(path, "can't be claimed");
+        }
+        if (isStillAt(path, file_.get())) return true;
+        file_ = {};  // another file took its place
+        return false;
+    });
 }
 
 WriteTurn::WriteTurn(const std::string& path) {
@@ -86,27 +65,23 @@ WriteTurn::WriteTurn(const std::string& path) {
     if (!isFolder && !isPlainFile(path)) return;
     const std::string file = isFolder ? BlockStore::lockOf(path) : path;
     for (;;) {
-        handle_ = ::open(file.c_str(), O_RDWR | O_CLOEXEC | (isFolder ? O_CREAT | O_NOFOLLOW : 0), 0666);
-        if (handle_ < 0) failWithErrno(path, "can't be written");
-        struct flock byte = lockOf(turnByte, F_WRLCK);
-        int locked;
-        do locked = ::fcntl(handle_, F_OFD_SETLKW, &byte);
-        while (locked != 0 && errno == EINTR);
-        const int error = locked == 0 ? 0 : errno;
-        if (isStillAt(file, handle_) && (error == 0 || knowsNoLocks(error))) return;
-        ::close(std::exchange(handle_, -1));
-        if (error != 0) errno = error, failWithErrno(path, "can't be claimed");
+        file_ = HeldFile(::open(file.c_str(), O_RDWR | O_CLOEXEC | (isFolder ? O_CREAT | O_NOFOLLOW : 0), 0666));
+        if (!file_) failWithErrno(path, "can't be written");
+        if (!file_.lockByte(turnByte, F_WRLCK, true) && !knowsNoLocks(errno)) failWithErrno(path, "can't be claimed");
+        if (isStillAt(file, file_.get())) return;
+        file_ = {};
     }
-}
-WriteTurn::~WriteTurn() {
-    if (handle_ >= 0) ::close(handle_);
 }
 
 bool isBeingWritten(const std::string& path) {
     if (!isPlainFile(path)) return false;
     const int handle = ::open(path.c_str(), O_RDONLY | O_CLOEXEC);
     if (handle < 0) return false;  // who opens it will tell why
-    struct flock byte = lockOf(claimByte, F_RDLCK);
+    struct flock byte = {};
+    byte.l_type = F_RDLCK;
+    byte.l_whence = SEEK_SET;
+    byte.l_start = claimByte;
+    byte.l_len = 1;
     const bool free = ::fcntl(handle, F_OFD_GETLK, &byte) != 0 || byte.l_type == F_UNLCK;
     ::close(handle);
     return !free;

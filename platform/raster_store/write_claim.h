@@ -6,6 +6,8 @@
 // are locks on the raster itself, as its folder may be closed to those who may change it.
 #pragma once
 
+#include "platform/core/held_file.h"
+
 #include <string>
 
 namespace vexa {
@@ -13,27 +15,22 @@ namespace vexa {
 class WriteClaim {
 public:
     explicit WriteClaim(const std::string& path);  // raises STG_E_ACCESSDENIED when nobody gives way for some seconds
-    ~WriteClaim();
     WriteClaim(const WriteClaim&) = delete;
     WriteClaim& operator=(const WriteClaim&) = delete;
 
 private:
-    int handle_ = -1;
+    HeldFile file_;
 };
 
 class WriteTurn {
 public:
     explicit WriteTurn(const std::string& path);  // waits as long as others have it
-    ~WriteTurn();
     WriteTurn(const WriteTurn&) = delete;
     WriteTurn& operator=(const WriteTurn&) = delete;
 
 private:
-    int handle_ = -1;
+    HeldFile file_;
 };
-
-// Whether a disk that gave this reason for a lock that it refused knows none at all: there everybody writes.
-bool knowsNoLocks(int error);
 
 bool isBeingWritten(const std::string& path);
 void awaitWriter(const std::string& path);  // raises like the claim; no time is lost while there is none

@@ -2,47 +2,47 @@
 #pragma once
 
 #include "platform/core/file.h"
+#include "platform/core/held_file.h"
 
 #include <algorithm>
 #include <cerrno>
 #include <fcntl.h>
 #include <string>
 #include <string_view>
-#include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
 namespace vexa {
 
-// The file that bears the name once the lock is had: who had it before may have put another in its place.
+// The file that bears the name once the lock is had: who had it before may have put another in its place. One byte far behind
+// the end is locked: on some servers' shares nobody could read or write the others by another handle.
 class LockedFile {
 public:
     enum Mode { read = O_RDONLY, write = O_RDWR };
     LockedFile(const std::string& path, Mode mode) : path_(path) {
-        for (struct stat own, named;; ::close(handle_)) {
-            handle_ = ::open(path.c_str(), mode | O_CLOEXEC);
-            if (handle_ < 0) failWithErrno(path, mode == read ? "can't be read" : "can't be written");
-            int result;
-            while ((result = ::flock(handle_, mode == read ? LOCK_SH : LOCK_EX)) != 0 && errno == EINTR) {}
-            if (result != 0 && mode == write) complain("can't be locked");
-            if (::fstat(handle_, &own) != 0) complain("can't be read");
+        for (struct stat own, named;;) {
+            file_ = HeldFile(::open(path.c_str(), mode | O_CLOEXEC));
+            if (!file_) failWithErrno(path, mode == read ? "can't be read" : "can't be written");
+            if (!file_.lockByte(lockedByte, mode == read ? F_RDLCK : F_WRLCK, true) && mode == write &&
+                !knowsNoLocks(errno))
+                failWithErrno(path, "can't be locked");
+            if (::fstat(file_.get(), &own) != 0) failWithErrno(path, "can't be read");
             if (::stat(path.c_str(), &named) == 0 && own.st_ino == named.st_ino && own.st_dev == named.st_dev) break;
         }
     }
-    ~LockedFile() { ::close(handle_); }
     LockedFile(const LockedFile&) = delete;
     LockedFile& operator=(const LockedFile&) = delete;
 
     size_t size() const {
         struct stat info;
-        if (::fstat(handle_, &info) != 0) failWithErrno(path_, "can't be read");
+        if (::fstat(file_.get(), &info) != 0) failWithErrno(path_, "can't be read");
         return static_cast<size_t>(info.st_size);
     }
     std::string bytes(size_t most = std::string::npos) const {
         std::string all(std::min(size(), most), 0);
         size_t got = 0;
         while (got < all.size()) {
-            const ssize_t piece = ::pread(handle_, all.data() + got, all.size() - got, static_cast<off_t>(got));
+            const ssize_t piece = ::pread(file_.get(), all.data() + got, all.size() - got, static_cast<off_t>(got));
             if (piece < 0 && errno != EINTR) failWithErrno(path_, "can't be read");
             if (piece == 0) break;
             if (piece > 0) got += static_cast<size_t>(piece);
@@ -52,7 +52,7 @@ public:
     }
     void put(size_t at, std::string_view bytes) {
         while (!bytes.empty()) {
-            const ssize_t piece = ::pwrite(handle_, bytes.data(), bytes.size(), static_cast<off_t>(at));
+            const ssize_t piece = ::pwrite(file_.get(), bytes.data(), bytes.size(), static_cast<off_t>(at));
             if (piece < 0 && errno != EINTR) failWithErrno(path_, "can't be written");
             if (piece <= 0) continue;
             bytes.remove_prefix(static_cast<size_t>(piece));
@@ -60,18 +60,13 @@ public:
         }
     }
     void sync() {
-        if (::fsync(handle_) != 0 && errno != EINVAL) failWithErrno(path_, "can't be written");
+        if (::fsync(file_.get()) != 0 && errno != EINVAL) failWithErrno(path_, "can't be written");
     }
 
 private:
-    [[noreturn]] void complain(const char* what) {
-        const int error = errno;
-        ::close(handle_);
-        errno = error;
-        failWithErrno(path_, what);
-    }
+    static constexpr off_t lockedByte = 0x7661'0000'0000'0002;
     std::string path_;
-    int handle_ = -1;
+    HeldFile file_;
 };
 
 }  // namespace vexa

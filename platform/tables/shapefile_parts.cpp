@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <sys/file.h>
 
 namespace vexa {
 namespace fs = std::filesystem;
@@ -54,24 +55,15 @@ std::string partOf(const std::string& path, const std::string& extension) {
 
 ShapefileLock::ShapefileLock(const std::string& path, LockedFile::Mode mode) {
     const fs::path folder = fs::path(path).parent_path();
-    folder_ = ::open(folder.empty() ? "." : folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    folder_ = HeldFile(::open(folder.empty() ? "." : folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
     // One that may be entered but not listed can't be locked: there the lock of the file itself has to do.
-    const auto lock = [&](int way) {
-        while (::flock(folder_, way) != 0 && errno == EINTR) {}
-    };
-    try {
-        lock(mode == LockedFile::read ? LOCK_SH : LOCK_EX);
-        if (isHalfPacked(path)) {
-            lock(LOCK_EX);
-            if (isHalfPacked(path)) finishPacking(path);
-        }
-        file_.emplace(path, mode);
-    } catch (...) {
-        ::close(folder_);
-        throw;
+    folder_.lock(mode == LockedFile::read ? LOCK_SH : LOCK_EX);
+    if (isHalfPacked(path)) {
+        folder_.lock(LOCK_EX);
+        if (isHalfPacked(path)) finishPacking(path);
     }
+    file_.emplace(path, mode);
 }
-ShapefileLock::~ShapefileLock() { ::close(folder_); }
 
 void reserveRoom(const std::string& path, size_t more) {
     if (more > 0 && fileExists(path))

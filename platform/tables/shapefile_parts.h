@@ -18,11 +18,10 @@ std::string partOf(const std::string& path, const std::string& extension);
 class ShapefileLock {
 public:
     ShapefileLock(const std::string& path, LockedFile::Mode mode);
-    ~ShapefileLock();
     ShapefileLock(const ShapefileLock&) = delete;
 
 private:
-    int folder_ = -1;
+    HeldFile folder_;
     std::optional<LockedFile> file_;  // where folders can't be locked
 };
 
