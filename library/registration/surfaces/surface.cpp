@@ -266,22 +266,27 @@ private:
         surface_->read(1, {0, 0, double(inner.columns), double(inner.rows)}, sample.plane());
         const auto heights = sample.plane().as<float>();
         const GridGeometry places = GridGeometry::divided(inner.extent(), columns, rows);
-        // On maps in feet either may count heights so or in metres, and needn't tell: that counts by which they rise alike.
-        const double unit = metresPerHeight(shape_->reference);
-        double least = INFINITY;
-        for (const double scale : {1.0, 1 / unit, unit}) {
-            double sum = 0, squares = 0, count = 0;
-            for (int32_t y = 0; y < rows; ++y)
-                for (int32_t x = 0; x < columns; ++x)
-                    if (const double below = ground_->at(places.centreOf(x, y));
-                        isHeight(below) && heights.valid.isValid(heights.index(x, y))) {
-                        const double higher = heights.at(x, y) - below * scale;
-                        sum += higher, squares += higher * higher, ++count;
-                    }
-            if (const double spread = squares - sum * sum / count; count > 0 && spread < least)
-                least = spread, scale_ = scale, higher_ = sum / count;
-            if (unit == 1) break;
-        }
+        double count = 0, here = 0, there = 0, squaresHere = 0, squaresThere = 0, products = 0;
+        for (int32_t y = 0; y < rows; ++y)
+            for (int32_t x = 0; x < columns; ++x)
+                if (const double below = ground_->at(places.centreOf(x, y));
+                    isHeight(below) && heights.valid.isValid(heights.index(x, y))) {
+                    const double height = heights.at(x, y);
+                    ++count, here += height, there += below, products += height * below;
+                    squaresHere += height * height, squaresThere += below * below;
+                }
+        if (count == 0) return;
+        const double common = products - here * there / count, spreadHere = squaresHere - here * here / count,
+                     spreadThere = squaresThere - there * there / count;
+        // On maps in feet either may count heights so or in metres, and needn't tell: that counts by which they rise alike. Level land
+        // rises by chance alone, but lies about as high in both.
+        constexpr double alike = 0.7;
+        const bool doRise = common > 0 && common * common > alike * spreadHere * spreadThere;
+        const double unit = metresPerHeight(shape_->reference), ratio = doRise ? common / spreadThere : here / there,
+                     between = std::sqrt(std::max(unit, 1 / unit));
+        for (const double scale : {1 / unit, unit})
+            if (ratio > scale / between && ratio < scale * between) scale_ = scale;
+        higher_ = (here - there * scale_) / count;
     }
 
     void readCells(int32_t, const CellWindow& window, std::span<const Plane> planes) const override {
