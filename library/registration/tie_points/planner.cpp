@@ -309,9 +309,9 @@ void TiePointPlan::addNeighbours(std::vector<size_t>& selected) const {
         std::vector<std::pair<double, size_t>> alike;
         for (const auto& [pair, weight] : terms_.likeness)
             for (const auto& [own, other] : {pair, std::pair(pair.second, pair.first)})
-                if (const auto place = places_.find(other);
-                    own == images_[current_].id && place != places_.end() && weight >= 0)
-                    alike.emplace_back(-weight, place->second);
+                if (own == images_[current_].id && weight >= 0)
+                    if (const auto place = places_.find(other); place != places_.end())
+                        alike.emplace_back(-weight, place->second);
         std::ranges::stable_sort(alike, {}, [](const auto& one) { return one.first; });
         alike.resize(std::min(alike.size(), 6 * static_cast<size_t>(methods.radius)));
         std::set<size_t> those;
