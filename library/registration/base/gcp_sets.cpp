@@ -122,7 +122,7 @@ HRESULT GCPSets::save(ITable* table) {
     if (state.items.empty()) return S_FALSE;
     PointTable rows(table, {"ImageID", "PointID", "Rays", "Type", "Status"});
     const SpatialReference& map = rows.table().schema().reference;
-    const std::vector<PointRow> known = rows.all({.where = "ImageID = 0 AND Type IN (2, 3)"});
+    const std::vector<PointRow> known = rows.all({.where = "ImageID = 0 AND Type IN (0, 2, 3)"});
     const int64_t base = nextPointID(rows.table()) - 1;
     int64_t highest = base;
     std::set<int64_t> taken;

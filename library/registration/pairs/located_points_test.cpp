@@ -141,6 +141,13 @@ TEST_F(LocatedPoints, ControlPointsAreFoundInAllOtherImages) {
     EXPECT_EQ(ground[5].place.x, ground[0].place.x);
     EXPECT_EQ(PointTable(table.get()).all().size(), count + static_cast<size_t>(ground[0].rays));
 
+    // So does one that is out of use, however often.
+    const auto unused = create<IGCPSets>(classes::GCPSets);
+    check(first->put_GCPType(0));
+    check(unused->Add(first.get()));
+    for (int time = 0; time < 3; ++time) check(unused->SaveToTable(table.get()));
+    EXPECT_EQ(PointTable(table.get()).all({.where = "ImageID = 0"}).size(), 6u);
+
     // Image 1 sees four points, image 2 one of them, and that twice.
     const Ref<IWorkspace> memory = newWorkspace(Database::inMemory()).query<IWorkspace>();
     const auto shared = createRegistrationTable(RegistrationTable::tiePoints, memory.get(), "Shared", nullptr);
