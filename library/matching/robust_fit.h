@@ -62,7 +62,7 @@ std::optional<RobustFit<Model>> robustFit(std::span<const typename Model::Observ
         // Enough is when one of the samples was free of errors, but for one case in a thousand.
         const double clean = std::pow(static_cast<double>(most) / static_cast<double>(all.size()), Model::needed);
         if (clean >= 1) break;
-        rounds = std::min(rounds, static_cast<int>(std::min(std::log(0.001) / std::log(1 - clean), 1e6)) + 1);
+        rounds = std::min(rounds, static_cast<int>(std::min(std::log(0.001) / std::log1p(-clean), 1e6)) + 1);
     }
     if (!best) return std::nullopt;
 
