@@ -229,6 +229,24 @@ TEST(SimplePixelResampler, SmoothsBeforeItReducesAndLeavesTheSourceAlone) {
     EXPECT_TRUE(from.valid.allValid());
 }
 
+TEST(ResampleSpread, MixesWhatIsLeftBetweenHoles) {
+    constexpr int32_t size = 100;
+    std::mt19937 random(3);
+    const Ref<IPixelBlock> source = newPixelBlock({1, 3 * size, 3 * size, PT_F32}),
+                           target = newPixelBlock({1, size, size, PT_F32});
+    const PlaneView<float> from = planeOf(source.get(), 0).as<float>(), to = planeOf(target.get(), 0).as<float>();
+    for (size_t i = 0; i < from.size(); ++i)
+        from.pixels[i] = static_cast<float>(500 + random() % 50), from.valid.put(i, random() % 8 == 0);
+    std::vector<double> places;
+    for (int i = 0; i < size * size; ++i) places.insert(places.end(), {i % size * 3 + 1.4, -(i / size * 3 + 1.6)});
+    SamplePlaces at(places.data(), false, size, size, 0, 0, 1, 1);
+    to.valid.clearAll();
+    resampleSpread(planeOf(source.get(), 0), {planeOf(target.get(), 0)}, at, 3, 3, true);
+    EXPECT_GT(to.valid.countValid(), 1000u);
+    for (size_t i = 0; i < to.size(); ++i)
+        if (to.valid.isValid(i)) ASSERT_NEAR(to.pixels[i], 525, 25.5);
+}
+
 TEST(SimplePixelResampler, RefusesWhatDoesNotFit) {
     const Ref<ISimplePixelResampler> resampler = create<ISimplePixelResampler>(classes::SimplePixelResampler);
     const Ref<IPixelBlock> source = newPixelBlock({1, 4, 4, PT_F32}), other = newPixelBlock({1, 4, 4, PT_U8}),

@@ -5,6 +5,7 @@
 
 #include <array>
 #include <cmath>
+#include <optional>
 #include <vector>
 
 namespace vexa {
@@ -46,37 +47,54 @@ private:
     std::array<Row, phases + 1> rows_;
 };
 
-template<class T> void mix(const PlaneView<T>& from, const Region& region, SamplePlaces& places, Side& x, Side& y) {
+struct Sides {
+    Sides(double spreadX, double spreadY, bool cubic) : x(spreadX, cubic), y(spreadY, cubic) {}
+    Side x, y;
+};
+
+// `linear` serves where pixels are missing: weights below zero make nonsense of what is left.
+template<class T>
+void mix(const PlaneView<T>& from, const Region& region, SamplePlaces& places, Sides& sides, Sides* linear) {
     using Sum = std::conditional_t<sizeof(T) <= 2, float, double>;
     const PlaneView<T> target = region.target.as<T>();
     const bool whole = from.valid.allValid();
     const auto elements = static_cast<size_t>(from.elements);
+    // False when a pixel is missing.
+    const auto mixAt = [&](double column, double row, Sides& by, size_t index) {
+        Side &x = by.x, &y = by.y;
+        bool isWhole = true;
+        x.find(column, from.width);
+        y.find(row, from.height);
+        for (size_t e = 0; e < elements; ++e) {
+            Sum total = 0, weight = 0;
+            for (int32_t j = 0; j < y.count; ++j) {
+                const size_t first = from.index(x.first, y.first + j);
+                const T* pixels = from.pixels + first * elements + e;
+                const Sum down = y.weights[j];
+                Sum sum = 0, share = 0;
+                for (int32_t i = 0; i < x.count; ++i) {
+                    const auto n = static_cast<size_t>(i);
+                    if (!whole && !from.valid.isValid(first + n)) {
+                        isWhole = false;
+                        continue;
+                    }
+                    sum += static_cast<Sum>(x.weights[n]) * static_cast<Sum>(pixels[n * elements]);
+                    share += static_cast<Sum>(x.weights[n]);
+                }
+                total += down * sum, weight += down * share;
+            }
+            target.pixels[index * elements + e] = stored<T>(total / weight);
+        }
+        return isWhole;
+    };
     for (int32_t r = 0; r < places.rows(); ++r) {
         const SamplePlaces::Row at = places.row(r);
         for (int32_t c = 0; c < places.columns(); ++c) {
             const double column = at.x[c], row = at.y[at.level ? 0 : c];
             if (!(column >= 0 && row >= 0 && column < from.width && row < from.height)) continue;
             if (!whole && !from.isValid(static_cast<int32_t>(column), static_cast<int32_t>(row))) continue;
-            x.find(column, from.width);
-            y.find(row, from.height);
             const size_t index = region.index(c, r);
-            for (size_t e = 0; e < elements; ++e) {
-                Sum total = 0, weight = 0;
-                for (int32_t j = 0; j < y.count; ++j) {
-                    const size_t first = from.index(x.first, y.first + j);
-                    const T* pixels = from.pixels + first * elements + e;
-                    const Sum down = y.weights[j];
-                    Sum sum = 0, share = 0;
-                    for (int32_t i = 0; i < x.count; ++i) {
-                        const auto n = static_cast<size_t>(i);
-                        if (!whole && !from.valid.isValid(first + n)) continue;
-                        sum += static_cast<Sum>(x.weights[n]) * static_cast<Sum>(pixels[n * elements]);
-                        share += static_cast<Sum>(x.weights[n]);
-                    }
-                    total += down * sum, weight += down * share;
-                }
-                target.pixels[index * elements + e] = stored<T>(total / weight);
-            }
+            if (!mixAt(column, row, sides, index) && linear) mixAt(column, row, *linear, index);
             target.valid.set(index);
         }
     }
@@ -87,8 +105,10 @@ template<class T> void mix(const PlaneView<T>& from, const Region& region, Sampl
 void resampleSpread(const Plane& source, const Region& region, SamplePlaces& places, double spreadX, double spreadY,
                     bool cubic) {
     if (source.type > PT_CS32) return resampleNearest(source, region, places);
-    Side x(spreadX, cubic), y(spreadY, cubic);
-    visitPlane(source, [&](auto view) { mix(view, region, places, x, y); });
+    Sides sides(spreadX, spreadY, cubic);
+    std::optional<Sides> linear;
+    if (cubic && !source.valid.allValid()) linear.emplace(spreadX, spreadY, false);
+    visitPlane(source, [&](auto view) { mix(view, region, places, sides, linear ? &*linear : nullptr); });
 }
 
 }  // namespace vexa
