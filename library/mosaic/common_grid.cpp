@@ -11,12 +11,6 @@
 namespace vexa {
 namespace {
 
-// Of rasters that are read as they are, which need not lie exactly in the grid's cells.
-CellWindow windowOf(const GridGeometry& own, const GridGeometry& grid) {
-    const Coord corner = grid.cellsAt({own.left, own.top});
-    return {std::llround(corner.x), std::llround(corner.y), own.columns, own.rows};
-}
-
 bool hasCellsOf(const GridGeometry& grid, const GridGeometry& own, bool nearest) {
     const auto alike = [](double size, double other, int32_t cells) {
         return std::abs(size / other - 1) * cells < 1e-3;
@@ -51,6 +45,7 @@ void bringIntoOneTurn(const SpatialReference& reference, std::span<const SourceB
     for (const size_t i : free) {
         Box2& own = extents[i];
         own = shifted(own, -turn * std::floor((own.xMin - left) / turn));
+        if (own.width() > turn / 2 && own.xMax > left + turn) own.xMin = left, own.xMax = left + turn;  // all around
         near.push_back(shifted(own, turn * std::round((middle - own.centre().x) / turn)));
         nearest.add(near.back());
     }
@@ -72,11 +67,21 @@ SourceBands seenIn(const GridGeometry& grid, const CellWindow& part, const Spati
                      static_cast<int32_t>(part.rows)},
                     reference,
                     nullptr,
-                    method};
+                    method,
+                    nullptr,
+                    false,
+                    GridPart{grid, part.column, part.row}};
     return {std::make_shared<RasterView>(view, std::move(bands), type), 1, image.count};
 }
 
 }  // namespace
+
+// Half a cell off, all go the same way, whatever the sums of their places lose.
+CellWindow windowOf(const GridGeometry& own, const GridGeometry& grid) {
+    const Coord corner = grid.cellsAt({own.left, own.top});
+    const auto nearest = [](double at) { return static_cast<int64_t>(std::floor(at + 0.5 + 1e-3)); };
+    return {nearest(corner.x), nearest(corner.y), own.columns, own.rows};
+}
 
 std::vector<Box2> extentsIn(const SpatialReference& reference, std::span<const SourceBands> images) {
     constexpr size_t atOnce = 64;

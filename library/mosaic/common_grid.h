@@ -13,6 +13,9 @@ namespace vexa {
 std::vector<Box2> extentsIn(const SpatialReference& reference, std::span<const SourceBands> images);
 std::pair<double, double> cellIn(const SourceBands& image, const SpatialReference& reference);
 
+// The cells of a grid in which a raster with cells as large lies, or nearly.
+CellWindow windowOf(const GridGeometry& own, const GridGeometry& grid);
+
 // In the cells of a grid. Longitudes go round: an image is there in each turn that the grid reaches.
 struct ImageInGrid {
     SourceBands pixels;

@@ -260,6 +260,12 @@ TEST_F(MosaicRaster, JoinsImagesAcrossTheDateLine) {
     for (const double longitude : {-179.5, 177.5, 181.5}) EXPECT_EQ(valueAt(longitude), 9) << longitude;
     for (const double longitude : {-177.5, 0.5}) EXPECT_EQ(valueAt(longitude), 5) << longitude;
 
+    // A map of all the earth in another reference begins where the mosaic does.
+    renew();
+    check(members->Append(inMemory(4326, {0, 90, 1, 1, 360, 180}, 5).get()));
+    check(members->Append(inMemory(3857, {-20037508, 20037508, 400750.16, 400750.16, 100, 100}, 9).get()));
+    EXPECT_EQ(size(), std::pair(360, 180));
+
     // With its footprint, by which it is blended.
     renew();
     check(members->Append(inMemory(4326, {-180, 90, 1, 1, 360, 180}, 5).get()));
@@ -270,6 +276,36 @@ TEST_F(MosaicRaster, JoinsImagesAcrossTheDateLine) {
     check(blending->AddFootprint(newGeometry(polygonOf({177, -2, 182, 3})).get()));
     check(rules->put_MosaicOperatorType(MosaicBlend));
     for (const double longitude : {-179.5, 178.5}) EXPECT_EQ(valueAt(longitude), 9) << longitude;
+}
+
+// Neighbours in their own reference, seen in another one, and half a cell off the mosaic's grid.
+TEST_F(MosaicRaster, LeavesNoGapsBetweenTiles) {
+    const auto tile = [&](double left, double top, int32_t cells, double cell) {
+        const GridGeometry grid{left, top, cell, cell, cells, std::min(cells, 100)};
+        const auto pixels =
+            std::make_shared<MemorySource>(SourceShape{grid, SpatialReference::fromCode(4326), {{PT_U8}}, {}});
+        const auto dataset = create<IRasterDataset>(classes::RasterDataset);
+        check(dataset->OpenFromFile(Bstr(nameOf(pixels))));
+        check(members->Append(full(dataset).get()));
+    };
+    const auto gaps = [&] {
+        const auto [width, height] = size();
+        const Ref<IPixelBlock> block = read(mosaic, 0, 0, width, height);
+        const PlaneView<uint8_t> all = planeOf(block.get(), 0).as<uint8_t>();
+        int32_t count = 0;
+        for (int32_t y = 0; y < height; ++y)
+            for (int32_t x = 1; x + 1 < width; ++x)
+                count += !all.isValid(x, y) && all.isValid(x - 1, y) && all.isValid(x + 1, y);
+        return count;
+    };
+    for (int i = 0; i < 36; ++i) tile(9 + i % 6, 52 - i / 6, 100, 0.01);
+    check(properties->put_SpatialReference(newReference(SpatialReference::fromCode(3035)).get()));
+    EXPECT_EQ(gaps(), 0);
+    renew();
+    constexpr double cell = 1.0 / 900;
+    tile(8, 52, 900, cell);
+    for (int i = 0; i < 6; ++i) tile(9 + i - cell / 2, 52, 900, cell);
+    EXPECT_EQ(gaps(), 0);
 }
 
 // An operator that somebody puts in does what the rule of the same name does, where no fraction is left to lose.

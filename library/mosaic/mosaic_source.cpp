@@ -1,5 +1,6 @@
 #include "mosaic/mosaic_source.h"
 
+#include "mosaic/common_grid.h"
 #include "mosaic/operated_pixels.h"
 #include "mosaic/overlap.h"
 #include "mosaic/seams.h"
@@ -106,10 +107,7 @@ MosaicSource::MosaicSource(SourceShape shape, std::vector<SourceBands> images, M
         if (std::abs(own.cellWidth / grid.cellWidth - 1) * own.columns > 0.1 ||
             std::abs(own.cellHeight / grid.cellHeight - 1) * own.rows > 0.1)
             fail(E_INVALIDARG, "An image hasn't the cells of the mosaic.");
-        const Coord corner = grid.cellsAt({own.left, own.top});
-        images_.push_back({std::move(image),
-                           {std::llround(corner.x), std::llround(corner.y), own.columns, own.rows},
-                           std::move(rule.footprints[i])});
+        images_.push_back({std::move(image), windowOf(own, grid), std::move(rule.footprints[i])});
         const CellWindow& place = images_.back().place;
         if (images_.size() % groupSize == 1) groups_.push_back(place);
         CellWindow& all = groups_.back();

@@ -93,15 +93,17 @@ void ViewedBands::read(int32_t first, const CellArea& area, std::span<const Plan
 
     const bool whole =
         scaleX == 1 && scaleY == 1 && area.column == std::floor(area.column) && area.row == std::floor(area.row);
-    GridGeometry grid = view_.grid;
+    const GridPart in = view_.in.value_or(GridPart{view_.grid});
+    GridGeometry grid = in.whole;
     CellWindow window{0, 0, width, height};
+    const double column = area.column + static_cast<double>(in.column), row = area.row + static_cast<double>(in.row);
     if (whole) {
-        window.column = static_cast<int64_t>(area.column), window.row = static_cast<int64_t>(area.row);
+        window.column = static_cast<int64_t>(column), window.row = static_cast<int64_t>(row);
     } else {  // of a grid that is the same for all blocks of these cells
-        window.column = static_cast<int64_t>(std::floor(area.column / scaleX));
-        window.row = static_cast<int64_t>(std::floor(area.row / scaleY));
-        grid = {grid.left + (area.column - static_cast<double>(window.column) * scaleX) * grid.cellWidth,
-                grid.top - (area.row - static_cast<double>(window.row) * scaleY) * grid.cellHeight,
+        const auto cellAt = [](double at) { return static_cast<int64_t>(std::floor(at + 1e-6)); };
+        window.column = cellAt(column / scaleX), window.row = cellAt(row / scaleY);
+        grid = {grid.left + (column - static_cast<double>(window.column) * scaleX) * grid.cellWidth,
+                grid.top - (row - static_cast<double>(window.row) * scaleY) * grid.cellHeight,
                 grid.cellWidth * scaleX,
                 grid.cellHeight * scaleY,
                 width,

@@ -8,8 +8,15 @@
 #include "platform/raster_core/pixel_source_object.h"
 
 #include <mutex>
+#include <optional>
 
 namespace vexa {
+
+// Where a grid begins in a larger one.
+struct GridPart {
+    GridGeometry whole;
+    int64_t column = 0, row = 0;
+};
 
 struct View {
     GridGeometry grid;
@@ -18,6 +25,8 @@ struct View {
     rstResamplingTypes method = ResampleNearest;
     Ref<IGeoTransformationOperationSet> transformations;  // between datums, where somebody prefers some
     bool ignoresPyramids = false;
+    std::optional<GridPart> in =
+        {};  // neighbours in one grid fit together: their pixels' places are the same to the last bit
 };
 
 class ViewedBands {
