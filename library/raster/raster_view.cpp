@@ -1,6 +1,7 @@
 #include "raster/raster_view.h"
 
 #include "pixel/masked_source.h"
+#include "platform/raster_core/owned_plane.h"
 
 #include <gdal.h>
 
@@ -51,6 +52,7 @@ RasterView::RasterView(const View& view, std::vector<BandOfRaster> bands, rstPix
         if (from == 0 || levels.size() < shape.levels.size()) shape.levels = std::move(levels);
     }
     shape_ = std::make_shared<const SourceShape>(std::move(shape));
+    mixes_ = view.method != ResampleNearest;
 }
 
 bool RasterView::isSerial() const {
@@ -79,6 +81,30 @@ void RasterView::readInside(int32_t first, const CellArea& area, std::span<const
                        planes.subspan(static_cast<size_t>(from - first), static_cast<size_t>(end - from)), resampling);
         before += part->count();
     }
+    const auto last = static_cast<int32_t>(shape_->bands.size());
+    if (last > 1 && first + static_cast<int32_t>(planes.size()) > last &&
+        (mixes_ || resampling != Resampling::nearest) && colorRoleOf(*this, last) == GCI_AlphaBand)
+        endWithColors(first, area, planes, resampling);
+}
+
+// Opacity is mixed across the edge of what can be seen, where the colours have ended: that would show as a black rim.
+void RasterView::endWithColors(int32_t first, const CellArea& area, std::span<const Plane> planes,
+                               Resampling resampling) const {
+    const Plane& opacity = planes.back();
+    std::span<const Plane> colors = planes.first(planes.size() - 1);
+    std::vector<OwnedPlane> own;
+    std::vector<Plane> all;
+    if (first > 1) {
+        for (size_t i = 1; i < shape_->bands.size(); ++i)
+            all.push_back(own.emplace_back(opacity.width, opacity.height, opacity.type).plane());
+        readInside(1, area, all, resampling);
+        colors = all;
+    }
+    std::vector<uint8_t> bits(BitMask::bytesFor(opacity.size()) + 8);
+    Plane seen = opacity;
+    seen.valid = {bits.data(), opacity.size()};
+    for (const Plane& color : colors) seen.valid.add(color.valid);
+    fillInvalid(seen, 0);
 }
 
 void RasterView::readFrom(int32_t first, int64_t column, int64_t row, std::span<const Plane> planes) const {

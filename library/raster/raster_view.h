@@ -41,11 +41,13 @@ public:
 private:
     void readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
                     Resampling resampling) const override;
+    void endWithColors(int32_t first, const CellArea& area, std::span<const Plane> planes, Resampling resampling) const;
 
     std::vector<std::unique_ptr<const ViewedBands>>
         parts_;                       // bands that follow each other in a source are read together
     std::vector<SourceBands> shown_;  // one by one
     std::shared_ptr<const SourceShape> shape_;
+    bool mixes_ = false;
 };
 
 }  // namespace vexa

@@ -11,6 +11,7 @@
 #include "platform/raster_core/memory_source.h"
 #include "platform/raster_core/read_tiles.h"
 #include "platform/raster_store/gdal.h"
+#include "platform/raster_store/raster_source.h"
 
 #include <vexa/focal_filters.h>
 
@@ -301,6 +302,35 @@ TEST(RasterView, mixesPixelsForWhoeverAsks) {
         EXPECT_EQ(read(ResampleNearest, Resampling::bilinear), mixed) << target;
         EXPECT_NE(read(ResampleNearest, Resampling::nearest), mixed) << target;
     }
+}
+
+// Opacity that is mixed across the edge of what can be seen would show as a black rim.
+TEST(RasterView, endsOpacityWithTheColors) {
+    const std::string path = "/vsimem/seen.tif";
+    setUpGdal();
+    {
+        const char* options[] = {"ALPHA=YES", nullptr};
+        const DatasetHandle file(GetGDALDriverManager()->GetDriverByName("GTiff")->Create(
+            path.c_str(), 40, 40, 2, GDT_Byte, const_cast<char**>(options)));
+        const std::vector<uint8_t> seen(18 * 40, 200);
+        for (GDALRasterBand* band : file->GetBands())
+            ASSERT_EQ(band->RasterIO(GF_Write, 0, 0, 18, 40, const_cast<uint8_t*>(seen.data()), 18, 40, GDT_Byte, 0, 0),
+                      CE_None);
+    }
+    const auto source = RasterSource::open(path);
+    GridGeometry grid = source->shape()->grid;
+    grid.cellWidth *= 1.6, grid.cellHeight *= 1.6, grid.columns = grid.rows = 25;
+    const RasterView view({grid, {}, nullptr, ResampleBilinear}, {{{source, 1, 1}, {}, {}}, {{source, 2, 1}, {}, {}}},
+                          PT_U8);
+    const OwnedPlane color(25, 25, PT_U8), opacity(25, 25, PT_U8), alone(25, 25, PT_U8);
+    view.readFrom(1, 0, 0, std::vector{color.plane(), opacity.plane()});
+    view.readFrom(2, 0, 0, {&alone.plane(), 1});
+    for (int32_t x = 0; x < 25; ++x) {
+        const int shown = opacity.plane().as<uint8_t>().at(x, 9);
+        EXPECT_EQ(color.plane().as<uint8_t>().at(x, 9), shown > 0 ? 200 : 0) << x;
+        EXPECT_EQ(alone.plane().as<uint8_t>().at(x, 9), shown) << x;
+    }
+    VSIUnlink(path.c_str());
 }
 
 // Of the cells that a pixel takes in, those near its middle count for more than where they are mixed evenly.
