@@ -6,6 +6,7 @@
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_core/convert.h"
 #include "platform/raster_core/nodata.h"
+#include "platform/raster_core/owned_plane.h"
 #include "raster/raster_band.h"
 #include "raster/raster_view.h"
 
@@ -114,8 +115,46 @@ private:
     std::shared_ptr<const SourceShape> shape_;
 };
 
+class WholePixels final : public PixelSource {
+public:
+    explicit WholePixels(const SourceBands& image)
+        : image_(image), shape_(std::make_shared<const SourceShape>(image.shape())) {}
+    std::shared_ptr<const SourceShape> shape() const override { return shape_; }
+    Origin originOf(int32_t band) const override { return {image_.source, image_.first - 1 + band}; }
+    uint64_t revision() const override { return image_.source->revision(); }
+    bool isSerial() const override { return image_.source->isSerial(); }
+    bool isCostly() const override { return image_.source->isCostly(); }
+
+private:
+    void readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
+                    Resampling resampling) const override {
+        std::vector<OwnedPlane> own;
+        std::vector<Plane> all(planes.begin(), planes.end());
+        if (planes.size() < shape_->bands.size()) {
+            all.clear();
+            for (const SourceBand& band : shape_->bands)
+                all.push_back(own.emplace_back(planes[0].width, planes[0].height, band.type).plane());
+        }
+        image_.read(area, all, resampling);
+        std::vector<uint8_t> bits(BitMask::bytesFor(all[0].size()) + 8);
+        const BitMask any(bits.data(), all[0].size());
+        for (const Plane& plane : all) any.add(plane.valid);
+        for (size_t i = 0; i < planes.size(); ++i) {
+            const Plane& plane = planes[i];
+            const size_t band = static_cast<size_t>(first - 1) + i;
+            if (!own.empty()) copyPart(all[band], 0, 0, plane, 0, 0, plane.width, plane.height);
+            if (const auto& noData = shape_->bands[band].noData) fillInvalid(plane, *noData);
+            plane.valid.copy(0, any, 0, any.size());
+            fillInvalid(plane, 0);
+        }
+    }
+    const SourceBands image_;
+    const std::shared_ptr<const SourceShape> shape_;
+};
+
 }  // namespace
 
+SourceBands withWholePixels(const SourceBands& image) { return {std::make_shared<WholePixels>(image), 1, image.count}; }
 SourceBands withoutTransparent(const SourceBands& image, int32_t opacity) {
     return {std::make_shared<OpaquePixels>(image, opacity), 1, image.count};
 }

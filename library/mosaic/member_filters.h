@@ -29,6 +29,8 @@ SourceBands correctedItem(const SourceBands& image, const Ref<IItemCorrections>&
 
 // An image whose band of this number tells how opaque its pixels are: where it is 0 there is none, and others show.
 SourceBands withoutTransparent(const SourceBands& image, int32_t opacity);
+// A picture in which a hole has the value for that in all bands: a single band that has it shows it.
+SourceBands withWholePixels(const SourceBands& image);
 std::vector<int32_t> colorRolesOf(IRaster* raster);  // of its bands, as BandInfo has them; none: nobody knows
 
 }  // namespace vexa

@@ -512,6 +512,16 @@ private:
         SourceShape shape{place.grid(), place.reference, bandsOfAll(images), {}};
         const rstPixelType type = settings_.type.value_or(shape.type());
         for (SourceBand& band : shape.bands) band.type = type;
+        // What single bands lack can't be told by a value any more, and files have one mask for all. Where 0 marked the holes, a
+        // strong colour isn't one.
+        for (size_t i = 0; i < images.size() && shape.bands.size() > 2 && type == PT_U8; ++i) {
+            const auto own = images[i].shape().bands;
+            const auto isLost = [](const SourceBand& one, const SourceBand& all) {
+                return one.noData == 0 && !all.noData;
+            };
+            if (!opacityBand(members_.all[i]) && std::ranges::equal(own, shape.bands, isLost))
+                images[i] = withWholePixels(images[i]);
+        }
         if (members_.all[0].raster) check(members_.all[0].raster->get_ResampleMethod(&defaultMethod_));
         place_ = place;
 

@@ -375,6 +375,28 @@ TEST_F(KeptMeaning, OpacityIsNoColor) {
     }
 }
 
+// One image has a value for its holes, its neighbour doesn't: what lacks one of its colours is still a pixel.
+TEST_F(KeptMeaning, StrongColorsAreNoHoles) {
+    RasterWriter writer(path("a.tif"), formatNamed("TIFF"),
+                        {.columns = 2,
+                         .rows = 1,
+                         .bands = 3,
+                         .transform = transformOf({0, 5000000, 10, 10, 2, 1}),
+                         .reference = utm33,
+                         .noData = 0});
+    const OwnedPlane none(2, 1, PT_U8), half(2, 1, PT_U8);
+    for (const Plane& plane : {none.plane(), half.plane()})
+        std::fill_n(static_cast<uint8_t*>(plane.pixels), 2, uint8_t{0}), plane.valid.setAll();
+    static_cast<uint8_t*>(half.plane().pixels)[0] = 9;
+    writer.write(0, 0, std::vector{none.plane(), half.plane(), half.plane()});
+    writer.finish();
+    const SourceBands shown =
+        pixelsOf(full(mosaicOf("City.qmd", {path("a.tif"), picture("b.tif", 100, {3, 4, 5})})).get());
+    const OwnedPlane red(2, 1, PT_U8);
+    shown.source->read(1, {0, 0, 2, 1}, red.plane());
+    EXPECT_EQ(std::pair(red.plane().valid.isValid(0), red.plane().valid.isValid(1)), std::pair(true, false));
+}
+
 TEST_F(KeptMeaning, ImagesThatAreMovedLater) {
     const std::string moved = image("b.tif", 100, 2);
     mosaicOf("City.qmd", {image("a.tif", 0, 1), moved});
