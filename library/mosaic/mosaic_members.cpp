@@ -5,6 +5,7 @@
 #include "mosaic/member_filters.h"
 #include "platform/com/activation.h"
 #include "platform/core/coarse_time.h"
+#include "platform/mosaic/catalog_raster.h"
 #include "platform/raster_store/value_scale.h"
 
 #include <algorithm>
@@ -85,6 +86,17 @@ std::vector<SourceBands> MosaicMembers::images() const {
     if (!catalog.isGiven() && !std::ranges::all_of(all, hasSameScales))
         for (SourceBands& image : images) image.source = trueValues(image.source);
     return images;
+}
+
+std::vector<int32_t> MosaicMembers::colorRoles() const {
+    const auto bandsOf = [](const MosaicMember& member) {
+        return BandCount(static_cast<int32_t>(member.colorRoles.size()), member.colorRoles);
+    };
+    std::vector<int32_t> roles = all.front().colorRoles;
+    if (std::ranges::any_of(
+            all, [&](const MosaicMember& member) { return bandsOf(member).isAtOddsWith(bandsOf(all.front())); }))
+        roles.back() = 0;
+    return roles;
 }
 
 std::vector<Ref<IUnknown>> MosaicMembers::names() const {

@@ -37,6 +37,8 @@ struct MosaicMembers {
     int32_t bandCount() const { return all.empty() ? 0 : all[0].pixels.count; }
     Ref<IRaster> raster(const MosaicMember& member) const;  // opens it
     std::vector<SourceBands> images() const;
+    std::vector<int32_t> colorRoles()
+        const;  // of the first; what is opacity in one and a colour in another is a colour
     std::vector<Ref<IUnknown>> names() const;  // of their datasets, to store them by
     Ref<IArray> storable() const;              // as objects that have a text form
 

@@ -458,7 +458,7 @@ private:
         if (const auto byValue = colormap.query<IRasterColormap3>()) check(byValue->GetValueRange(&first, &last));
         // Those of values below 0 can be seen, but no file keeps them.
         Colors colors = colormap && first >= 0 ? colorsOf(colormap.get()) : Colors();
-        MosaicRule rule{ruleOfOperator(), cells, operator_, std::move(colors), {}, members_.all.front().colorRoles};
+        MosaicRule rule{ruleOfOperator(), cells, operator_, std::move(colors), {}, members_.colorRoles()};
         if (overlap_ != Overlap::blend) return rule;
         for (const MosaicMember& member : members_.all)
             rule.footprints.push_back(

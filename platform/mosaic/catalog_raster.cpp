@@ -116,6 +116,13 @@ struct Survey {
             colorRoles.push_back(band.colorRole);
     }
     BandCount bandsOfFirst() const { return {static_cast<int32_t>(colorRoles.size()), colorRoles}; }
+    // What is opacity in one image and a colour in another is a colour of all.
+    std::vector<int32_t> rolesOfAll() const {
+        std::vector<int32_t> roles = colorRoles;
+        if (std::ranges::any_of(kinds, [&](const Kind& one) { return one.bands.isAtOddsWith(bandsOfFirst()); }))
+            roles.back() = 0;
+        return roles;
+    }
     std::vector<Description> descriptions(bool keepsCodes) const {
         CommonDescriptions ofShown;
         for (const auto& [bands, ofThese] : described)
@@ -187,8 +194,16 @@ std::vector<MosaicStore::Refused> imagesOfOtherKinds(const MosaicStore& store) {
     const BandCount first = images.bandsOfFirst();
     const bool showsPalette =
         std::ranges::any_of(images.kinds, [&](const auto& one) { return one.hasPalette && one.bands.goesWith(first); });
+    const bool showsLast = first.colors == first.all || std::ranges::none_of(images.kinds, [&](const auto& one) {
+                               return one.bands.all == first.colors;
+                           });
     for (const auto& [bands, hasPalette, image] : images.kinds)
-        if (bands.goesWith(first) && showsPalette && !hasPalette)
+        if (bands.isAtOddsWith(first) && showsLast)
+            others.push_back({image, std::string("has ") + (bands.colors < bands.all ? "opacity" : "a colour") +
+                                         " as its last band, and the first image has " +
+                                         (bands.colors < bands.all ? "a colour" : "opacity") +
+                                         " there: the mosaic shows both as a colour. A catalog of its own keeps it."});
+        else if (bands.goesWith(first) && showsPalette && !hasPalette)
             others.push_back(
                 {image, "has no colours of its own: its values are shown in those that they stand for in others."});
         else if (!bands.goesWith(first))
@@ -226,7 +241,7 @@ std::shared_ptr<const PixelSource> newCatalogSource(const MosaicStore& store) {
         pixelsOf((isCut ? clipped(whole, newGeometry(store.boundary(), reference.get())) : whole).get()).source;
     std::vector<Description> descriptions = images.descriptions(keepsCodes);
     return std::make_shared<ColoredWhole>(pixels, keepsCodes ? images.colors.colors() : colorsOf(whole),
-                                          std::move(images.colorRoles), std::move(descriptions));
+                                          images.rolesOfAll(), std::move(descriptions));
 }
 
 }  // namespace vexa

@@ -16,10 +16,11 @@ struct BandCount {
     BandCount(int32_t bands, std::span<const int32_t> colorRoles);
     int32_t all, colors;
     bool goesWith(const BandCount& other) const { return all == other.all || colors == other.colors; }
+    bool isAtOddsWith(const BandCount& other) const { return all == other.all && colors != other.colors; }
     auto operator<=>(const BandCount&) const = default;
 };
 
-// Those that stay out for their bands, or are taken for codes of other images' colours, with a sentence about each.
+// Those that stay out for their bands, or whose values are taken for something else, with a sentence about each.
 std::vector<MosaicStore::Refused> imagesOfOtherKinds(const MosaicStore& store);
 
 }  // namespace vexa

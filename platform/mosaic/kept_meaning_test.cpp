@@ -371,6 +371,10 @@ TEST_F(KeptMeaning, OpacityIsNoColor) {
     for (const char* name : {"Infrared.qmd", "Reversed.qmd"}) {
         const SourceBands shown = pixelsOf(full(mosaicOf(name, infrared)).get());
         EXPECT_EQ(std::pair(shown.count, shown.source->shape()->grid.columns), std::pair(4, 20)) << name;
+        EXPECT_EQ(colorRoleOf(*shown.source, 4), 0) << name;  // nobody may take it for opacity
+        const auto named = imagesOfOtherKinds(MosaicStore::open(path(name)));
+        ASSERT_EQ(named.size(), 1u) << name;
+        EXPECT_EQ(named[0].image, infrared[1]);
         std::ranges::reverse(infrared);
     }
 }
