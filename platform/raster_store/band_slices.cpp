@@ -5,12 +5,32 @@
 #include "platform/core/path.h"
 #include "platform/raster_store/gdal.h"
 
+#include <chrono>
+#include <cmath>
+
 namespace vexa {
 namespace {
 
 std::string itemOf(GDALMajorObject& object, const std::string& name) {
     const char* text = object.GetMetadataItem(name.c_str());
     return text ? text : "";
+}
+
+// The years of many climate models all have 365 days: the date that is told so long after the start, as a real one.
+double dateWithoutLeapDays(const Moment& start, double days) {
+    using namespace std::chrono;
+    constexpr sys_days zero = year{1899} / 12 / 30;
+    const auto isBehindLeapDay = [](year of, int day) { return of.is_leap() && day >= 59; };
+    const sys_days begin = zero + std::chrono::days(start.day);
+    const year_month_day date = begin;
+    int day = static_cast<int>((begin - sys_days(date.year() / 1 / 1)).count());
+    day -= isBehindLeapDay(date.year(), day);
+    const double passed = day + start.seconds / 86400 + days, years = std::floor(passed / 365);
+    if (!(std::abs(years) < 10000)) return start.day + days;  // no date at all
+    const double left = passed - years * 365;
+    const year now = date.year() + std::chrono::years(static_cast<int>(years));
+    return static_cast<double>((sys_days(now / 1 / 1) - zero).count()) + left +
+           isBehindLeapDay(now, static_cast<int>(left));
 }
 
 // "hours since 1950-01-01" as days, by any of the names that the steps have. Numbers of other units, and days of calendars that only
@@ -22,7 +42,8 @@ void turnIntoDays(std::vector<double>& values, const std::string& unit, const st
     const size_t since = plain.find(" since ");
     const bool isReal = calendar.empty() || equalNoCase(calendar, "standard") || equalNoCase(calendar, "gregorian") ||
                         equalNoCase(calendar, "proleptic_gregorian");
-    if (since == std::string::npos || !isReal) return;
+    const bool hasLeapDays = !equalNoCase(calendar, "noleap") && !equalNoCase(calendar, "365_day");
+    if (since == std::string::npos || (!isReal && hasLeapDays)) return;
     std::string step = plain.substr(0, since), date = unit.substr(since + 7);
     if (step.size() > 1 && step.ends_with('s')) step.pop_back();
     for (const std::string_view zone : {" UTC", " GMT", " Z"})  // which it is anyway
@@ -31,7 +52,9 @@ void turnIntoDays(std::vector<double>& values, const std::string& unit, const st
     if (!readMoment(date, start)) return;
     for (const auto& [names, inDay] : steps)
         if (names.find("|" + step + "|") != names.npos)
-            for (double& value : values) value = start.day + start.seconds / 86400 + value / inDay;
+            for (double& value : values)
+                value = hasLeapDays ? start.day + start.seconds / 86400 + value / inDay
+                                    : dateWithoutLeapDays(start, value / inDay);
 }
 
 }  // namespace

@@ -21,6 +21,7 @@ TEST_F(DimensionsTest, listVariables) {
               std::tuple("temp", "K", PT_F32, 3u));
     EXPECT_EQ(temperature.dimensions[0].unit, "days since 1950-01-01");
     EXPECT_EQ(temperature.dimensions[1].values, (std::vector<double>{0, 50}));
+    EXPECT_EQ(RasterSource::open(path("sea.nc"))->info()->reference.code(), 4326);  // told by the units of the axes
 
     EXPECT_THROW(variablesIn(path("none.nc")), Failure);
 }
@@ -33,6 +34,12 @@ TEST_F(DimensionsTest, timesAreDaysWhateverTheirUnitIsCalled) {
                                     {"months since 1950-01-01", 10.0}}) {
         writeSea(path("sea.nc"), GDT_Float32, unit);
         EXPECT_EQ(slicesOfBands(*RasterSource::open(path("sea.nc")))->dimensions[0].values[0], day) << unit;
+    }
+    for (const auto& [since, day] : {std::pair("2000-02-18", 36584.0),  // 28 February, 1 and 2 March 2000
+                                     {"2000-02-19", 36586.0},
+                                     {"1951-02-18 12:00:00", 18687.5}}) {
+        writeSea(path("sea.nc"), GDT_Float32, ("days since " + std::string(since)).c_str(), "noleap");
+        EXPECT_EQ(slicesOfBands(*RasterSource::open(path("sea.nc")))->dimensions[0].values[0], day) << since;
     }
 }
 

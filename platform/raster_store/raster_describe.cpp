@@ -71,6 +71,24 @@ BandInfo describeBand(GDALRasterBand& band, int number) {
     return info;
 }
 
+// Climate files tell by the units of their axes alone that these are longitude and latitude. Only the units of axes are among the
+// items, not those of places that are told for each cell.
+bool hasDegreesAsAxes(GDALDataset& dataset) {
+    if (!EQUAL(dataset.GetDriverName(), "netCDF")) return false;
+    bool east = false, north = false;
+    for (char** item = dataset.GetMetadata(); item && *item; ++item) {
+        const std::string text = lowerCase(*item);
+        const size_t unit = text.find("#units=degree");  // "degrees_east", "degree_E", "degreesE"
+        if (unit == text.npos) continue;
+        std::string_view side = std::string_view(text).substr(unit + 13);
+        if (side.starts_with('s')) side.remove_prefix(1);
+        if (side.starts_with('_')) side.remove_prefix(1);
+        east |= side == "east" || side == "e";
+        north |= side == "north" || side == "n";
+    }
+    return east && north;
+}
+
 }  // namespace
 
 bool isLevelOf(GDALRasterBand& whole, GDALRasterBand* level) {
@@ -115,6 +133,8 @@ RasterInfo describeRaster(const std::string& path, GDALDataset& dataset) {
                                      points[i].dfGCPY, points[i].dfGCPZ});
     info.reference = ownReferenceOf(dataset);
     if (!info.reference.isKnown()) info.reference = referenceBeside(path, dataset);
+    if (!info.reference.isKnown() && info.transform && hasDegreesAsAxes(dataset))
+        info.reference = SpatialReference::fromCode(4326);
     return info;
 }
 

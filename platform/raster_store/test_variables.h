@@ -10,7 +10,7 @@ namespace vexa {
 
 // The sea's temperature on three days from 1950-01-11 on, at 0 and 50 metres. Its 120 values, 20 a slice, count from 0.
 inline void writeSea(const std::string& path, GDALDataType type = GDT_Float32,
-                     const char* time = "days since 1950-01-01") {
+                     const char* time = "days since 1950-01-01", const char* calendar = nullptr) {
     constexpr size_t counts[4] = {3, 2, 4, 5};
     constexpr GUInt64 first[4] = {};
     setUpGdal();
@@ -31,6 +31,8 @@ inline void writeSea(const std::string& path, GDALDataType type = GDT_Float32,
         for (size_t i = 0; i < size; ++i) values.push_back(start + step * static_cast<double>(i));
         if (!places->Write(first, &size, nullptr, nullptr, real, values.data()) || !places->SetUnit(unit))
             fail(E_FAIL, "The test can't write a dimension.");
+        if (calendar && dimensions.size() == 1)
+            places->CreateAttribute("calendar", {}, GDALExtendedDataType::CreateString())->Write(calendar);
     }
     const auto temperature = root->CreateMDArray("temp", dimensions, GDALExtendedDataType::Create(type));
     std::vector<double> values;
