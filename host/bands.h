@@ -42,11 +42,12 @@ template<class Values> std::string list(const Values& values) {
 
 // A path, or what a format calls a raster inside of a file: NETCDF:"a.nc":depth.
 vexa::Ref<vexa::IRasterDataset> openRaster(const std::string& name);
-// Of a file with several variables, which are rasters each, or of what a sensor's supplier delivers: the one that opens by the file's
-// name, and names for the others.
+// Of a file with several variables or pages, which are rasters each, or of what a sensor's supplier delivers: the one that opens by
+// the file's name, and names for the others.
 struct Variables {
     bool areParts = false;  // of a delivery
-    std::string shown;      // empty where all of it opens
+    bool arePages = false;
+    std::string shown;  // empty where all of it opens
     std::vector<std::string> others;
 };
 Variables variablesIn(const std::string& file, const vexa::Ref<vexa::IRasterDataset>& opened);

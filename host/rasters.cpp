@@ -1,6 +1,7 @@
 // What a raster is.
 #include "host/bands.h"
 #include "host/command.h"
+#include "host/tiff_pages.h"
 
 #include <vexa/camera.h>
 #include <vexa/mosaic.h>
@@ -229,7 +230,15 @@ Variables variablesIn(const std::string& file, const Ref<IRasterDataset>& opened
     int32_t kind = OrdinaryRaster;
     if (const auto raster = whole.query<IRasterDatasetNameImpl>()) check(raster->get_Kind(&kind), "reading the name");
     found.areParts = kind == RasterProduct;
-    if (!found.areParts && own.str().find(":\"") == std::string::npos) return found;
+    if (!found.areParts && own.str().find(":\"") == std::string::npos) {
+        const std::vector<int> pages = pagesOf(path.string());
+        if (pages.size() < 2) return found;
+        found.arePages = true;
+        found.shown = "the first page";
+        for (size_t i = 1; i < pages.size(); ++i)
+            found.others.push_back("GTIFF_DIR:" + std::to_string(pages[i]) + ":" + file);
+        return found;
+    }
     Ref<IEnumDatasetName> names;
     check(whole.query<IRasterDatasetName>()->get_SubsetNames(names.out()), "listing the variables");
     for (Ref<IDatasetName> one; check(names->Next(one.out()), "listing the variables") == S_OK;) {
@@ -312,7 +321,11 @@ void rasterInfo(const Arguments& arguments) {
     std::printf("  format      %s%s%s\n", facts.format.c_str(), facts.compression.empty() ? "" : ", ",
                 facts.compression.c_str());
     if (const std::string variables = text(facts.variables); !variables.empty())
-        std::printf("  %s    %s\n", facts.variables.areParts ? "parts   " : "variable", variables.c_str());
+        std::printf("  %s    %s\n",
+                    facts.variables.areParts   ? "parts   "
+                    : facts.variables.arePages ? "pages   "
+                                               : "variable",
+                    variables.c_str());
     std::printf("  size        %d x %d cells, %d %s of type %s\n", facts.columns, facts.rows, facts.bands,
                 facts.bands == 1 ? "band" : "bands", nameOf(facts.type).c_str());
     std::printf("  extent      x %s to %s, y %s to %s\n", number(facts.extent[0]).c_str(),

@@ -84,7 +84,7 @@ std::string ExtractFileName(std::string_view name) {
 bool IsSubDataset(std::string_view name) {
     if (!driverOf(name)) return false;
     const std::string file = ExtractFileName(name);
-    return file != name && (fileExists(file) || IsDatasetURL(file));
+    return file != name && (fileExists(file) || IsDatasetURL(file) || (isWholeName(file) && files::exists(file)));
 }
 
 bool IsRasterPath(const std::string& path) {

@@ -4,6 +4,7 @@
 #include "platform/core/test_service.h"
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_store/files.h"
+#include "platform/raster_store/path_tests.h"
 #include "platform/raster_store/raster_writer.h"
 #include "platform/raster_store/test_folder.h"
 
@@ -106,6 +107,7 @@ TEST_F(RasterStampTest, seesWhatAnArchiveHoldsNow) {
                                  "/vsisubfile/6_" + size + "," + whole};
     std::vector<std::shared_ptr<RasterSource>> open;
     for (const std::string& name : names) EXPECT_EQ(valueOf(*open.emplace_back(RasterSource::open(name)), 0), 1);
+    EXPECT_TRUE(IsSubDataset("GTIFF_DIR:1:" + names[0]));
     pack(2);
     for (const std::string& name : names)
         for (const double row : {0, 599}) EXPECT_EQ(valueOf(*RasterSource::open(name), row), 2) << name;

@@ -1,0 +1,61 @@
+#include "host/tiff_pages.h"
+
+#include <cstdint>
+#include <fstream>
+
+namespace host {
+namespace {
+
+// Numbers of whichever byte order the file has.
+class Numbers {
+public:
+    explicit Numbers(const std::string& path) : file_(path, std::ios::binary) {
+        const int first = file_.get(), second = file_.get();
+        isBig_ = first == 'M';
+        if (first != second || (first != 'I' && first != 'M')) file_.setstate(std::ios::failbit);
+    }
+    void go(uint64_t place) { file_.seekg(static_cast<std::streamoff>(place)); }
+    uint64_t next(int bytes) {
+        uint64_t value = 0;
+        for (int i = 0; i < bytes; ++i) {
+            const auto byte = static_cast<uint64_t>(file_.get() & 0xFF);
+            value = isBig_ ? value << 8 | byte : value | byte << 8 * i;
+        }
+        return value;
+    }
+    explicit operator bool() const { return bool(file_); }
+
+private:
+    std::ifstream file_;
+    bool isBig_ = false;
+};
+
+}  // namespace
+
+std::vector<int> pagesOf(const std::string& file) {
+    constexpr int most = 10000;
+    constexpr uint64_t kindOfPage = 254, levelOrMask = 1 | 4;
+    Numbers numbers(file);
+    const uint64_t version = numbers.next(2);
+    if (!numbers || (version != 42 && version != 43)) return {};
+    const bool isLarge = version == 43;  // with places of 64 bits
+    const int place = isLarge ? 8 : 4;
+    if (isLarge) numbers.next(4);
+    std::vector<int> pages;
+    uint64_t list = numbers.next(place);
+    for (int number = 1; numbers && list != 0 && number <= most; ++number) {
+        numbers.go(list);
+        const uint64_t count = numbers.next(isLarge ? 8 : 2), entry = isLarge ? 20 : 12;
+        uint64_t kind = 0;
+        if (count > 0 && numbers.next(2) == kindOfPage) {  // the lowest number of all, so it comes first
+            numbers.next(2 + place);
+            kind = numbers.next(4);
+        }
+        if (!(kind & levelOrMask)) pages.push_back(number);
+        numbers.go(list + (isLarge ? 8 : 2) + count * entry);
+        list = numbers.next(place);
+    }
+    return numbers ? pages : std::vector<int>();
+}
+
+}  // namespace host
