@@ -75,10 +75,30 @@ std::optional<OutputTile> outputOfTile(const Args& args) {
     return output;
 }
 
+namespace {
+
+// Whole numbers of several bands are those of pictures, where nobody sees the one beside them; holes he does.
+void stepAsideInPicture(const Plane& plane, double noData) {
+    visitPlane(plane, [&](auto view) {
+        using T = typename decltype(view)::Value;
+        if constexpr (std::is_integral_v<T>) {
+            if (!rangeOf(plane.type).holds(noData) || std::nearbyint(noData) != noData) return;
+            const T mark = static_cast<T>(noData), other = beside(mark);
+            view.forEachValid([&](T& value) { value = value == mark ? other : value; });
+        }
+    });
+}
+
+}  // namespace
+
 void OutputTile::keepValid(std::span<const Plane> planes) const {
     const auto info = file->info();
-    for (size_t i = 0; i < planes.size(); ++i)
-        if (const auto& noData = info->bands.at(i).noData) stepAside(planes[i], *noData);
+    for (size_t i = 0; i < planes.size(); ++i) {
+        const BandInfo& band = info->bands.at(i);
+        if (!band.noData) continue;
+        const bool isOfPicture = planes.size() > 2 && isInteger(planes[i].type) && !band.isAlpha;
+        (isOfPicture ? stepAsideInPicture : stepAside)(planes[i], *band.noData);
+    }
 }
 
 void OutputTile::fillHoles(std::span<const Plane> planes, const CellWindow& part) const {

@@ -69,6 +69,14 @@ void checkCells(const RasterSource& file, const RasterInfo& expected) {
     if (file.info()->grid() != expected.grid()) throw OtherCells();
 }
 
+// A dataset without pixels of its own, and without a scale, gets one along with the numbers.
+bool takesNumbers(const RasterSource& file, const SourceBands& pixels) {
+    const auto info = file.info();
+    return info->columns == 1 && info->rows == 1 &&
+           typeHolding(info->type(), pixels.source->shape()->type()) == info->type() &&
+           std::ranges::none_of(descriptionsOf(file), &Description::hasScale);
+}
+
 }  // namespace
 
 HRESULT RasterDataset::Mosaic(IRaster* source, double) {
@@ -107,7 +115,8 @@ bool RasterDataset::writeMosaic(IRaster* source) {
     const Ref<IRaster> mosaic = newMosaic(source);
     const auto members = mosaic.query<IRasterCollection>();
     const auto properties = mosaic.query<IRasterProps>();
-    const SourceBands pixels = pixelsOf(source), stored = storedAs(pixels, *file);
+    const SourceBands pixels = pixelsOf(source),
+                      stored = takesNumbers(*file, pixels) ? pixels : storedAs(pixels, *file);
     check(members->Append(stored.source == pixels.source ? source : rasterOver(stored.source).get()));
 
     Ref<IRaster> all;
@@ -195,7 +204,13 @@ void RasterDataset::remakeFrom(const Ref<IRaster>& mosaic, bool isEmpty) {
         // Those of the other raster would colour the dataset's own pixels, too.
         if (!isEmpty && !colors && RasterSource::open(made)->info()->bands[0].hasColors)
             check(saved.query<IRasterDatasetEdit2>()->DeleteColormap());
-        writeDescriptions(descriptionsOf(*file), made);
+        std::vector<Description> told = descriptionsOf(*file);
+        if (isEmpty) {
+            const std::vector<Description> got = descriptionsOf(*RasterSource::open(made));
+            for (size_t band = 1; band < std::min(told.size(), got.size()); ++band)
+                if (!told[band].hasScale()) told[band].scale = got[band].scale, told[band].offset = got[band].offset;
+        }
+        writeDescriptions(told, made);
         if (fileExists(ownPath() + ".xml")) copyFile(ownPath() + ".xml", made + ".xml");
     });
 }

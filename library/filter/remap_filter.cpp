@@ -45,8 +45,16 @@ public:
 
 protected:
     Kept kept() const override {
-        const bool onlyMasks = std::ranges::all_of(classes_, [](const auto& one) { return std::isnan(one.value); });
-        return onlyMasks ? Kept::values : Kept::role;
+        const auto isSingle = [](const ValueClass& one) { return one.minimum == one.maximum; };
+        const auto makesOthers = [&](const ValueClass& one) {
+            return !std::isnan(one.value) && !(isSingle(one) && one.value == one.minimum);
+        };
+        const auto changing = std::ranges::find_if(classes_, makesOthers);
+        if (changing == classes_.end()) return Kept::values;
+        // One value that becomes another stands for holes or a background: all the others mean what they did.
+        const bool isMark =
+            keepUnmatched_ && isSingle(*changing) && std::none_of(changing + 1, classes_.end(), makesOthers);
+        return isMark ? Kept::scale : Kept::role;
     }
     std::optional<HRESULT> idle(int32_t, rstPixelType) override {
         return classes_.empty() ? std::optional(S_FALSE) : std::nullopt;

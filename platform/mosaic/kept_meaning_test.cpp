@@ -238,6 +238,12 @@ TEST_F(KeptMeaning, OtherValuesAreVisibleAndWithoutScale) {
     }
     check(steps->put_KernelType(SmoothMean));
     check(steps.query<IRasterConvolutionFilter>()->ScaleKernel(0.99));  // as when a host has rounded its ninths
+    // One value that becomes another marks holes.
+    const auto marks = create<IRemapFilter>(classes::RemapFilter);
+    check(marks->AddClass(0, 0, 99));
+    const Ref<IRaster> marked = full(heights);
+    check(marked.query<IPixelOperation>()->putref_PixelFilter(marks.query<IPixelFilter>().get()));
+    EXPECT_TRUE(descriptionsOf(*RasterSource::open(saved(marked, "marked.tif"))).at(1).hasScale());
     const Ref<IRaster> smooth = full(heights);
     check(smooth.query<IPixelOperation>()->putref_PixelFilter(steps.query<IPixelFilter>().get()));
     EXPECT_TRUE(descriptionsOf(*RasterSource::open(saved(smooth, "a.tif"))).at(1).hasScale());
@@ -322,14 +328,21 @@ TEST_F(KeptMeaning, PixelsBecomeThoseOfFilesWithAnotherScale) {
     check(to->OpenFromFile(Bstr(plain)));
     check(filled->Generate(from.get(), nullptr, to.get(), nullptr));
     EXPECT_EQ(valueIn(plain), 60);
+    // Reflectances would all be 0 there.
+    const auto light = create<IRasterDataset>(classes::RasterDataset);
+    check(light->OpenFromFile(
+        Bstr(image("light.tif", 0, 200, {.type = PT_S16, .descriptions = {{}, {.scale = 0.0001}}}))));
+    EXPECT_TRUE(failed(filled->Generate(light.get(), nullptr, to.get(), nullptr)));
+    EXPECT_EQ(valueIn(plain), 60);
 }
 
-// A class that has the value of the holes is none to the file; heights keep theirs.
+// A class that has the value of the holes is none to the file; heights keep theirs, and so do pictures that are filled in.
 TEST_F(KeptMeaning, ValuesOfHolesThatAreGivenOn) {
     for (const bool isFilled : {true, false})
-        for (const auto& [type, expected] : {std::pair(PT_U8, -1.0), {PT_F32, 1e-6}}) {
-            const std::string zeros = image("zeros.tif", 0, 0, {.type = type}),
-                              target = image("to.tif", 0, 5, {.type = type, .noData = 0});
+        for (const auto& [type, bands, expected] :
+             {std::tuple(PT_U8, 1, -1.0), {PT_F32, 1, 1e-6}, {PT_U8, 3, isFilled ? 1.0 : -1.0}}) {
+            const std::string zeros = image("zeros.tif", 0, 0, {.bands = bands, .type = type}),
+                              target = image("to.tif", 0, 5, {.bands = bands, .type = type, .noData = 0});
             const auto to = create<IRasterDataset>(classes::RasterDataset),
                        from = create<IRasterDataset>(classes::RasterDataset);
             check(to->OpenFromFile(Bstr(target))), check(from->OpenFromFile(Bstr(zeros)));
@@ -341,7 +354,7 @@ TEST_F(KeptMeaning, ValuesOfHolesThatAreGivenOn) {
             RasterSource::open(target)->read(1, {5, 5, 1, 1}, pixel.plane());
             EXPECT_NEAR(pixel.plane().valid.isValid(0) ? *static_cast<const double*>(pixel.plane().pixels) : -1,
                         expected, 1e-9)
-                << isFilled << type;
+                << isFilled << type << bands;
             for (const std::string& file : {zeros, target}) std::filesystem::remove(file);
         }
 }

@@ -31,7 +31,7 @@ protected:
         const Plane plane = pixels.plane();
         std::fill_n(static_cast<uint8_t*>(plane.pixels), 100, static_cast<uint8_t>(value));
         plane.valid.fill(0, 100, true);
-        writer.write(0, 0, {&plane, 1});
+        writer.write(0, 0, std::vector<Plane>(static_cast<size_t>(shape.bands), plane));
         writer.finish();
         return path(name);
     }

@@ -6,6 +6,7 @@
 #include "platform/raster_store/computed_raster.h"
 #include "platform/raster_store/gdal.h"
 #include "platform/raster_store/raster_input.h"
+#include "platform/raster_store/raster_source.h"
 
 #include <algorithm>
 #include <cmath>
@@ -119,9 +120,21 @@ std::shared_ptr<const PixelSource> trueValues(const std::shared_ptr<const PixelS
     return trueValues(stored, scalesOf(*stored));
 }
 
+namespace {
+
+// Reflectances of 0 to 1 would all become 0 or 1 where whole numbers stand for themselves; heights in whole metres are still heights.
+bool areLost(const ValueScale& scale, rstPixelType type, rstPixelType other) {
+    constexpr double fewest = 10;
+    const ValueRange range = rangeOf(type);
+    return isInteger(type) && isInteger(other) && (range.greatest - range.least) * std::abs(scale.factor) < fewest;
+}
+
+}  // namespace
+
 SourceBands storedAs(const SourceBands& pixels, const PixelSource& other) {
     std::vector<ValueScale> scales = scalesOf(*pixels.source), there(scales.size());
     const std::vector<ValueScale> wanted = scalesOf(other);
+    const auto shape = pixels.source->shape(), otherShape = other.shape();
     for (size_t i = 0; i < wanted.size(); ++i)
         if (const size_t band = i + static_cast<size_t>(pixels.first) - 1; band < there.size()) there[band] = wanted[i];
     for (size_t i = 0; i < scales.size(); ++i) {
@@ -129,6 +142,14 @@ SourceBands storedAs(const SourceBands& pixels, const PixelSource& other) {
         own = own == there[i]
                   ? ValueScale()
                   : ValueScale{own.factor / there[i].factor, (own.offset - there[i].offset) / there[i].factor};
+        const int64_t place = static_cast<int64_t>(i) + 1 - pixels.first;
+        if (place >= 0 && place < pixels.count && !own.isPlain() &&
+            areLost(own, shape->bands[i].type, otherShape->type())) {
+            const auto* const file = dynamic_cast<const RasterSource*>(&other);
+            fail(E_INVALIDARG,
+                 (file ? file->path() : "The other raster") +
+                     " has whole numbers of another scale: hardly any of these small values would be left.");
+        }
     }
     return {scaled(pixels.source, scales, there), pixels.first, pixels.count};
 }
