@@ -224,6 +224,16 @@ TEST_F(FaithfulCopyTest, keepsTheHolesOfEachBand) {
     }
 }
 
+// Some programs tell one that pixels can't have. It marks none.
+TEST_F(FaithfulCopyTest, losesNoPixelsToAValueThatNoneHas) {
+    const auto source = RasterSource::open(
+        make("a.tif", GDT_Byte, 1, {}, [](GDALDataset& dataset) { dataset.GetRasterBand(1)->SetNoDataValue(-9999); }));
+    for (const char* format : {"IMG", "ENVI", "PNG", "MRF"})
+        EXPECT_EQ(valuesOf(*saveRaster(*source, path("copy." + formatNamed(format).extension), formatNamed(format)), 1),
+                  valuesOf(*source, 1))
+            << format;
+}
+
 TEST_F(FaithfulCopyTest, keepsHolesInHeaders) {
     const auto masked = [](GDALDataset& dataset) {
         dataset.CreateMaskBand(GMF_PER_DATASET);

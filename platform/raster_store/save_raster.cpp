@@ -210,6 +210,12 @@ DatasetHandle retold(GDALDataset& dataset, const CellWindow& part, rstPixelType 
     place.tell(*view);
     if (!place.reference.isKnown()) view->SetSpatialRef(nullptr);
     tellDescriptions(descriptions, *view);  // of parts and other types GDAL forgets some
+    // One that no pixel can have marks none. GDAL makes the nearest one of it, which marks some.
+    for (int band = 1; band <= view->GetRasterCount(); ++band) {
+        int has = FALSE;
+        const double value = dataset.GetRasterBand(band)->GetNoDataValue(&has);
+        if (has && !usableNoData(value, type)) view->GetRasterBand(band)->DeleteNoDataValue();
+    }
     return view;
 }
 
@@ -241,7 +247,9 @@ std::shared_ptr<RasterSource> translate(const RasterSource& source, const std::s
         format, type, {part.columns, part.rows, info->bands.size(), !info->bands.back().isAlpha}, options.options);
     checkPacking(format, type, {part.columns, part.rows, info->bands.size()}, creation);
     const bool areOfOthers = changesPixels(format, creation) || isAuxOutdated(source.path());  // the statistics
-    const bool isRetold = areOfOthers || type != info->type() || options.part || options.place ||
+    const bool hasIdleNoData = std::ranges::any_of(
+        info->bands, [&](const BandInfo& band) { return band.noData && !usableNoData(band.noData, type); });
+    const bool isRetold = areOfOthers || hasIdleNoData || type != info->type() || options.part || options.place ||
                           told.transform != FilePlace::of(source).ofPart(part).transform ||
                           !(told.reference == info->reference);
     const auto descriptions = descriptionsIn(source, part);
