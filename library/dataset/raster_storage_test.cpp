@@ -63,6 +63,7 @@ TEST_F(RasterStorageTest, isReplacedByACopy) {
     const Ref<IRasterDataset> dataset = make("a.tif");
     const Ref<IRaster> raster = full(dataset);
     make("copy.tif");
+    EXPECT_EQ(dataset.query<IRasterStorage>()->ReplaceBy(Bstr(path("a.tif"))), E_INVALIDARG);  // its own place
     RasterSource::open(path("copy.tif"))->setMetadata("changed", "yes");
     check(dataset.query<IRasterStorage>()->ReplaceBy(Bstr(path("copy.tif"))));
     EXPECT_EQ(RasterSource::open(path("a.tif"))->metadata()["changed"], "yes");

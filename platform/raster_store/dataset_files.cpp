@@ -111,10 +111,16 @@ bool saysTheSame(const std::string& companion, const std::string& other) {
            (isPrj(companion) && SpatialReference::fromPrjFile(companion) == SpatialReference::fromPrjFile(other));
 }
 
+// A name without an extension is a stem itself: dem.prj and dem.xml may tell of dem.tif, and not of dem.
+bool isNamedByStem(const std::string& path, const std::string& companion) {
+    return !companion.starts_with(path) ||
+           (extensionOf(path).empty() && (companion == path + ".prj" || companion == path + ".xml"));
+}
+
 }  // namespace
 
 bool isShared(const std::string& path, const std::string& companion) {
-    if (companion.starts_with(path)) return false;
+    if (!isNamedByStem(path, companion)) return false;
     if (isPrj(companion)) {
         // Whatever else has this name may lie in the map by it: shapes, models, clouds of points.
         const std::vector<std::string> own = filesOfRaster(path);
@@ -123,7 +129,8 @@ bool isShared(const std::string& path, const std::string& companion) {
             return true;
     }
     return std::ranges::any_of(rastersBeside(path), [&](const std::string& other) {
-        return other != companion && std::ranges::count(filesOfRaster(other), companion) > 0;
+        return other != companion &&
+               (companion.starts_with(path) || std::ranges::count(filesOfRaster(other), companion) > 0);
     });
 }
 
@@ -131,7 +138,7 @@ bool isShared(const std::string& path, const std::string& companion) {
 void checkCompanions(const std::string& path, const std::map<std::string, std::string>& companions) {
     std::vector<std::string> news;
     for (const auto& [name, file] : companions)
-        if (!name.starts_with(path) && !saysTheSame(file, name)) news.push_back(name);
+        if (isNamedByStem(path, name) && !saysTheSame(file, name)) news.push_back(name);
     if (news.empty()) return;
     // Some formats keep their pixels in a file of the same name without the extension.
     for (const std::string& name : news)
@@ -273,6 +280,41 @@ void keepCoefficients(const std::string& from, const std::string& raster) {
          .isThere = [&](GDALDataset& dataset) { return CSLCount(dataset.GetMetadata("RPC")) >= told.size(); }});
 }
 
+bool canBeRead(const std::string& path) {
+    try {
+        const DatasetHandle dataset = openRasterFile(path);
+        const GdalErrors errors(path);
+        double pixel[2];
+        for (GDALRasterBand* band : {dataset->GetRasterBand(1), dataset->GetRasterBand(dataset->GetRasterCount())})
+            if (band->RasterIO(GF_Read, 0, 0, 1, 1, pixel, 1, 1, GDT_CFloat64, 0, 0, nullptr) != CE_None) return false;
+        return !errors.any();
+    } catch (const Failure&) {
+        return false;
+    }
+}
+
+// Some headers name the files of their pixels, and wouldn't find them when these are called otherwise. `left`: the own files of the
+// raster that go on to lie beside the new one, `made`.
+void checkFindsPixels(const std::string& from, const std::string& made, const std::vector<std::string>& left) {
+    const std::vector<std::string> own = filesOfRaster(from);
+    if (own.size() < 2 || fs::is_directory(from) || driverOf(from) == "HFA" || !filesOfOthers(from).empty())
+        return;  // IMAGINE files get other names inside
+    std::vector<std::string> links;
+    std::error_code isThere;
+    for (const std::string& file : left) {
+        const std::string there = joinPath(splitPath(made).folder, splitPath(file).name);
+        fs::create_symlink(fs::absolute(file), there, isThere);
+        if (!isThere) links.push_back(there);
+    }
+    const std::vector<std::string> told = filesTold(made);
+    const bool finds = canBeRead(made) && std::ranges::none_of(told, [&](const std::string& file) {
+                           return std::ranges::count(own, file) > std::ranges::count(left, file);  // by its whole path
+                       });
+    for (const std::string& link : links) removeFile(link);
+    if (!finds && canBeRead(from))
+        fail(E_FAIL, from + " names its files, and wouldn't find them under another name. It can be saved there.");
+}
+
 }  // namespace
 
 void copyRasterFiles(const std::string& from, const std::string& to) {
@@ -296,6 +338,9 @@ void copyRasterFiles(const std::string& from, const std::string& to) {
         const std::string copy = companionOf(save.path(), from, file);
         ImagineNames(copy, copy).take(copy);
     }
+    const bool isBeside = splitPath(absolutePath(from)).folder == splitPath(withoutDrafts(absolutePath(to))).folder;
+    if (splitPath(from).name != splitPath(to).name)
+        checkFindsPixels(from, save.path(), isBeside ? files : std::vector<std::string>());
     if (isAuxOutdated(from)) dropAuxStatistics(save.path());  // nobody could tell by the age of the copies
     keepCoefficients(from, save.path());
     save.publish(false);
@@ -321,12 +366,21 @@ void moveRasterFiles(const std::string& from, const std::string& to) {
         fs::create_hard_link(*file, made, error);
         if (error) copyFile(*file, made);
     }
+    std::error_code error;
+    if (fs::create_hard_link(from, save.path(), error); !error) {
+        checkFindsPixels(from, save.path(), {});
+        removeFile(save.path());
+    }
     save.publishMoved(from, old);
     for (const auto& [file, own] : names) own.take(file);
 }
 
 void replaceRasterFiles(const std::string& path, const std::string& by) {
     checkLeaves(by, path);
+    const PathParts own = splitPath(absolutePath(path)), other = splitPath(absolutePath(by));
+    std::error_code none;
+    if (own.name == other.name && fs::equivalent(own.folder, other.folder, none))
+        fail(E_INVALIDARG, path + " can't take its own place.");
     for (const std::string& file : filesOfRaster(path)) checkMayRead(file);
     SaveFolder save(path, SaveFolder::Others::wait);
     copyRasterFiles(by, save.path());

@@ -10,6 +10,7 @@
 #include "platform/core/file.h"
 #include "platform/raster_store/files.h"
 #include "platform/raster_store/raster_writer.h"
+#include "platform/raster_store/save_raster.h"
 #include "platform/raster_store/test_folder.h"
 #include "platform/raster_store/variable_path.h"
 
@@ -330,6 +331,35 @@ TEST_F(RasterSourceTest, describesVirtualRastersInTheirPlace) {
     EXPECT_EQ(listing(), (std::set<std::string>{"a.tif", "b.vrt", "b.vrt.ovr"}));
     std::filesystem::create_directory(path("elsewhere"));
     EXPECT_THROW(copyRasterFiles(path("b.vrt"), path("elsewhere/b.vrt")), Failure);
+}
+
+// By a name that stands in it: they aren't found once they are called otherwise.
+TEST_F(RasterSourceTest, virtualRastersStayWithTheirOwnPixels) {
+    std::ofstream(path("a.pixels")) << std::string(90 * 70, 'x');
+    std::ofstream(path("a.vrt"))
+        << "<VRTDataset rasterXSize=\"90\" rasterYSize=\"70\"><VRTRasterBand dataType=\"Byte\" band=\"1\" "
+           "subClass=\"VRTRawRasterBand\"><SourceFilename relativeToVRT=\"1\">a.pixels</SourceFilename>"
+           "</VRTRasterBand></VRTDataset>";
+    const auto before = listing();
+    EXPECT_THROW(moveRasterFiles(path("a.vrt"), path("b.vrt")), Failure);
+    EXPECT_EQ(listing(), before);
+    std::filesystem::create_directory(path("elsewhere"));
+    EXPECT_THROW(copyRasterFiles(path("a.vrt"), path("elsewhere/b.vrt")), Failure);
+    copyRasterFiles(path("a.vrt"), path("elsewhere/a.vrt"));
+    EXPECT_EQ(RasterSource::open(path("elsewhere/a.vrt"))->info()->columns, 90);
+}
+
+// A name without an extension is a stem, too.
+TEST_F(RasterSourceTest, leavesTheCompanionsOfOthersWithItsStem) {
+    makeFile(path("dem.tif"), "GTiff", GDT_Byte, 1);
+    for (const char* name : {"dem.prj", "dem.xml"}) std::ofstream(path(name)) << "of dem.tif";
+    const auto before = listing();
+    for (const bool isMoved : {false, true}) {
+        saveRaster(*RasterSource::open(path("dem.tif")), path(isMoved ? "other" : "dem"), formatNamed("ENVI"));
+        if (isMoved) moveRasterFiles(path("other"), path("dem"));
+        removeRasterFiles(path("dem"));
+        EXPECT_EQ(listing(), before);
+    }
 }
 
 TEST_F(RasterSourceTest, servesManyThreadsAndOneWriter) {

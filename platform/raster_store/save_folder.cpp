@@ -120,7 +120,7 @@ void SaveFolder::publishMoved(const std::string& from, const std::vector<std::st
 // What an earlier raster of this name has left would be taken for what belongs to this one.
 void SaveFolder::removeLeftBehind() const {
     for (const std::string& file : datasetFiles(target_))
-        if (file.starts_with(target_ + ".")) removeFile(file);
+        if (file.starts_with(target_ + ".") && !isShared(target_, file)) removeFile(file);
 }
 
 void SaveFolder::checkOthers() const {
