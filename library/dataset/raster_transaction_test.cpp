@@ -5,6 +5,7 @@
 #include "dataset/test_ramps.h"
 #include "platform/com/variant.h"
 #include "platform/raster_core/pixel_source_object.h"
+#include "platform/raster_store/raster_source.h"
 
 #include <gdal_priv.h>
 
@@ -266,6 +267,45 @@ TEST_F(RasterTransactionTest, KeepsHolesOfOneBand) {
             EXPECT_EQ(plane.isValid(0, 0), one != 1) << one;
             EXPECT_EQ(plane.at(1, 0), one == 1 ? 7 : static_cast<int16_t>(valueAt(9, 8, one))) << one;
         }
+    }
+}
+
+// No value is left for those of one band alone, and larger pixels would be another raster.
+TEST_F(RasterTransactionTest, KeepsHolesOfAllBandsOfAPictureTogether) {
+    const Ref<IRasterDataset> dataset = make("a.tif", 3, PT_U8);
+    const Ref<IPixelBlock> all = newPixelBlock({3, columns, rows, PT_U8}), hole = filled(4, 4, 7, PT_U8);
+    for (const Plane& plane : planesOf(all.get()))
+        for (size_t i = 0; i < plane.size(); ++i) static_cast<uint8_t*>(plane.pixels)[i] = static_cast<uint8_t>(i);
+    check(full(dataset).query<IRasterEdit>()->Write(newPnt(0, 0).get(), all.get()));
+    check(dataset.query<IRawBlocks>()->Flush());
+    planeOf(hole.get(), 0).valid.clear(0);
+    for (const int32_t one : {0, 1, 2}) {
+        const auto transaction = bandOf(dataset, one).query<IRasterTransaction2>();
+        check(transaction->put_MaxOperations(1));
+        check(transaction->BeginOperation());
+        check(bandOf(dataset, one).query<IRawPixels>()->Write(newPnt(8, 8).get(), hole.get()));
+        check(transaction->EndOperation());
+        EXPECT_EQ(transaction->Commit(), one < 2 ? E_NOTIMPL : S_OK) << one;
+    }
+    const auto saved = RasterSource::open(path("a.tif"));
+    EXPECT_EQ(saved->info()->type(), PT_U8);
+    const Ref<IPixelBlock> kept = read(full(open("a.tif")), 8, 8, 2, 1);
+    for (const Plane& plane : planesOf(kept.get())) {
+        EXPECT_FALSE(plane.valid.isValid(0));
+        EXPECT_EQ(static_cast<const uint8_t*>(plane.pixels)[1], 7);
+    }
+}
+
+// Headers have one value for all bands.
+TEST_F(RasterTransactionTest, AValueForNoDataIsThatOfOneBand) {
+    for (const auto& [name, format] : {std::pair("a.tif", "TIFF"), {"a.ers", "ERS"}}) {
+        const Ref<IRasterDataset> dataset = make(name, 3, PT_S16, format);
+        for (const int32_t one : {0, 1, 2})
+            check(bandOf(dataset, one).query<IRasterProps>()->put_NoDataValue(Variant(7).get()));
+        const bool isAlone = bandOf(dataset, 1).query<IRasterProps>()->put_NoDataValue(Variant(9).get()) == S_OK;
+        EXPECT_EQ(isAlone, std::string(format) == "TIFF");
+        const auto info = RasterSource::open(path(name))->info();
+        for (const size_t one : {0, 1, 2}) EXPECT_EQ(info->bands[one].noData, isAlone && one == 1 ? 9 : 7) << name;
     }
 }
 

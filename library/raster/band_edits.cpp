@@ -132,9 +132,10 @@ namespace {
 
 constexpr int32_t tileSize = 1024;
 
-void writeEdits(const PixelSource& edited, int32_t band, const std::vector<EditedArea>& areas, RasterSource& target) {
+// Of so many bands together.
+void writeEdits(const PixelSource& edited, int32_t first, size_t count, const std::vector<EditedArea>& areas,
+                RasterSource& target) {
     const auto info = target.info();
-    const rstPixelType type = info->bands.at(static_cast<size_t>(band - 1)).type;
     const std::vector<EditedArea> parts = apart(areas);
     int64_t pixels = 0;
     for (const EditedArea& area : parts) pixels += int64_t{area.right - area.left} * (area.bottom - area.top);
@@ -142,25 +143,28 @@ void writeEdits(const PixelSource& edited, int32_t band, const std::vector<Edite
     status.FireStart(pixels, "Saving the edits...");
     for (const EditedArea& area : parts) {
         const EditedArea part = area.common({0, 0, info->columns, info->rows});
-        forEachTile(part.right - part.left, part.bottom - part.top, tileSize, tileSize,
-                    [&](int32_t x, int32_t y, int32_t width, int32_t height) {
-                        const OwnedPlane tile(width, height, type);
-                        x += part.left, y += part.top;
-                        edited.read(band,
-                                    {static_cast<double>(x), static_cast<double>(y), static_cast<double>(width),
-                                     static_cast<double>(height)},
-                                    tile.plane());
-                        checkHoles(target, band, x, y, {&tile.plane(), 1});
-                        target.write(band, x, y, tile.plane());
-                        status.FireSteps(int64_t{width} * height);
-                    });
+        const auto writeTile = [&](int32_t x, int32_t y, int32_t width, int32_t height) {
+            std::vector<OwnedPlane> owned;
+            std::vector<Plane> planes;
+            for (size_t band = static_cast<size_t>(first - 1); planes.size() < count; ++band)
+                planes.push_back(owned.emplace_back(width, height, info->bands.at(band).type).plane());
+            x += part.left, y += part.top;
+            edited.read(first,
+                        {static_cast<double>(x), static_cast<double>(y), static_cast<double>(width),
+                         static_cast<double>(height)},
+                        planes);
+            checkHoles(target, first, x, y, planes);
+            target.write(first, x, y, planes);
+            status.FireSteps(int64_t{width} * height);
+        };
+        forEachTile(part.right - part.left, part.bottom - part.top, tileSize, tileSize, writeTile);
     }
 }
 
 }  // namespace
 
 void changePixels(const std::shared_ptr<RasterSource>& file, Resampling pyramids,
-                  const std::function<void(RasterSource& copy)>& write) {
+                  const std::function<void(RasterSource& copy)>& write, bool keepsType) {
     const auto turn = file->turn();
     // Others may write while this works, but for the moments in which the file is copied and replaced; and no more once they
     // have come in between.
@@ -196,6 +200,8 @@ void changePixels(const std::shared_ptr<RasterSource>& file, Resampling pyramids
                     if (other.code() != E_NOTIMPL) throw;
                 }
             if (!target) target = byWayOf(formatWithMaskForEachBand);
+            if (keepsType && target->info()->type() != file->info()->type())
+                fail(E_NOTIMPL, file->path() + " has no value left that could stand for no data in some of its bands.");
         }
         const bool hasOwn = !target->info()->bands[0].pyramids.empty();  // its format can't do without
         if (levels > 0 && !hasOwn) target->buildPyramids(pyramids, static_cast<int32_t>(levels));
@@ -218,14 +224,51 @@ void RasterBand::commitEdits() {
     } committing{state_->isCommitting};
     state_->isCommitting = true;
 
+    struct Other {
+        int32_t number;
+        std::shared_ptr<EditJournal> edits;
+        uint64_t revision = 0;
+    };
+    std::vector<Other> others;
+    const auto all = dataset<IRasterBandCollection>();
+    int32_t count = 0;
+    if (all) check(all->get_Count(&count));
+    for (int32_t i = 0; i < count; ++i) {
+        Ref<IRasterBand> shown;
+        check(all->Item(i, shown.out()));
+        const Ref<RasterBand> other = implementation<RasterBand>(shown.get());
+        if (other && other->open_ == open_ && other->state_ != state_ && other->hasEdits() && !other->isStashing())
+            others.push_back({other->number(), other->edits()});
+    }
+
     for (;;) {
         const auto file = this->file();
         const auto turn = file->turn();
         if (file != this->file()) continue;  // it was renamed meanwhile
         const uint64_t revision = edits->revision();
-        changePixels(file, pyramidMethod(), [&](RasterSource& copy) {
-            writeEdits(EditedBand(file, number(), edits), number(), edits->editedAreas(), copy);
-        });
+        for (Other& other : others) other.revision = other.edits->revision();
+        bool areTogether = false;
+        const auto write = [&](RasterSource& copy) {
+            std::shared_ptr<const PixelSource> shown = std::make_shared<EditedBand>(file, number(), edits);
+            std::vector<EditedArea> areas = edits->editedAreas();
+            areTogether = false;
+            try {
+                return writeEdits(*shown, number(), 1, areas, copy);
+            } catch (const Failure& failure) {
+                if (failure.code() != E_NOTIMPL || others.empty()) throw;
+            }
+            // One mask tells of the holes of all bands: those that were edited in several go into it together.
+            for (const Other& other : others) {
+                shown = std::make_shared<EditedBand>(shown, other.number, other.edits);
+                const std::vector<EditedArea> more = other.edits->editedAreas();
+                areas.insert(areas.end(), more.begin(), more.end());
+            }
+            writeEdits(*shown, 1, copy.info()->bands.size(), areas, copy);
+            areTogether = true;
+        };
+        changePixels(file, pyramidMethod(), write, true);
+        if (areTogether)
+            for (const Other& other : others) other.edits->clear(other.revision);
         if (edits->clear(revision)) return;  // else another thread has edited the band
     }
 }

@@ -9,6 +9,7 @@
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_store/computed_raster.h"
 #include "platform/raster_store/raster_writer.h"
+#include "platform/raster_store/turns.h"
 #include "raster/value_table.h"
 
 namespace vexa {
@@ -52,14 +53,20 @@ Ref<RasterBand> RasterBand::of(Ref<IRasterDataset2> dataset, std::shared_ptr<Ope
 
 void checkHoles(const RasterSource& file, int32_t first, int32_t column, int32_t row, std::span<const Plane> planes) {
     const auto info = file.info();
-    const auto hasOwn = [&](const BandInfo& band) {
-        return band.isAlpha || band.validity == BandInfo::Validity::byNoData;
-    };
+    const auto hasValue = [](const BandInfo& band) { return band.validity == BandInfo::Validity::byNoData; };
     const bool changesPixels = info->compression.find("JPEG") != std::string::npos;  // no value would come back
     if (info->bands.size() < 2 || hasMaskForEachBand(info->driver) || changesPixels ||
-        std::ranges::any_of(info->bands, hasOwn))
+        std::ranges::any_of(info->bands, &BandInfo::isAlpha))
         return;
-    if (std::ranges::all_of(planes, [](const Plane& plane) { return plane.valid.allValid(); })) return;
+    const auto refuse = [&] {
+        fail(E_NOTIMPL, file.path() + " has one mask for all of its bands. Holes of some need a value for no data.");
+    };
+    bool needsMask = false;
+    for (size_t i = 0, band = static_cast<size_t>(first - 1); i < planes.size() && band < info->bands.size();
+         ++i, ++band)
+        needsMask = needsMask || (!hasValue(info->bands[band]) && !planes[i].valid.allValid());
+    if (!needsMask) return;
+    if (std::ranges::any_of(info->bands, hasValue)) refuse();  // these would lose their holes
     std::vector<uint8_t> bits(BitMask::bytesFor(planes[0].size()));
     const BitMask inAny(bits.data(), planes[0].size());
     for (const Plane& plane : planes) inAny.add(plane.valid);
@@ -73,8 +80,7 @@ void checkHoles(const RasterSource& file, int32_t first, int32_t column, int32_t
         inAny.add(other.plane().valid);
     }
     const size_t valid = inAny.countValid();
-    if (std::ranges::any_of(planes, [&](const Plane& plane) { return plane.valid.countValid() != valid; }))
-        fail(E_NOTIMPL, file.path() + " has one mask for all of its bands. Holes of some need a value for no data.");
+    if (std::ranges::any_of(planes, [&](const Plane& plane) { return plane.valid.countValid() != valid; })) refuse();
 }
 
 void writeInside(RasterSource& file, int32_t first, double column, double row, std::span<const Plane> planes) {
@@ -252,7 +258,23 @@ HRESULT RasterBand::get_NoDataValue(VARIANT* noData) {
     });
 }
 HRESULT RasterBand::put_NoDataValue(VARIANT noData) {
-    return guarded([&] { file()->setNoData(number(), noDataOf(noData, 0)); });
+    return guarded([&] {
+        const auto file = this->file();
+        const auto turn = file->turn();
+        const auto before = file->info();
+        const auto own = static_cast<size_t>(number() - 1);
+        file->setNoData(number(), noDataOf(noData, 0));
+        // Headers of many formats have one value for all bands: the others would lose their holes with theirs.
+        const std::optional<double> told = file->info()->bands.at(own).noData;
+        for (size_t band = 0; band < before->bands.size(); ++band) {
+            const BandInfo& then = before->bands[band];
+            if (band != own && then.noData && !then.isAlpha &&
+                !sameNoData(then.noData, file->info()->bands.at(band).noData))
+                file->setNoData(static_cast<int32_t>(band + 1), then.noData);
+        }
+        if (!sameNoData(file->info()->bands.at(own).noData, told))
+            fail(E_NOTIMPL, file->path() + " has one value that stands for no data for all of its bands.");
+    });
 }
 HRESULT RasterBand::MeanCellSize(IPnt** size) {
     if (!size) return E_POINTER;

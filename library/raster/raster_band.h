@@ -59,9 +59,10 @@ void forPartInside(const RasterSource& file, double column, double row, std::spa
                    const std::function<void(int32_t, int32_t, std::span<const Plane>)>& work);
 
 // Lets `write` change the pixels of a copy that then takes the file's place, pyramids included; a format that can't be
-// changed once it is written goes by way of one that can. What fails leaves the file as it was.
+// changed once it is written goes by way of one that can. What fails leaves the file as it was. With `keepsType` it does where
+// only larger pixels could hold the result.
 void changePixels(const std::shared_ptr<RasterSource>& file, Resampling pyramids,
-                  const std::function<void(RasterSource& copy)>& write);
+                  const std::function<void(RasterSource& copy)>& write, bool keepsType = false);
 
 // Where the edits of a file's bands wait until they are committed.
 std::vector<std::string> journalsOf(const RasterSource& file);

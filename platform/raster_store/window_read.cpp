@@ -359,13 +359,14 @@ bool writePlanes(GDALDataset& dataset, int32_t first, int32_t column, int32_t ro
         const bool allValid = pixels.valid.allValid();
         anyValid.add(pixels.valid);
         if (!allValid && !isFilled && (isAlpha || !(hasNoData && fillInvalid(pixels, noData)))) fillInvalid(pixels, 0);
-        put(band, pixels, pixels.pixels, gdalTypeOf(type));
-
-        if (isAlpha || laterNoData) continue;
-        if (!allValid && band.GetMaskFlags() & GMF_ALL_VALID) {
+        // First, as some formats have none: the pixels stay as they are then.
+        if (!allValid && !isAlpha && !laterNoData && band.GetMaskFlags() & GMF_ALL_VALID) {
             makeMask(dataset, band, errors);
             madeMask = true;
         }
+        put(band, pixels, pixels.pixels, gdalTypeOf(type));
+
+        if (isAlpha || laterNoData) continue;
         const int flags = band.GetMaskFlags();
         if (flags & (GMF_ALL_VALID | GMF_NODATA | GMF_ALPHA)) continue;
         if (validByWriting && allValid) continue;
