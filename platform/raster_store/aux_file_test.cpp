@@ -79,6 +79,16 @@ TEST_F(AuxFileTest, rastersInNitfFilesLieWhereTheirHeaderMeans) {
         }
         EXPECT_NEAR(describedAnew(name).transform->front(), place[0] + move, move / 10);
     }
+    // Where the header can't follow, it doesn't count as long as it stays the same.
+    const std::string name = path("a.hdf");
+    std::array<double, 6> place{500000, 10, 0, 5500000, 0, -10};
+    const auto source =
+        RasterWriter(name, formatNamed("HDF"), {.columns = 40, .rows = 30, .transform = place}).finish();
+    for (int turn = 0; turn < 2; ++turn) {
+        place[0] += 5000;
+        source->setTransform(place);
+        EXPECT_EQ(describedAnew(name).transform, place);
+    }
 }
 
 // They may be those of somebody else, who keeps them for himself: the raster is open all the same, and they stay.

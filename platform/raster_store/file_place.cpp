@@ -2,6 +2,7 @@
 
 #include "platform/com/numbers.h"
 #include "platform/core/path.h"
+#include "platform/raster_store/aux_file.h"
 #include "platform/raster_store/datum_shift.h"
 #include "platform/raster_store/file_change.h"
 #include "platform/raster_store/open_raster.h"
@@ -43,6 +44,27 @@ bool canMean(GDALDataset& header, const std::array<double, 6>& exact) {
                         : std::strchr("GC", *kind) != nullptr ? 1 / 3600.0
                                                               : 1;
     return areWithin(1.5 * step, told, exact, columns, rows);
+}
+
+namespace {
+
+constexpr auto headerElement = "PlaceInHeader";
+std::string elementOf(const std::array<double, 6>& header) {
+    std::string text;
+    for (const double number : header) text += (text.empty() ? "" : ", ") + numberText(number);
+    return "<" + std::string(headerElement) + ">" + text + "</" + headerElement + ">";
+}
+
+}  // namespace
+
+void tellHeaderOfThen(const std::string& path, const std::optional<std::array<double, 6>>& header) {
+    if (header || auxElement(path, headerElement))
+        setAuxElement(path, headerElement, header ? std::optional(elementOf(*header)) : std::nullopt);
+}
+bool isHeaderOfThen(const std::string& path, GDALDataset& header) {
+    std::array<double, 6> told;
+    const std::optional<std::string> then = auxElement(path, headerElement);
+    return then && header.GetGeoTransform(told.data()) == CE_None && then->starts_with(elementOf(told));
 }
 
 namespace {

@@ -20,6 +20,9 @@ bool areSamePlace(const std::array<double, 6>& a, const std::array<double, 6>& b
 // Whether the header of a format that has few digits for its place can mean this one. Else another program has moved the raster
 // since the exact one was written beside it.
 bool canMean(GDALDataset& header, const std::array<double, 6>& exact);
+// Where such a header can't be written, the exact place counts as long as it says what it said at that time.
+void tellHeaderOfThen(const std::string& path, const std::optional<std::array<double, 6>>& header);
+bool isHeaderOfThen(const std::string& path, GDALDataset& header);
 
 struct FilePlace {
     SpatialReference reference;

@@ -125,7 +125,8 @@ RasterInfo describeRaster(const std::string& path, GDALDataset& dataset) {
     std::array<double, 6> transform;
     if (dataset.GetGeoTransform(transform.data()) == CE_None) info.transform = transform;
     if (info.isPlacedRoughly())
-        if (const auto exact = auxTransform(path); exact && canMean(dataset, *exact)) info.transform = exact;
+        if (const auto exact = auxTransform(path); exact && (canMean(dataset, *exact) || isHeaderOfThen(path, dataset)))
+            info.transform = exact;
     const GDAL_GCP* points = dataset.GetGCPs();
     const double first = info.driver == "SAFE" ? 0.5 : 0;  // those count from the middle of the first pixel
     for (int i = 0; i < dataset.GetGCPCount(); ++i)

@@ -361,12 +361,19 @@ void RasterSource::setTransform(const std::array<double, 6>& transform) {
     if (!info()->isPlacedRoughly()) return change({.make = make, .isThere = isThere});
     const auto before = auxTransform(path());
     setAuxTransform(path(), transform);
+    tellHeaderOfThen(path(), std::nullopt);
     refresh();
     bool isTold = false;
-    use([&](GDALDataset& dataset) { isTold = isMeant(dataset); });
+    std::optional<std::array<double, 6>> inHeader;
+    use([&](GDALDataset& dataset) {
+        isTold = isMeant(dataset);
+        if (std::array<double, 6> found; dataset.GetGeoTransform(found.data()) == CE_None) inHeader = found;
+    });
     if (!isTold) try {  // other programs go by the header alone
             change({.make = make, .isThere = isMeant});
-        } catch (...) {
+        } catch (const Failure& failure) {
+            // It can't be written. What stands beside it counts until it says something else.
+            if (inHeader && failure.code() != STG_E_MEDIUMFULL) return tellHeaderOfThen(path(), inHeader), refresh();
             before ? setAuxTransform(path(), *before) : setAuxElement(path(), "GeoTransform", std::nullopt);
             refresh();
             throw;
