@@ -24,6 +24,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 
 namespace vexa {
 namespace {
@@ -402,6 +403,13 @@ std::string packingLike(const RasterInfo& info) {
     return "";
 }
 
+// GDAL takes signed bytes for unsigned ones, and the lowest float, told with few digits, for none that marks holes.
+bool canMix(const BandInfo& band) {
+    const bool isBelowAll = band.noData && std::isfinite(static_cast<float>(*band.noData)) &&
+                            std::abs(*band.noData) > std::numeric_limits<float>::max();
+    return band.type != PT_S8 && !(band.type == PT_F32 && isBelowAll);
+}
+
 void removeLevelsBeside(const std::string& path) {
     for (const char* end : {".ovr", ".msk.ovr"}) checkMayRead(path + end);
     for (const char* end : {".ovr", ".msk.ovr"}) removeFile(path + end);
@@ -432,11 +440,12 @@ void RasterSource::buildPyramids(Resampling resampling, int32_t levels, const st
     const bool inside = !fileExists(path() + ".ovr") && !info->bands[0].pyramids.empty() && !showsOwnLevels(*info);
     if (levels == 0 || (inside && !factors.empty())) dropPyramids();
     if (factors.empty()) return refresh();
-    const char* how = resampling == Resampling::nearest    ? "NEAREST"
-                      : resampling == Resampling::majority ? "MODE"
-                      : !classNames(1).empty()             ? "NEAREST"  // nothing lies between two classes
-                      : resampling == Resampling::cubic    ? "CUBIC"
-                                                           : "AVERAGE";
+    const char* how = resampling == Resampling::nearest           ? "NEAREST"
+                      : resampling == Resampling::majority        ? "MODE"
+                      : !classNames(1).empty()                    ? "NEAREST"  // nothing lies between two classes
+                      : !std::ranges::all_of(info->bands, canMix) ? "NEAREST"
+                      : resampling == Resampling::cubic           ? "CUBIC"
+                                                                  : "AVERAGE";
     const std::string qualityText = std::to_string(quality);
     const std::string packed = compression.empty() ? packingLike(*info) : compression;
     const bool isPhoto = packed == "JPEG" && info->bands.size() == 3;
