@@ -1,13 +1,16 @@
 #include "platform/tables/dbf.h"
 
 #include "platform/com/numbers.h"
+#include "platform/com/text.h"
 #include "platform/core/file.h"
 #include "platform/tables/code_page.h"
 #include "platform/tables/dbf_changes.h"
 #include "platform/tables/field_names.h"
 
+#include <cmath>
 #include <ctime>
 #include <filesystem>
+#include <optional>
 
 namespace vexa {
 namespace {
@@ -50,14 +53,31 @@ std::string fileBytes(const Table& table) {
     return bytes + '\x1a';
 }
 
+// Some programs write all numbers of a raster's table as real ones. Those of pixels are whole, and are selected as such.
+bool tellsPixels(const std::string& path, const DbfColumn& column, const Field& field) {
+    return field.type == FieldType::real && equalNoCase(column.name, "Value") &&
+           equalNoCase(std::filesystem::path(path).stem().extension().string(), ".vat");
+}
+bool isWhole(const Value& value) {
+    const auto* real = std::get_if<double>(&value);
+    return !real || (std::abs(*real) < 0x1p31 && *real == std::trunc(*real));
+}
+
 Table tableOf(const std::string& path, std::string_view bytes, const DbfLayout& layout,
               std::span<const Field> fields = {}) {
     const size_t count = std::min(layout.count, (bytes.size() - layout.headSize) / layout.width);
     const auto record = [&](size_t i) { return bytes.substr(layout.placeOf(i), layout.width); };
     TableSchema schema;
     FieldNames names;
+    const Recoder toUtf8(layout.codePage, Recoder::utf8);
+    std::optional<size_t> ofPixels;
     for (const DbfColumn& column : layout.columns) {
         Field field = column.field();
+        if (tellsPixels(path, column, field)) {
+            size_t row = 0;
+            while (row < count && isWhole(column.read(record(row), toUtf8))) ++row;
+            if (row == count) ofPixels = schema.fields.size(), field.type = FieldType::integer;
+        }
         // Wide columns mostly hold small numbers; the rows tell.
         if (field.type == FieldType::bigInteger && column.width < 12) {
             const auto fits = [&](size_t row) {
@@ -77,13 +97,15 @@ Table tableOf(const std::string& path, std::string_view bytes, const DbfLayout& 
     Database base = Database::inMemory();
     Table table = base.createTable(std::filesystem::path(path).stem().string(), schema);
     Transaction all(base);
-    const Recoder toUtf8(layout.codePage, Recoder::utf8);
     Row row;
     for (size_t i = 0; i < count; ++i) {
         const std::string_view cells = record(i);
         row.id = static_cast<int64_t>(i) + 1;
         row.values.clear();
         for (const DbfColumn& column : layout.columns) row.values.push_back(column.read(cells, toUtf8));
+        if (ofPixels)
+            if (const auto* real = std::get_if<double>(&row.values[*ofPixels]))
+                row.values[*ofPixels] = static_cast<int64_t>(*real);
         table.insert(row);
         if (cells[0] == DbfLayout::deleted) table.remove(row.id);  // so that its number isn't given again
     }

@@ -29,6 +29,8 @@ template<class Number> std::string binaryCell(Number number) {
 }
 
 std::string numberCell(const DbfColumn& column, const Value& value) {
+    const auto* const whole = std::get_if<int64_t>(&value);
+    if (whole && column.decimals > 0) return numberCell(column, static_cast<double>(*whole));
     const auto* real = std::get_if<double>(&value);
     if (!real) return textOf(value);
     const std::string shortest = numberText(*real);  // reads back the same

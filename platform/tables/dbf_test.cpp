@@ -88,6 +88,18 @@ protected:
     std::string folder, path;
 };
 
+// Some programs write all numbers of a raster's table as real ones.
+TEST_F(DbfChanges, ValuesOfPixelsAreWhole) {
+    Table rows = Database::inMemory().createTable("rows", {.fields = {{.name = "VALUE", .type = FieldType::real}}});
+    rows.insert({.values = {12.0}});
+    for (const auto& [name, type] : {std::pair("/a.tif.vat.dbf", FieldType::integer), {"/a.dbf", FieldType::real}}) {
+        writeDbf(folder + name, rows);
+        const Table found = openDbf(folder + name);
+        EXPECT_EQ(found.schema().fields[0].type, type);
+        EXPECT_EQ(numberOf(found.get(1)->values[0]), 12);
+    }
+}
+
 TEST_F(DbfChanges, TwoWhoChangeOneRowOfAShapefileKeepBoth) {
     const std::string shapes = folder + "/s.shp";
     createShapefile(shapes,
