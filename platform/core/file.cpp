@@ -184,7 +184,8 @@ void copyFile(const std::string& from, const std::string& to) {
         failWithErrno(to, "can't be written");
     // File systems that can let both share their blocks do so, however large they are.
     ssize_t put = 1;
-    while (put > 0) put = ::copy_file_range(source.get(), nullptr, target.get(), nullptr, size_t{1} << 30, 0);
+    while (put > 0 || (put < 0 && errno == EINTR))  // hosts have timers
+        put = ::copy_file_range(source.get(), nullptr, target.get(), nullptr, size_t{1} << 30, 0);
     const bool unable = put < 0 && (errno == EXDEV || errno == EINVAL || errno == ENOSYS || errno == EOPNOTSUPP);
     if (put < 0 && !unable) failWithErrno(to, "can't be written");
     std::vector<char> piece(unable ? size_t{1} << 20 : 0);

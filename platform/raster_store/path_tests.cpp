@@ -71,11 +71,15 @@ std::string ExtractFileName(std::string_view name) {
         rest.remove_prefix(quote + 1);
         return std::string(rest.substr(0, rest.find('"')));
     }
-    // The file stands before, between or behind numbers and names of parts; it is the longest piece that is there.
+    // The file stands before, between or behind numbers and names of parts; it is the longest piece that is there. Folders may
+    // have other files that are called by such a number.
+    std::string file;
     for (size_t from = 0; from != std::string_view::npos;
          from = rest.find(':', from) == std::string_view::npos ? std::string_view::npos : rest.find(':', from) + 1)
-        for (size_t to = rest.size(); to != std::string_view::npos && to > from; to = rest.rfind(':', to - 1))
-            if (const std::string file(rest.substr(from, to - from)); fileExists(file)) return file;
+        for (size_t to = rest.size(); to != std::string_view::npos && to > from + file.size();
+             to = rest.rfind(':', to - 1))
+            if (std::string piece(rest.substr(from, to - from)); fileExists(piece)) file = std::move(piece);
+    if (!file.empty()) return file;
     const size_t slash = rest.find('/');  // it may be gone
     return slash == std::string_view::npos ? std::string(name)
                                            : std::string(rest.substr(slash, rest.find(':', slash) - slash));
