@@ -126,6 +126,8 @@ private:
         VARIANT_BOOL found = VARIANT_FALSE;
         if (object) check(object->GetString(Bstr("command"), name.out(), &found), "reading the file");
         if (!found) throw std::runtime_error("it has no \"command\"");
+        if (name.str() == "TransferFiles")  // its items are objects that the class makes
+            throw std::runtime_error("hosts copy files by the class TransferFiles, which vexa/transfer.h tells of");
         const auto argument = create<IPropertySet>(classes::PropertySet);
         int32_t members = 0;
         check(object->get_Count(&members), "reading the file");
