@@ -74,7 +74,11 @@ void complete(RasterSource& draft, const WantedFile& wanted) {
                 draft.setNoData(static_cast<int32_t>(i + 1), value);
             } catch (const Failure& failure) {
                 if (failure.code() != E_NOTIMPL) throw;
-                fail(E_NOTIMPL, "the value that stands for no data.");
+                // GDAL takes the one colour of a palette that can't be seen for such a value, which is no other than it was.
+                const std::optional<double>& told = info->bands[i].noData;
+                if (value || !told || *told >= wanted.colors.size() ||
+                    wanted.colors[static_cast<size_t>(*told)].alpha != 0)
+                    fail(E_NOTIMPL, "the value that stands for no data.");
             }
     const size_t colors = wanted.colors.size();  // all of 256 are filled up with the last one
     if (colors > 0 && (!info->bands[0].hasColors || (colors < 256 && draft.colors(1).size() < colors)))
