@@ -11,12 +11,14 @@
 #include "platform/raster_store/test_folder.h"
 #include "platform/raster_store/variable_path.h"
 
+#include <atomic>
 #include <cmath>
 #include <csignal>
 #include <filesystem>
 #include <iterator>
 #include <sys/resource.h>
 #include <sys/wait.h>
+#include <thread>
 
 using namespace vexa;
 
@@ -81,6 +83,57 @@ protected:
     }
     std::string lastWords;
 };
+
+// Who needs room in GDAL's cache writes what others have there. It is much too small here, as for many bands, and each row ends inside
+// of packed blocks.
+TEST_F(RasterWriterTest, writersAtOnceLoseNothingWhileOthersRead) {
+    constexpr int32_t columns = 4000, rows = 300;
+    const auto valueAt = [](int number, int32_t row, int32_t column) {
+        return static_cast<uint8_t>(number * 50 + row * 7 + column);
+    };
+    NewRaster shape = plain;
+    shape.columns = columns, shape.rows = rows, shape.hasHoles = true, shape.options = {"COMPRESS=DEFLATE"};
+    write("read.tif", "TIFF", shape);
+    const GIntBig room = GDALGetCacheMax64();
+    GDALSetCacheMax64(2 << 20);
+    std::atomic<int> writing = 3;
+    std::vector<std::jthread> threads;
+    for (int number = 0; number < 3; ++number)
+        threads.emplace_back([&, number] {
+            RasterWriter writer(path(std::to_string(number) + ".tif"), formatNamed("TIFF"), shape, false);
+            const OwnedPlane line(columns, 1, PT_U8);
+            for (int32_t row = 0; row < rows; ++row) {
+                for (int32_t column = 0; column < columns; ++column)
+                    line.plane().as<uint8_t>().at(column, 0) = valueAt(number, row, column);
+                line.plane().valid.setAll();
+                line.plane().valid.clear(static_cast<size_t>(row));
+                writer.write(0, row, {&line.plane(), 1});
+            }
+            writer.finish();
+            --writing;
+        });
+    for (int number = 0; number < 2; ++number)
+        threads.emplace_back([&] {
+            const auto source = RasterSource::open(path("read.tif"));
+            const OwnedPlane part(100, 100, PT_U8);
+            for (int32_t turn = 0; writing > 0; ++turn)
+                source->read(1, {turn * 256 % 3840 + 10.0, 20, 100, 100}, part.plane());
+        });
+    threads.clear();
+    GDALSetCacheMax64(room);
+    for (int number = 0; number < 3; ++number) {
+        const OwnedPlane all = readAll(*RasterSource::open(path(std::to_string(number) + ".tif")), 1);
+        int64_t lost = 0;
+        for (int32_t row = 0; row < rows; ++row)
+            for (int32_t column = 0; column < columns; ++column) {
+                const bool isHole = column == row;
+                lost += all.plane().valid.isValid(static_cast<size_t>(row) * columns + static_cast<size_t>(column)) ==
+                        isHole;
+                lost += !isHole && all.plane().as<uint8_t>().at(column, row) != valueAt(number, row, column);
+            }
+        EXPECT_EQ(lost, 0) << number;
+    }
+}
 
 // Most formats have one mask for all bands. A value that no pixel has tells of the holes then, in a larger type if need be.
 TEST_F(RasterWriterTest, bandsKeepTheirOwnHoles) {

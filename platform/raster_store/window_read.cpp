@@ -7,6 +7,7 @@
 #include "platform/raster_core/nodata.h"
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_store/formats.h"
+#include "platform/raster_store/gdal_gaps/held_blocks.h"
 #include "platform/raster_store/raster_describe.h"
 
 #include <algorithm>
@@ -326,21 +327,29 @@ bool writePlanes(GDALDataset& dataset, int32_t first, int32_t column, int32_t ro
                         nullptr) != CE_None)
             errors.raise("can't be written", STG_E_WRITEFAULT);
     };
+    const GDALDriver* driver = dataset.GetDriver();
+    const bool isTiff = driver && driver == GDALGetDriverByName("GTiff");
     const auto putMask = [&](GDALRasterBand& to, const Plane& size, const BitMask& valid) {
         std::vector<uint8_t> mask(size.size());
         maskToBytes(valid, 0, mask.size(), mask.data());
+        GDALRasterBand* const one[] = {&to};
+        std::optional<HeldBlocks> held;
+        if (isTiff) held.emplace(one, CellWindow{column, row, size.width, size.height}, true);
         put(to, size, mask.data(), GDT_Byte);
     };
-    const GDALDriver* driver = dataset.GetDriver();
     const bool validByWriting = driver && hasMaskForEachBand(driver->GetDescription());
     if (planes.empty()) return false;
+    std::vector<GDALRasterBand*> bands;
+    for (size_t i = 0; i < planes.size(); ++i) bands.push_back(dataset.GetRasterBand(first + static_cast<int32_t>(i)));
+    std::optional<HeldBlocks> held;
+    if (isTiff) held.emplace(bands, CellWindow{column, row, planes[0].width, planes[0].height});
     GDALRasterBand* shared = nullptr;  // the mask of all bands
     bool madeMask = false;
     std::vector<uint8_t> bits(BitMask::bytesFor(planes[0].size()), 0);
     const BitMask anyValid(bits.data(), planes[0].size());
     for (size_t i = 0; i < planes.size(); ++i) {
         const Plane& source = planes[i];
-        GDALRasterBand& band = *dataset.GetRasterBand(first + static_cast<int32_t>(i));
+        GDALRasterBand& band = *bands[i];
         const rstPixelType type = pixelTypeOf(band);
         const bool isAlpha = band.GetColorInterpretation() == GCI_AlphaBand;  // its 0 is what tells of holes
         int hasNoData = FALSE;

@@ -1,0 +1,57 @@
+#include "platform/raster_store/gdal_gaps/held_blocks.h"
+
+#include <algorithm>
+
+namespace vexa {
+namespace {
+
+struct Place {
+    GDALRasterBand* band;
+    int x, y;
+};
+
+// Those of which the part has some cells, but not all.
+std::vector<Place> blocksInPart(std::span<GDALRasterBand* const> bands, const CellWindow& part) {
+    std::vector<Place> found;
+    for (GDALRasterBand* band : bands) {
+        int width = 0, height = 0;
+        band->GetBlockSize(&width, &height);
+        const auto isWhole = [](int64_t from, int64_t count, int64_t block, int64_t size, int64_t all) {
+            return from <= block * size && from + count >= std::min((block + 1) * size, all);
+        };
+        for (int64_t y = part.row / height; y * height < part.row + part.rows; ++y)
+            for (int64_t x = part.column / width; x * width < part.column + part.columns; ++x)
+                if (!isWhole(part.column, part.columns, x, width, band->GetXSize()) ||
+                    !isWhole(part.row, part.rows, y, height, band->GetYSize()))
+                    found.push_back({band, static_cast<int>(x), static_cast<int>(y)});
+    }
+    return found;
+}
+
+}  // namespace
+
+HeldBlocks::HeldBlocks(std::span<GDALRasterBand* const> bands, const CellWindow& part, bool areMask) {
+    const std::vector<Place> places = blocksInPart(bands, part);
+    std::vector<Place> others;
+    for (const Place& place : places)
+        if (GDALRasterBlock* const block = place.band->TryGetLockedBlockRef(place.x, place.y)) held_.push_back(block);
+        else others.push_back(place);
+    // GDAL waits for whoever still writes blocks of a file when others of its bands are read, but not for those of its mask.
+    if (areMask && !others.empty() && GDALGetCacheUsed64() > GDALGetCacheMax64() / 2) {
+        drop();
+        for (GDALRasterBand* band : bands) band->FlushCache(false);
+        others = places;
+    }
+    // After all that were there, as what is read for one band can be of all.
+    for (const Place& place : others)
+        if (GDALRasterBlock* const block = place.band->GetLockedBlockRef(place.x, place.y)) held_.push_back(block);
+}
+
+HeldBlocks::~HeldBlocks() { drop(); }
+
+void HeldBlocks::drop() {
+    for (GDALRasterBlock* block : held_) block->DropLock();
+    held_.clear();
+}
+
+}  // namespace vexa

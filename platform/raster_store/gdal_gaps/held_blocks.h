@@ -1,0 +1,26 @@
+// Blocks of a TIFF that are about to be written in part, unpacked and kept until that is done. When GDAL's cache is full, another
+// thread may be writing one of them just then. GDAL would write to what the file had before, and that thread's cells would be lost.
+#pragma once
+
+#include "platform/raster_core/grid_geometry.h"
+#include "platform/raster_store/gdal.h"
+
+#include <span>
+#include <vector>
+
+namespace vexa {
+
+class HeldBlocks {
+public:
+    // Of all bands that are written together, as they may lie in the same blocks, or of a mask. Nothing of them may be flushed
+    // meanwhile.
+    HeldBlocks(std::span<GDALRasterBand* const> bands, const CellWindow& part, bool areMask = false);
+    ~HeldBlocks();
+    HeldBlocks(const HeldBlocks&) = delete;
+
+private:
+    void drop();
+    std::vector<GDALRasterBlock*> held_;
+};
+
+}  // namespace vexa
