@@ -6,6 +6,7 @@
 #include "mosaic/seams.h"
 #include "platform/core/in_order.h"
 #include "platform/raster_core/block_planes.h"
+#include "platform/raster_core/cell_source.h"
 #include "platform/raster_core/convert.h"
 #include "platform/raster_core/nodata.h"
 #include "platform/raster_core/owned_plane.h"
@@ -101,7 +102,9 @@ MosaicSource::MosaicSource(SourceShape shape, std::vector<SourceBands> images, M
     for (size_t i = 0; i < images.size(); ++i) {
         SourceBands& image = images[i];
         if (!image.source) continue;
-        const GridGeometry own = image.source->shape()->grid;
+        const auto ofImage = image.source->shape();
+        const GridGeometry& own = ofImage->grid;
+        servesCoarser_ = servesCoarser_ || !ofImage->levels.empty() || image.source->isCostly();
         if (static_cast<size_t>(image.count) != shape_->bands.size())
             fail(E_INVALIDARG, "An image hasn't as many bands as the mosaic.");
         if (std::abs(own.cellWidth / grid.cellWidth - 1) * own.columns > 0.1 ||
@@ -153,8 +156,27 @@ std::vector<MosaicSource::Part> MosaicSource::partsIn(const CellArea& area, int3
     return parts;
 }
 
+// Cells of another size are mixed from those of the mosaic: where each image is resampled by itself, its edge shows. Much coarser
+// ones are mixed from cells as coarse as pyramids have, of at most half of their size.
 void MosaicSource::readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
                               Resampling resampling) const {
+    if (resampling == Resampling::nearest || images_.size() < 2) return readCells(first, area, planes, resampling);
+    const double step = std::min(area.columns / planes[0].width, area.rows / planes[0].height);
+    const bool readsAll = step < 4 || (!servesCoarser_ && (step < 64 || resampling == Resampling::majority));
+    const double unit = readsAll ? 1 : std::exp2(std::floor(std::log2(step / 2 + 1e-6)));
+    const auto cells = [&](int32_t count) { return std::max<int64_t>(std::llround(count / unit), 1); };
+    sampleCells(cells(shape_->grid.columns), cells(shape_->grid.rows),
+                {area.column / unit, area.row / unit, area.columns / unit, area.rows / unit}, planes, resampling,
+                [&](const CellWindow& window, std::span<const Plane> read) {
+                    readCells(first,
+                              {static_cast<double>(window.column) * unit, static_cast<double>(window.row) * unit,
+                               static_cast<double>(window.columns) * unit, static_cast<double>(window.rows) * unit},
+                              read, unit > 1 ? resampling : Resampling::nearest);
+                });
+}
+
+void MosaicSource::readCells(int32_t first, const CellArea& area, std::span<const Plane> planes,
+                             Resampling resampling) const {
     switch (overlap_) {
         case Overlap::first:
         case Overlap::last: return readOnTop(first, area, planes, resampling);

@@ -70,6 +70,7 @@ private:
 
     void readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
                     Resampling resampling) const override;
+    void readCells(int32_t first, const CellArea& area, std::span<const Plane> planes, Resampling resampling) const;
     std::vector<Part> partsIn(const CellArea& area, int32_t width, int32_t height) const;
     bool isSharedWork(std::span<const Part> parts, std::span<const Plane> planes) const;
     void readOnTop(int32_t first, const CellArea& area, std::span<const Plane> planes, Resampling resampling) const;
@@ -88,6 +89,7 @@ private:
     const std::vector<Description> descriptions_;
     mutable std::mutex operating_;
     std::vector<Image> images_;
+    bool servesCoarser_ = false;  // some image needn't read all of its pixels for coarse cells
     // The cells around each so many images that follow each other, as neighbours often do: of a hundred thousand few are
     // looked at.
     static constexpr size_t groupSize = 64;

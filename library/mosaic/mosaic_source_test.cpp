@@ -196,6 +196,38 @@ TEST(MosaicSource, GivesTheSameBitsInAnyWindow) {
     }
 }
 
+// At other cell sizes, too, tiles show what one image of the same pixels does.
+TEST(MosaicSource, MixesAcrossEdges) {
+    std::mt19937 random(9);
+    const auto noise = std::make_shared<MemorySource>(SourceShape{{0, 90, 1, 1, 120, 90}, {}, {{PT_F32}}, {}});
+    const Plane& whole = noise->plane(1);
+    for (size_t i = 0; i < whole.size(); ++i)
+        whole.as<float>().pixels[i] = static_cast<float>(random() % 5), whole.valid.put(i, random() % 50 > 0);
+    std::vector<SourceBands> images;
+    for (const auto& [left, right] : {std::pair(0, 37), {37, 80}, {80, 120}})
+        for (const auto& [top, bottom] : {std::pair(0, 41), {41, 90}}) {
+            images.push_back(imageAt(left, 90 - top, right - left, bottom - top, 0, PT_F32));
+            const Plane& tile = static_cast<const MemorySource&>(*images.back().source).plane(1);
+            copyPart(whole, left, top, tile, 0, 0, tile.width, tile.height);
+        }
+    const MosaicSource mosaic(shapeOfAll(images), images, {});
+    for (const Resampling method : {Resampling::bilinear, Resampling::cubic, Resampling::majority})
+        for (const double size : {0.75, 2.5, 6.0}) {
+            const auto columns = static_cast<int32_t>(120 / size), rows = static_cast<int32_t>(90 / size);
+            const OwnedPlane shown(columns, rows, PT_F32), expected(columns, rows, PT_F32);
+            const CellArea area{0, 0, columns * size, rows * size};
+            mosaic.read(1, area, shown.plane(), method);
+            noise->read(1, area, expected.plane(), method);
+            for (int32_t i = 0; i < columns * rows; ++i) {
+                const auto at = static_cast<size_t>(i);
+                ASSERT_EQ(shown.plane().valid.isValid(at), expected.plane().valid.isValid(at));
+                if (!expected.plane().valid.isValid(at)) continue;
+                ASSERT_EQ(shown.plane().as<float>().pixels[at], expected.plane().as<float>().pixels[at])
+                    << size << " " << static_cast<int>(method);
+            }
+        }
+}
+
 // Edges of footprints lie on middles of coarse cells, where last digits would decide.
 TEST(MosaicSource, BlendsAlongFootprintsAlikeInWindowsOfCoarseCells) {
     constexpr double size = 0.37, left = 500010.36, top = 5499979.28;
