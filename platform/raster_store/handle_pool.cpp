@@ -14,10 +14,12 @@
 #include <atomic>
 #include <cmath>
 #include <filesystem>
+#include <iterator>
 #include <optional>
 #include <set>
 #include <span>
 #include <sys/resource.h>
+#include <thread>
 
 namespace vexa {
 namespace {
@@ -29,6 +31,7 @@ std::atomic<uint64_t> newFiles = 0;
 // Never destroyed: sources may outlive the end of main.
 std::mutex& poolsMutex = *new std::mutex;
 std::set<HandlePool*>& pools = *new std::set<HandlePool*>;
+std::mutex& closingMutex = *new std::mutex;  // taken before the other
 
 int64_t idleLimit() {
     static const int64_t limit = [] {
@@ -78,7 +81,12 @@ constexpr double atOnce = -60, whenSettled = 0.1;
 
 }  // namespace
 
-HandlePool::HandlePool(std::string path) : path_(std::move(path)), files_(wholeFiles()) {
+HandlePool::HandlePool(std::string path)
+    : path_(std::move(path)),
+      sharedFile_(IsSubDataset(path_)                                         ? ExtractFileName(path_)
+                  : hasExtension(path_, ".nc") || hasExtension(path_, ".nc4") ? path_
+                                                                              : ""),
+      files_(wholeFiles()) {
     newFilesSeen_ = newFiles.load(), lastLook_ = hundredthsOfSecond();
     if (files_[0].number != 0 && files_[0].seconds == 0)
         forgetRemote(path_);  // nobody tells whether it is still the same
@@ -118,7 +126,35 @@ bool HandlePool::hasPyramidsBeside() const {
     return isWholeName(path_) || files_[ofPyramids] != FileStamp{};
 }
 
+void HandlePool::closeOlder() const {
+    if (sharedFile_.empty()) return;
+    const std::lock_guard closing(closingMutex);  // another thread may still be at it
+    const FileStamp now = stampOfRaster(path_);
+    for (int turns = 100; turns > 0; --turns) {  // those who read go on for a moment
+        std::vector<Idle> old;
+        bool isInUse = false;
+        {
+            const std::lock_guard lock(poolsMutex);
+            for (HandlePool* pool : pools) {
+                if (pool->sharedFile_ != sharedFile_) continue;
+                const std::lock_guard poolLock(pool->mutex_);
+                if (pool->files_[0] == now) continue;
+                ++pool->generation_;
+                isInUse = isInUse || pool->inUse_ > 0;
+                idleCount -= static_cast<int64_t>(pool->idle_.size());
+                std::ranges::move(pool->idle_, std::back_inserter(old));
+                pool->idle_.clear();
+            }
+        }
+        const GdalErrors errors(path_);
+        old.clear();
+        if (!isInUse) return;
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    }
+}
+
 HandlePool::Use HandlePool::take() {
+    closeOlder();
     lastLook_ = -hundredthsOfSecond();
     return take(false, false, true);
 }
@@ -160,16 +196,18 @@ void HandlePool::Use::drop() {
 
 void HandlePool::giveBack(Idle idle, uint64_t generation) {
     {
-        const std::lock_guard lock(mutex_);
+        std::unique_lock lock(mutex_);
+        if (idle.handle && generation != generation_) {  // closed before the pool seems to rest
+            lock.unlock();
+            const GdalErrors errors(path_);
+            idle.handle.reset();
+            lock.lock();
+        }
         if (--inUse_ == 0) resting_.notify_all();
-        if (idle.handle && generation == generation_) {
+        if (idle.handle) {
             idle_.push_back(std::move(idle));
             ++idleCount;
         }
-    }
-    if (idle.handle) {
-        const GdalErrors errors(path_);
-        idle.handle.reset();
     }
     if (idleCount > idleLimit()) closeOldest();
 }

@@ -59,6 +59,9 @@ public:
     bool hasPyramidsBeside() const;
     size_t readers() const;  // who have a handle now
     void waitForReaders();   // until no handle is in use, but not for ever: a reader may wait for the caller
+    // Before another file that came by this name is opened: netCDF's library gives out the one that is still open by it, for
+    // whichever of its variables.
+    void closeOlder() const;
 
     const std::string& path() const { return path_; }
 
@@ -77,6 +80,7 @@ private:
     static void closeOldest();
 
     const std::string path_;
+    const std::string sharedFile_;  // that other pools may have open, too; empty for most rasters
     mutable std::mutex mutex_;
     std::condition_variable resting_;
     std::vector<Idle> idle_;

@@ -195,6 +195,7 @@ struct RasterSource::State {
         checkIsOurs(isWholeName(handles.path()) || IsSubDataset(handles.path()) || fileExists(handles.path()));
         awaitWriter(handles.path());
         const std::shared_ptr<const RasterInfo> before = info;
+        handles.closeOlder();
         {
             const DatasetHandle fresh = openRasterFile(handles.path());
             const bool isSame = haveSameCells(*before, describeRaster(handles.path(), *fresh));
