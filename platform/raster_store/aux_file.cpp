@@ -5,6 +5,7 @@
 #include "platform/com/text.h"
 #include "platform/core/file.h"
 #include "platform/core/file_rights.h"
+#include "platform/core/file_stamp.h"
 #include "platform/core/path.h"
 #include "platform/raster_store/derived_data.h"
 #include "platform/raster_store/path_tests.h"
@@ -14,6 +15,8 @@
 
 #include <algorithm>
 #include <array>
+#include <cstdio>
+#include <ctime>
 #include <filesystem>
 #include <map>
 #include <set>
@@ -28,7 +31,8 @@ namespace {
 constexpr std::array<std::string_view, 7> gdalElements{"SRS",      "GeoTransform",  "GCPList", "Metadata",
                                                        "MaskBand", "PAMRasterBand", "Overview"};
 
-std::string fileOf(const std::string& path) { return (IsSubDataset(path) ? ExtractFileName(path) : path) + ".aux.xml"; }
+std::string ownFile(const std::string& path) { return IsSubDataset(path) ? ExtractFileName(path) : path; }
+std::string fileOf(const std::string& path) { return ownFile(path) + ".aux.xml"; }
 
 // False when there is no such file, or an empty one, as full disks leave it.
 bool load(const std::string& path, pugi::xml_document& document) {
@@ -64,15 +68,44 @@ pugi::xml_node parse(const std::string& element, pugi::xml_document& document) {
 
 }  // namespace
 
-bool isAuxOutdated(const std::string& path) {
+namespace {
+
+bool isOlder(const std::string& file, const char* companion) {
     std::error_code none;
-    const fs::path file = path, aux = path + ".aux.xml";
+    const fs::path aux = file + companion;
     return fs::is_regular_file(file, none) && fs::is_regular_file(aux, none) &&
            fs::last_write_time(aux, none) < fs::last_write_time(file, none);
 }
-void renewAux(const std::string& path) {
+
+// Files that are moved, unpacked or brought from elsewhere keep their time: one that is older than the statistics needn't be the
+// one that was counted. Copies of both are younger. Archives round the time.
+bool wasAnotherCounted(const std::string& file) {
+    constexpr std::string_view begin = "key=\"STATISTICS_FILE\">";
+    std::string text;
+    if (!mayRead(file + ".aux.xml") || !readFileIfThere(file + ".aux.xml", text)) return false;
+    const size_t at = text.find(begin);
+    if (at == text.npos) return false;
+    const FileStamp now = stampOf(file);
+    long long size = 0, time = 0, counted = 0;
+    return std::sscanf(text.c_str() + at + begin.size(), "%lld %lld %lld", &size, &time, &counted) == 3 &&
+           now.seconds < counted && (std::abs(now.seconds - time) > 2 || static_cast<long long>(now.size) != size);
+}
+
+}  // namespace
+
+std::string markOfCounted(const std::string& path) {
+    const FileStamp file = stampOf(ownFile(path));
+    if (file == FileStamp{}) return "";
+    return std::to_string(file.size) + ' ' + std::to_string(file.seconds) + ' ' + std::to_string(std::time(nullptr));
+}
+bool isAuxOutdated(const std::string& path, const char* companion) {
+    const std::string file = ownFile(path);
+    return isOlder(file, companion) || (companion == std::string_view(".aux.xml") && wasAnotherCounted(file));
+}
+void renewAux(const std::string& path, const char* companion) {
     std::error_code none;  // whoever can't do that has changed nothing, either
-    if (isAuxOutdated(path)) fs::last_write_time(path + ".aux.xml", fs::last_write_time(path, none), none);
+    const std::string file = ownFile(path);
+    if (isOlder(file, companion)) fs::last_write_time(file + companion, fs::last_write_time(file, none), none);
 }
 
 std::optional<std::string> auxElement(const std::string& path, const std::string& name) {
@@ -94,7 +127,7 @@ namespace {
 void putElements(const std::string& path, const std::string& name, const std::vector<std::string>& elements) {
     const std::string file = fileOf(path);
     const SaveFolder turn(file, SaveFolder::Others::wait);
-    if (isAuxOutdated(path)) dropAuxStatistics(path);
+    if (isAuxOutdated(path)) dropAuxStatistics(path, true);
     pugi::xml_document document;
     if (!load(path, document)) {
         if (elements.empty()) return;
@@ -170,11 +203,19 @@ bool dropAuxCounts(pugi::xml_node table) {
 
 }  // namespace
 
-bool dropAuxStatistics(const std::string& path) {
+bool dropAuxStatistics(const std::string& path, bool ofAllParts) {
     pugi::xml_document document;
-    if (IsSubDataset(path) || !load(path, document)) return false;
+    if ((IsSubDataset(path) && !ofAllParts) || !load(path, document)) return false;
+    std::vector<pugi::xml_node> bands;
+    const auto add = [&](const pugi::xml_node& raster) {
+        for (const pugi::xml_node& band : raster.children("PAMRasterBand")) bands.push_back(band);
+    };
+    add(document.document_element());
+    if (ofAllParts)
+        for (const pugi::xml_node& part : document.document_element().children("Subdataset"))
+            add(part.child("PAMDataset"));
     bool any = false;
-    for (pugi::xml_node band : document.document_element().children("PAMRasterBand")) {
+    for (pugi::xml_node& band : bands) {
         any |= band.remove_child("Histograms");
         any |= dropAuxCounts(band.child("GDALRasterAttributeTable"));
         for (pugi::xml_node items : band.children("Metadata"))
@@ -185,7 +226,7 @@ bool dropAuxStatistics(const std::string& path) {
                 item = next;
             }
     }
-    if (any) replaceFile(path + ".aux.xml", textOf(document));
+    if (any) replaceFile(fileOf(path), textOf(document));
     return any;
 }
 

@@ -25,12 +25,15 @@ void setAuxReference(const std::string& path, const std::string& text);
 
 void dropAuxHistograms(const std::string& path, std::span<const int32_t> bands);
 // Histograms, too, and the counts of attribute tables, of all bands; false when there are none.
-bool dropAuxStatistics(const std::string& path);
+// `ofAllParts`: also those of all rasters in the same file, which is another one by now.
+bool dropAuxStatistics(const std::string& path, bool ofAllParts = false);
 
 // Another program has put another raster into the place of the one that the companion tells of. The statistics there are those
 // of the earlier one, and count no more.
-bool isAuxOutdated(const std::string& path);
-void renewAux(const std::string& path);  // what it tells is true, although the raster's own file is younger
+bool isAuxOutdated(const std::string& path, const char* companion = ".aux.xml");
+std::string markOfCounted(const std::string& path);  // tells that later; kept with the statistics as STATISTICS_FILE
+// What it tells is true, although the raster's own file is younger.
+void renewAux(const std::string& path, const char* companion = ".aux.xml");
 
 std::vector<std::string> foreignAuxElements(const std::string& path);  // all that GDAL doesn't know
 void restoreAuxElements(

@@ -341,7 +341,7 @@ void copyRasterFiles(const std::string& from, const std::string& to) {
     const bool isBeside = splitPath(absolutePath(from)).folder == splitPath(withoutDrafts(absolutePath(to))).folder;
     if (splitPath(from).name != splitPath(to).name)
         checkFindsPixels(from, save.path(), isBeside ? files : std::vector<std::string>());
-    if (isAuxOutdated(from)) dropAuxStatistics(save.path());  // nobody could tell by the age of the copies
+    if (isAuxOutdated(from)) dropAuxStatistics(save.path(), true);  // nobody could tell by the age of the copies
     keepCoefficients(from, save.path());
     save.publish(false);
 }

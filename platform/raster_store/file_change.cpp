@@ -100,7 +100,10 @@ void changeCopy(const std::string& path, const FileChange& change) {
 }  // namespace
 
 void changeFile(const std::string& path, const FileChange& change) {
-    if (isAuxOutdated(path)) dropAuxStatistics(path);
+    if (isAuxOutdated(path)) dropAuxStatistics(path, true);
+    // Others that tell of the pixels, which stay: the raster's own file may get younger than these.
+    std::vector<const char*> companions{".vat.dbf", ".ovr"};
+    std::erase_if(companions, [&](const char* one) { return isAuxOutdated(path, one); });
     const std::vector<std::string> foreign = foreignAuxElements(path);
     const bool alone = !isWholeName(path) && fileExists(path) && !showsOtherFiles(path);
     if (!alone || !changeCompanion(path, foreign, change)) {
@@ -108,6 +111,7 @@ void changeFile(const std::string& path, const FileChange& change) {
         else changeInPlace(path, foreign, change);
     }
     renewAux(path);
+    for (const char* one : companions) renewAux(path, one);
 }
 
 }  // namespace vexa

@@ -409,3 +409,64 @@ TEST_F(SharedFileTest, aLossIsToldToAllWhoWrote) {
               }),
               3);
 }
+
+// A file of two variables that is replaced while both are open. What was found out of the one that had its name goes, too.
+TEST_F(SharedFileTest, variablesAreThoseOfTheFileThatIsThere) {
+    const auto write = [&](const char* name, double value) {
+        constexpr size_t counts[2] = {4, 10};
+        constexpr GUInt64 first[2] = {};
+        const DatasetHandle file(GetGDALDriverManager()->GetDriverByName("netCDF")->CreateMultiDimensional(
+            path(name).c_str(), nullptr, nullptr));
+        const auto root = file->GetRootGroup();
+        const auto real = GDALExtendedDataType::Create(GDT_Float64);
+        const std::vector dimensions{root->CreateDimension("y", "", "", 4), root->CreateDimension("x", "", "", 10)};
+        for (const char* variable : {"a", "b"}) {
+            const std::vector<double> values(40, value++);
+            ASSERT_TRUE(root->CreateMDArray(variable, dimensions, real)
+                            ->Write(first, counts, nullptr, nullptr, real, values.data()));
+        }
+    };
+    setUpGdal();
+    write("sea.nc", 1);
+    std::vector<std::shared_ptr<RasterSource>> sources;
+    for (const char* variable : {"a", "b"}) {
+        sources.push_back(RasterSource::open("NETCDF:\"" + path("sea.nc") + "\":" + variable));
+        EXPECT_EQ(valueIn(*sources.back(), 1), sources.size());
+        sources.back()->setStatistics(1, {.minimum = 1, .maximum = 2, .mean = 1});
+        EXPECT_TRUE(sources.back()->info()->bands[0].statistics);
+    }
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    write("new.nc", 11);
+    std::filesystem::rename(path("new.nc"), path("sea.nc"));
+    std::this_thread::sleep_for(std::chrono::milliseconds(150));
+    for (size_t i = 0; i < 2; ++i) {
+        EXPECT_EQ(valueIn(*sources[i], 1), 11 + i);
+        EXPECT_FALSE(sources[i]->info()->bands[0].statistics);
+    }
+    sources[0]->setStatistics(1, {.minimum = 11, .maximum = 11, .mean = 11});
+    sources[1]->refresh();
+    EXPECT_FALSE(sources[1]->info()->bands[0].statistics) << "those of one tell nothing of the other";
+}
+
+// As `mv`, `cp -p`, `rsync -a` and `unzip` leave it.
+TEST_F(SharedFileTest, statisticsGoWithARasterThatIsOlderThanThey) {
+    make("a.tif", "TIFF", {}), make("older.tif", "TIFF", {});
+    const auto hour = std::chrono::hours(1);
+    const auto now = std::filesystem::file_time_type::clock::now();
+    std::filesystem::last_write_time(path("a.tif"), now - 2 * hour);
+    std::filesystem::last_write_time(path("older.tif"), now - hour);
+    const auto hasStatistics = [&](const char* name) {
+        return RasterSource::open(path(name))->info()->bands[0].statistics.has_value();
+    };
+    RasterSource::open(path("a.tif"))->setStatistics(1, {.minimum = 1, .maximum = 2, .mean = 1});
+    for (const char* end : {"", ".aux.xml"}) {
+        std::filesystem::copy_file(path("a.tif") + end, path("copy.tif") + end);
+        std::filesystem::copy_file(path("a.tif") + end, path("kept.tif") + end);
+        std::filesystem::last_write_time(path("kept.tif") + end, std::filesystem::last_write_time(path("a.tif") + end));
+    }
+    EXPECT_TRUE(hasStatistics("a.tif"));
+    EXPECT_TRUE(hasStatistics("copy.tif"));
+    EXPECT_TRUE(hasStatistics("kept.tif"));
+    std::filesystem::rename(path("older.tif"), path("a.tif"));
+    EXPECT_FALSE(hasStatistics("a.tif"));
+}
