@@ -177,6 +177,55 @@ TEST_F(BandTable, IsThatWhichAnotherProgramHasWritten) {
     }
 }
 
+TEST_F(BandTable, KeepsWhatTwoWhoHaveItOpenChange) {
+    const Ref<IRasterBand> band = bandOf(make("a.tif", 1, PT_S16));
+    const Ref<ITable> first = tableOf(band);
+    nameValues(tableOf(band), "class ");
+    const Ref<ITable> one = tableOf(band), other = tableOf(band);
+    for (const auto& [table, name] : {std::pair(other, "water"), {one, "rock"}}) {
+        Ref<IRow> row;
+        check(table->GetRow(table == one ? 2 : 1, row.out()));
+        check(row->put_Value(fieldIndex(table.get(), "Class"), Variant(name)));
+        check(row->Store());
+    }
+    {
+        Ref<IRow> row;
+        check(first->GetRow(3, row.out()));
+        check(row->put_Value(fieldIndex(first.get(), "Count"), Variant(5)));
+        check(row->Store());
+    }
+    EXPECT_EQ(std::next(column(one, "Count").begin(), 2)->second, "5");
+    for (const Ref<ITable>& table : {one, other, tableOf(bandOf(open("a.tif")))}) {
+        auto names = column(table, "Class");
+        EXPECT_EQ(names.begin()->second, "water");
+        EXPECT_EQ(std::next(names.begin())->second, "rock");
+        EXPECT_EQ(names[302], "class 302");
+    }
+}
+
+// Which looks after no table, wherever that stands.
+TEST_F(BandTable, IsCountedAnewWhenAnotherProgramHasChangedPixels) {
+    for (const bool isBeside : {false, true}) {
+        const Ref<IRasterDataset> dataset = make("a.tif", 1, PT_S32);
+        if (isBeside) check(dataset.query<IRasterDatasetEdit2>()->BuildAttributeTable());
+        nameValues(tableOf(bandOf(dataset)), "class ");
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+        std::vector<int32_t> pixels(16, 7);
+        {
+            const GDALDatasetUniquePtr file(GDALDataset::Open(path("a.tif").c_str(), GDAL_OF_UPDATE));
+            ASSERT_EQ(file->GetRasterBand(1)->RasterIO(GF_Write, 8, 8, 4, 4, pixels.data(), 4, 4, GDT_Int32, 0, 0),
+                      CE_None);
+        }
+        std::this_thread::sleep_for(std::chrono::milliseconds(150));
+        auto counts = column(tableOf(bandOf(dataset)), "Count"), classes = column(tableOf(bandOf(dataset)), "Class");
+        EXPECT_EQ(counts[7], "16");
+        const auto covered = static_cast<int64_t>(valueAt(9, 9));
+        EXPECT_EQ(counts[covered], "0");
+        EXPECT_EQ(classes[covered], "class " + std::to_string(covered));
+        check(dataset.query<IDataset>()->Delete());
+    }
+}
+
 TEST_F(BandTable, IsBuiltAndReplacedByTheDataset) {
     const Ref<IRasterDataset> dataset = make("a.tif", 1, PT_S16);
     const auto edit = dataset.query<IRasterDatasetEdit2>();

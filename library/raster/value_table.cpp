@@ -9,6 +9,7 @@
 #include "platform/core/progress.h"
 #include "platform/core/trace.h"
 #include "platform/raster_core/owned_plane.h"
+#include "platform/raster_store/aux_file.h"
 #include "platform/raster_store/band_slices.h"
 #include "platform/raster_store/derived_data.h"
 #include "platform/tables/dbf.h"
@@ -23,6 +24,7 @@
 #include <cmath>
 #include <map>
 #include <numeric>
+#include <unistd.h>
 
 namespace vexa {
 namespace {
@@ -247,6 +249,79 @@ bool lostItsCounts(const RasterSource& file, const AttributeTable& table) {
            });
 }
 
+AttributeTable tableInFile(const RasterSource& file, int32_t band) {
+    AttributeTable table = withValues(file.table(band));
+    if (lostItsCounts(file, table)) table.push_back({"Count", std::vector<int64_t>(rowsOf(table))});
+    return table;
+}
+
+// Rows are the same where their values are. Each table keeps the fields that it has: who works with it counts on them.
+void takeOver(Table table, const Table& stored) {
+    std::vector<std::pair<size_t, size_t>> places;  // of the fields that both have
+    for (size_t i = 0; i < stored.schema().fields.size(); ++i)
+        if (const int own = table.schema().find(stored.schema().fields[i].name); own >= 0)
+            places.emplace_back(static_cast<size_t>(own), i);
+    const auto value = static_cast<size_t>(stored.schema().find("Value")),
+               ownValue = static_cast<size_t>(table.schema().find("Value"));
+    std::multimap<int64_t, Row> all;
+    Cursor theirs = stored.search();
+    for (Row row; theirs.next(row);) all.emplace(static_cast<int64_t>(numberOf(row.values[value])), row);
+    const auto take = [&](Row& row, const Row& from) {
+        for (const auto& [own, other] : places) row.values[own] = from.values[other];
+    };
+    Transaction change(table.database());
+    Cursor rows = table.search();
+    for (Row row; rows.next(row);) {
+        const auto found = all.find(static_cast<int64_t>(numberOf(row.values[ownValue])));
+        if (found == all.end()) {
+            table.remove(row.id);
+            continue;
+        }
+        const std::vector<Value> before = row.values;
+        take(row, found->second);
+        if (row.values != before) table.update(row);
+        all.erase(found);
+    }
+    for (const auto& [number, from] : all) {
+        Row row = table.newRow();
+        take(row, from);
+        table.insert(row);
+    }
+    change.commit();
+}
+
+// What others have added since the table was opened.
+void addFields(AttributeTable& table, const AttributeTable& stored) {
+    const auto valuesOf = [](const AttributeTable& columns) {
+        std::vector<int64_t> values;
+        std::visit(
+            [&](const auto& cells) {
+                for (const auto& cell : cells) values.push_back(static_cast<int64_t>(numberOf(Value(cell))));
+            },
+            columnNamed(columns, "Value")->cells);
+        return values;
+    };
+    std::map<int64_t, size_t> rows;
+    for (const AttributeColumn& column : stored) {
+        if (columnNamed(table, column.name)) continue;
+        if (rows.empty())
+            for (const int64_t value : valuesOf(stored)) rows.emplace(value, rows.size());
+        AttributeColumn added{column.name, {}};
+        std::visit(
+            [&](const auto& cells) {
+                std::decay_t<decltype(cells)> own;
+                for (const int64_t value : valuesOf(table)) {
+                    const auto row = rows.find(value);
+                    own.push_back(row == rows.end() ? typename std::decay_t<decltype(cells)>::value_type()
+                                                    : cells[row->second]);
+                }
+                added.cells = std::move(own);
+            },
+            column.cells);
+        table.push_back(std::move(added));
+    }
+}
+
 }  // namespace
 
 std::optional<Table> storedValueTable(const std::shared_ptr<RasterSource>& file, int32_t band,
@@ -259,17 +334,28 @@ std::optional<Table> storedValueTable(const std::shared_ptr<RasterSource>& file,
         if (table.schema().find("Value") >= 0) return table;  // others can't belong to the pixels
     }
     if (!infoOf(*file->info(), band).hasTable) return std::nullopt;
-    AttributeTable table = withValues(file->table(band));
-    if (lostItsCounts(*file, table)) table.push_back({"Count", std::vector<int64_t>(rowsOf(table))});
-    return newValueTable(file, band, table, std::move(companion));
+    return newValueTable(file, band, tableInFile(*file, band), std::move(companion));
 }
 
 namespace {
 
-bool awaitsCounts(const Table& table) {
+// Where the table stands, if another program has written pixels since, which doesn't look after it. One that can't be changed
+// stays as it is: whoever asks for it would wait for a count each time.
+const char* outdatedCompanion(const RasterSource& file, int32_t band) {
+    const char* const companion = hasTableBeside(file, band) ? ".vat.dbf" : ".aux.xml";
+    const std::string path = file.path() + companion;
+    if (!isAuxOutdated(file.path(), companion) || ::access(path.c_str(), W_OK) != 0) return nullptr;
+    std::string text;  // or the table is in the raster's own file
+    const bool isThere = hasTableBeside(file, band) ||
+                         (readFileIfThere(path, text) && text.find("<GDALRasterAttributeTable") != text.npos);
+    return isThere ? companion : nullptr;
+}
+
+bool awaitsCounts(const Table& table, bool isOutdated) {
     const int count = table.schema().find("Count");
     return count >= 0 && table.count() > 0 &&
-           table.count({.where = table.schema().fields[static_cast<size_t>(count)].name + " <> 0"}) == 0;
+           (isOutdated ||
+            table.count({.where = table.schema().fields[static_cast<size_t>(count)].name + " <> 0"}) == 0);
 }
 
 void countAnew(Table& table, const AttributeTable& counted) {
@@ -302,12 +388,15 @@ void countAnew(Table& table, const AttributeTable& counted) {
 std::optional<Table> openValueTable(const std::shared_ptr<RasterSource>& file, int32_t band,
                                     std::shared_ptr<void> companion) {
     std::optional<Table> table = storedValueTable(file, band, std::move(companion));
-    if (!table || !awaitsCounts(*table)) return table;
+    const char* const outdated = table ? outdatedCompanion(*file, band) : nullptr;
+    if (!table || !awaitsCounts(*table, outdated)) return table;
     file->flush();  // what is written from here on takes the counts away again
     const uint64_t revision = file->revision();
     try {
         countAnew(*table, countValues({file, band, 1}));
-        if (file->revision() == revision) table->database().keep();
+        if (file->revision() != revision) return table;
+        table->database().keep();
+        if (outdated) renewAux(file->path(), outdated);  // they may have been right
     } catch (const Failure& failure) {
         if (failure.code() == E_CANCELLED) throw;
         if (traces(1)) writeTrace("raster.value_table", failure.text());  // it may be read all the same
@@ -320,10 +409,31 @@ Table tableInMemory(const AttributeTable& columns) { return tableOf("Values", co
 Table newValueTable(const std::shared_ptr<RasterSource>& file, int32_t band, const AttributeTable& columns,
                     std::shared_ptr<void> companion) {
     Table table = tableOf(splitPath(file->path()).name + ".vat", columns);
-    table.database().keepBy([file, band, name = table.name(), companion = std::move(companion)](
-                                const Database& base, const std::set<int64_t>&) {
-        file->setTable(band, base.has(name) ? columnsOf(base.table(name)) : AttributeTable());
-    });
+    // Others may have changed the one in the file since: each who asks the band gets a table of his own.
+    struct Seen {
+        std::shared_ptr<const RasterInfo> info;
+        AttributeTable stored;  // by others
+    };
+    const auto seen = std::make_shared<Seen>(file->info());
+    table.database().keepBy(
+        [file, band, seen, name = table.name(), companion = std::move(companion)](const Database& base,
+                                                                                  const std::set<int64_t>&) {
+            AttributeTable now;
+            if (base.has(name)) addFields(now = columnsOf(base.table(name)), seen->stored);
+            file->setTable(band, now);
+            seen->info = file->info();
+        },
+        [file, band, seen, name = table.name()](const Database& base) {
+            file->follow();
+            const std::shared_ptr<const RasterInfo> now = file->info();
+            if (now == seen->info) return;
+            if (base.has(name) && infoOf(*now, band).hasTable) {
+                const Table stored = tableOf(name, tableInFile(*file, band));
+                takeOver(base.table(name), stored);
+                seen->stored = columnsOf(stored);
+            }
+            seen->info = now;
+        });
     return table;
 }
 
