@@ -12,6 +12,7 @@
 #include "platform/com/activation.h"
 #include "platform/com/numbers.h"
 #include "platform/mosaic/item_dataset.h"
+#include "platform/raster_store/aux_file.h"
 #include "platform/raster_store/raster_source.h"
 #include "raster/raster_band.h"
 
@@ -68,7 +69,8 @@ bool hasPyramids(const Ref<IRasterDataset>& dataset) {
     VARIANT_BOOL present = VARIANT_FALSE;
     const auto pyramid = dataset.query<IRasterPyramid>();
     if (pyramid) check(pyramid->get_Present(&present));
-    return present;
+    // Those beside a raster that has taken another one's place since show that one.
+    return present && !isAuxOutdated(completeName(dataset.get()), ".ovr");
 }
 
 // ---- pyramids
