@@ -4,6 +4,7 @@
 #include "platform/raster_core/nodata.h"
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_store/band_slices.h"
+#include "platform/raster_store/descriptions.h"
 #include "platform/raster_store/raster_writer.h"
 #include "platform/raster_store/test_folder.h"
 #include "platform/raster_store/test_variables.h"
@@ -41,6 +42,26 @@ TEST_F(DimensionsTest, timesAreDaysWhateverTheirUnitIsCalled) {
         writeSea(path("sea.nc"), GDT_Float32, ("days since " + std::string(since)).c_str(), "noleap");
         EXPECT_EQ(slicesOfBands(*RasterSource::open(path("sea.nc")))->dimensions[0].values[0], day) << since;
     }
+}
+
+TEST_F(DimensionsTest, stayWhereTheCellsAreOthers) {
+    writeSea(path("sea.nc"));
+    const auto sea = RasterSource::open(path("sea.nc"));
+    RasterWriter writer(path("small.nc"), formatNamed("netCDF"),
+                        {.columns = 2,
+                         .rows = 2,
+                         .bands = 6,
+                         .type = PT_F32,
+                         .transform = std::array<double, 6>{8, 1, 0, 52, 0, -1},
+                         .reference = SpatialReference::fromCode(4326),
+                         .descriptions = descriptionsOf(*sea)});
+    const OwnedPlane pixels(2, 2, PT_F32);
+    fillPlane(pixels.plane(), 7);
+    pixels.plane().valid.setAll();
+    writer.write(0, 0, std::vector(6, pixels.plane()));
+    const auto slices = slicesOfBands(*writer.finish()), before = slicesOfBands(*sea);
+    ASSERT_TRUE(slices && slices->dimensions.size() == 2);
+    for (size_t i = 0; i < 2; ++i) EXPECT_EQ(slices->dimensions[i].values, before->dimensions[i].values);
 }
 
 // By its name GDAL takes it for another kind of file, without a place.

@@ -57,7 +57,12 @@ std::vector<Description> inOneVariable(std::vector<Description> all, const std::
     }
     if (!common.name.empty()) common.items["long_name"] = common.name;
     if (!common.unit.empty()) common.items["units"] = common.unit;
-    std::fill(all.begin() + 1, all.end(), common);
+    for (size_t band = 1; band < all.size(); ++band) {
+        Description one = common;
+        for (const auto& [name, value] : all[band].items)  // its time or level
+            if (name.starts_with("NETCDF_DIM_")) one.items[name] = value;
+        all[band] = std::move(one);
+    }
     return all;
 }
 
@@ -125,8 +130,29 @@ void describeDraft(GDALDataset& dataset, const RasterFormat& format, const NewRa
     tellDescriptions(shape.descriptions, dataset);
 }
 
+// Whether the bands are all steps of the times, levels and so on that their source told, in their order.
+bool areSlices(GDALDataset& dataset) {
+    const auto itemOf = [](GDALMajorObject& object, const std::string& name) {
+        const char* text = object.GetMetadataItem(("NETCDF_DIM_" + name).c_str());
+        return std::string(text ? text : "");
+    };
+    std::vector<std::string> names = splitList(itemOf(dataset, "EXTRA"), "{,}");
+    std::reverse(names.begin(), names.end());  // the last one changes from band to band
+    size_t steps = 1;
+    for (const std::string& name : names) {
+        const std::vector<std::string> values = splitList(itemOf(dataset, name + "_VALUES"), "{,}");
+        for (size_t band = 0; band < static_cast<size_t>(dataset.GetRasterCount()); ++band)
+            if (values.empty() || itemOf(*dataset.GetRasterBand(static_cast<int>(band) + 1), name) !=
+                                      values[band / steps % values.size()])
+                return false;
+        steps *= values.size();
+    }
+    return !names.empty() && steps == static_cast<size_t>(dataset.GetRasterCount());
+}
+
 // Otherwise each band becomes a variable of its own, and a file of several variables can't be opened as one raster.
 void describeDimension(GDALDataset& dataset) {
+    if (areSlices(dataset)) return;
     std::string numbers;
     for (int i = 1; i <= dataset.GetRasterCount(); ++i) numbers += (i > 1 ? "," : "") + std::to_string(i);
     dataset.SetMetadataItem("NETCDF_DIM_EXTRA", "{band}");
