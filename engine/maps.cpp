@@ -36,7 +36,7 @@ struct Known {
 double cellOf(const std::vector<const BlockDescription::Image*>& images, const std::vector<Box2>& extents) {
     std::vector<double> cells;
     for (size_t i = 0; i < images.size(); ++i)
-        if (images[i]->columns > 0 && images[i]->rows > 0 && !extents[i].isEmpty())
+        if (images[i]->columns > 0 && images[i]->rows > 0 && extents[i].width() + extents[i].height() > 0)
             cells.push_back(std::max(extents[i].width() / images[i]->columns, extents[i].height() / images[i]->rows));
     return cells.empty() ? 0 : middleOf(cells);
 }
@@ -113,8 +113,16 @@ public:
         }
         misses_.resize(sights_.size());
         cell_ = cellOf(seen_.images, extents_);
-        for (Box2& box : extents_)  // an image without points stays where it is, whatever the order
-            if (box.isEmpty()) box = {0, 0, 1, 1};
+        Box2 all;
+        for (const Box2& box : extents_) all.add(box);
+        for (size_t i = 0; i < extents_.size(); ++i) {
+            Box2& box = extents_[i];
+            const double size = cell_ > 0 ? cell_ * std::max(seen_.images[i]->columns, seen_.images[i]->rows)
+                                          : std::max(all.width(), all.height());
+            if (box.isEmpty()) box = {0, 0, 1, 1};  // an image without points stays where it is, whatever the order
+            else if (10 * std::max(box.width(), box.height()) < size)
+                box = box.grown(size / 2, size / 2);  // points in one spot would bend it without end
+        }
         constexpr double least = 1e-3;
         for (const KnownPlace& control : seen_.controls(least))
             if (std::isfinite(control.deviations[0]))  // each was measured in an image, too
