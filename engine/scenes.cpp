@@ -75,6 +75,7 @@ public:
             known.place = block_.points[static_cast<size_t>(known.of)] = map_.metres(known.place);
         const std::vector<double> shown = levels();
         guessHeights(terms, levelBy(terms.points));
+        if (scenes_.size() == 1) beginAtControls(terms.points);
         const double deviation = adjustAndJudge(block_, terms).judgement.deviation;
         findLevels(shown, deviation);
 
@@ -194,6 +195,16 @@ private:
         const Eigen::Vector2d across = sums.topRightCorner<2, 1>();
         return std::sqrt(
             std::max(0.0, sums(2, 2) - across.dot(sums.topLeftCorner<2, 2>().inverse() * across)));  // none if unseen
+    }
+
+    // One image alone has nothing but these: it begins where most of them put it, and not between them and a wrong one.
+    void beginAtControls(const std::vector<KnownPlace>& controls) {
+        std::vector<double> x, y;
+        for (const KnownPlace& known : controls)
+            for (const int32_t s : ofPoint_->of(static_cast<size_t>(known.of)))
+                if (const auto missed = block_.missedBy(block_.sights[static_cast<size_t>(s)]))
+                    x.push_back(missed->x), y.push_back(missed->y);
+        if (!x.empty()) block_.images[0].correction = {-middleOf(x), 0, 0, -middleOf(y), 0, 0};
     }
 
     // Each image is shown at a level from now on, and not where its model counts heights from.

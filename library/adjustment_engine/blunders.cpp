@@ -27,17 +27,31 @@ std::vector<bool> knownOnes(const Block& block, const std::vector<KnownPlace>& k
 }
 
 // Sights that agree may all be wrong: where a point is known to lie says more. While the block is still on its way there, nobody
-// can tell; an adjustment bears them until then.
-void judgeByGround(Block& block, const std::vector<KnownPlace>& known, double deviation) {
+// can tell; an adjustment bears them until then. A point that most of its sights miss is wrong itself, and has drawn the block along,
+// by which others may only seem to be: those that are farthest off are refused first. True: there were some.
+bool judgeByGround(Block& block, const std::vector<KnownPlace>& known, double deviation, std::vector<bool>& isRefused) {
     const double limit = 20 * std::max(deviation, 0.1);
     const std::vector<bool> isKnown = knownOnes(block, known);
-    for (Sight& sight : block.sights) {
-        if (!isKnown[static_cast<size_t>(sight.point)]) continue;
-        const auto missed = block.missedBy(sight);
-        sight.used = missed && std::hypot(missed->x, missed->y) < limit;
+    const Grouping ofPoint(block.sights, block.points.size(), [](const Sight& sight) { return sight.point; });
+    std::vector<double> usual(block.points.size()), misses;
+    for (size_t point = 0; point < usual.size(); ++point) {
+        if (!isKnown[point] || isRefused[point] || ofPoint.of(point).empty()) continue;
+        misses.clear();
+        for (const int32_t i : ofPoint.of(point)) {
+            Sight& sight = block.sights[static_cast<size_t>(i)];
+            const auto missed = block.missedBy(sight);
+            misses.push_back(missed ? std::hypot(missed->x, missed->y) : INFINITY);
+            sight.used = misses.back() < limit;
+        }
+        usual[point] = middleOf(misses);
+    }
+    const double farthest = usual.empty() ? 0 : std::ranges::max(usual);
+    for (size_t point = 0; point < usual.size() && farthest >= limit; ++point) {
+        if (usual[point] < std::max(limit, farthest / 2)) continue;
+        isRefused[point] = true;
+        for (const int32_t i : ofPoint.of(point)) block.sights[static_cast<size_t>(i)].used = false;
     }
     // Those that nothing shows any more come to lie where their sights meet.
-    const Grouping ofPoint(block.sights, block.points.size(), [](const Sight& sight) { return sight.point; });
     for (const KnownPlace& one : known) {
         if (one.isGuess) continue;
         std::vector<const Sight*> sights;
@@ -46,6 +60,7 @@ void judgeByGround(Block& block, const std::vector<KnownPlace>& known, double de
         if (std::ranges::any_of(sights, &Sight::used)) continue;
         if (const auto place = meetingOf(block, sights)) block.points[static_cast<size_t>(one.of)] = *place;
     }
+    return farthest >= limit;
 }
 
 }  // namespace
@@ -65,12 +80,16 @@ Judgement judgeSights(Block& block) {
     std::vector<double> squares(block.points.size(), NAN), ratios;
     for (size_t point = 0; point < block.points.size(); ++point) {
         gather(point);
+        // By where an adjustment put the point, which bears wrong sights: of many that see it some are, mostly.
+        for (const Sight* sight : sights)
+            if (const auto missed = block.missedBy(*sight); missed && sights.size() > 2)
+                ratios.push_back((missed->x * missed->x + missed->y * missed->y) /
+                                 medianOf(freedom(sights.size()) / static_cast<double>(sights.size())));
         double left = 0;
         const auto place = meetingOf(block, sights, &left);
         block.points[point] = place.value_or(Vector3{NAN, NAN, NAN});
         if (!place) continue;
         squares[point] = left;
-        if (sights.size() > 2) ratios.push_back(left / medianOf(freedom(sights.size())));
     }
     if (ratios.size() < 20)  // a pair, or little more
         for (size_t point = 0; point < squares.size(); ++point)
@@ -124,6 +143,7 @@ CleanFit adjustAndJudge(Block& block, BundleTerms terms) {
         for (const Sight& sight : block.sights) before.push_back(sight.used);
         const std::vector<Vector3> places = block.points;
         fit.judgement = judgeSights(block);
+        if (!(fit.judgement.deviation > 0)) fit.judgement.deviation = terms.sightDeviation;  // one image tells none
         for (Sight& sight : block.sights)
             if (isKnown[static_cast<size_t>(sight.point)]) sight.used = true;
         for (const KnownPlace& known : terms.points) {  // one ray alone doesn't tell where they are
@@ -139,7 +159,10 @@ CleanFit adjustAndJudge(Block& block, BundleTerms terms) {
         static_cast<BundleFit&>(fit) = adjust(block, terms);
         if (last) break;
     }
-    judgeByGround(block, terms.points, fit.judgement.deviation);
+    std::vector<bool> isRefused(block.points.size());
+    while (judgeByGround(block, terms.points, fit.judgement.deviation, isRefused) &&
+           std::ranges::any_of(block.sights, &Sight::used))
+        static_cast<BundleFit&>(fit) = adjust(block, terms);
     return fit;
 }
 

@@ -80,8 +80,8 @@ TEST(Bundle, TrustsTheGroundMoreThanSightsThatAgree) {
     terms.points = places;
     placePoints(block);
     adjustAndJudge(block, terms);
-    for (const int32_t i : first) EXPECT_EQ(block.sights[static_cast<size_t>(i)].used, i == first[0]);
-    for (const int32_t i : second) EXPECT_FALSE(block.sights[static_cast<size_t>(i)].used);
+    for (const auto& sights : {first, second})
+        for (const int32_t i : sights) EXPECT_FALSE(block.sights[static_cast<size_t>(i)].used);
     EXPECT_NEAR(block.points[misplaced][0], truth, 0.5);
 }
 
