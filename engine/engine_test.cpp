@@ -142,6 +142,7 @@ TEST(Engine, AdjustsFrames) {
         {{.typo = 20}, 0.12, 7, "Control point 20 contradicts the images and takes no part."},
         {{.typo = 20, .above = -45}, 0.12, 7, "Control point 20 contradicts the images and takes no part."},
         {{.above = -45, .alone = true}, 1, 7, ""},
+        {{.typo = 20, .alone = true}, 2, 7, "Control point 20 contradicts the images and takes no part."},
         {{.east = 217}, 0.12, 7, "The control points lie far beside the images, which were all moved there"},
         {{.east = 1200, .unit = "Foot_US"},
          0.12,
@@ -327,6 +328,32 @@ TEST(Engine, AdjustsSatelliteImages) {
     for (const Json& image : overGround["adjustments"]) EXPECT_LT(image["RMS"].get<double>(), 0.4);
 }
 
+// It lies where most of its control points say, and not between them and a wrong one.
+TEST(Engine, LeavesAWrongPointOfASatelliteImageOut) {
+    std::vector<double> model(90);
+    const double head[]{5000, 5000, 47, 12, 500, 5000, 5000, 0.05, 0.07, 500};
+    std::copy(std::begin(head), std::end(head), model.begin());
+    model[10 + 2] = -1, model[30] = 1, model[50 + 1] = 1, model[70] = 1;
+    Json image = {{"imageId", 1}, {"XF", {{"type", "RPC"}, {"parameters", model}}}}, known;
+    constexpr double places[][2]{{-0.8, 0.7}, {0.6, 0.8}, {0.7, -0.6}, {-0.5, -0.9}};
+    for (int point = 1; const auto& [x, y] : places) {
+        image["tiepoints"].push_back({{"pointId", point}, {"x", 5012 + 5000 * x}, {"y", 5000 * y - 4993}});
+        known.push_back({{"pointId", point},
+                         {"type", 2},
+                         {"x", 12 + 0.07 * (x + (point == 1 ? 0.02 : 0))},
+                         {"y", 47 + 0.05 * y},
+                         {"z", 500}});
+        ++point;
+    }
+    std::string points;
+    const Json solution = solutionOf(
+        {{"options", Json::object()}, {"adjustmentType", "RPC"}, {"images", {image}}, {"GCPs", known}}, points);
+    EXPECT_EQ(solution["warnings"].size(), 1u) << solution["warnings"];
+    const Json& p = solution["adjustments"][0]["XF"]["parameters"];
+    EXPECT_NEAR(p[0].get<double>() + 5000 * (p[1].get<double>() + p[2].get<double>()), 12, 1);
+    EXPECT_NEAR(p[3].get<double>() + 5000 * (p[4].get<double>() + p[5].get<double>()), -7, 1);
+}
+
 // One landscape, whose ground lies 123 m above where the models count heights from, seen without any control point. From several sides
 // exact models tell all; from one side nothing tells heights, which stay about where they were, and so do places.
 TEST(Engine, KeepsSatelliteImagesInPlaceWithoutControlPoints) {
@@ -467,6 +494,16 @@ TEST(Engine, FitsMapsToOneAnother) {
     const Json shifted = solutionOf(all, points);
     ASSERT_EQ(shifted["messages"].size(), 1u);
     EXPECT_TRUE(shifted["messages"][0].get<std::string>().starts_with("Images are turned or stretched"));
+
+    // One link alone moves a map, and neither turns nor bends it.
+    all["adjustmentType"] = "POLYORD1";
+    Json link = all["images"][0]["tiepoints"][9];
+    const auto x = link["x"].get<double>(), y = link["y"].get<double>();
+    link["x"] = x + 4;
+    all["images"].push_back({{"imageId", 3}, {"columns", 6000}, {"rows", 6000}, {"tiepoints", Json::array({link})}});
+    const Json joined = solutionOf(all, points);
+    const Json& way = joined["adjustments"][2]["XF"]["parameters"];
+    EXPECT_NEAR(way[0].get<double>() + way[1].get<double>() * (x + 500) + way[2].get<double>() * y, x + 496, 1);
 }
 
 // Four tiles of one picture, which meet exactly once they are moved. Nobody measured heights, and what tells of the survey are the

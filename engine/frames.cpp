@@ -24,6 +24,7 @@ constexpr double degree = std::numbers::pi / 180;
 
 // Where nothing is told of devices: those of a consumer's drone.
 constexpr double usualPlace = 3, usualAngle = 5;  // metres and degrees
+constexpr double likely = 3;                      // deviations by which something may be off
 
 Rotation forward(const Rotation& film, int32_t polarity) {  // and back
     if (polarity > 0) return film;
@@ -85,6 +86,13 @@ public:
                 warn("The " + std::string(what) +
                      " that images tell contradict what they show, and were found anew: " + all + ".");
         }
+        // That cameras without angles look down is one guess, however many they are, and the heights of many say more of the tilt.
+        const auto isGuess = [](const KnownTurn& turn) { return std::isinf(turn.deviations[2]); };
+        constexpr double few = 8, most = 4;
+        const double looser = std::clamp(static_cast<double>(std::ranges::count_if(told, isGuess)) / few, 1.0, most);
+        for (size_t i = 0; i < told.size() && found.heights.empty(); ++i)
+            if (isGuess(told[i]))
+                for (const size_t k : {0, 1}) terms_.turns[i].deviations[k] *= looser;
         fitToControls();
 
         tellSights();
@@ -173,20 +181,24 @@ private:
         constexpr size_t up = 2;
         Vector3 metres{};
         for (size_t axis = 0; axis < 3; ++axis) {
-            std::vector<double> off;
+            std::vector<double> off, exact, ofImages;
             for (const KnownPlace& known : terms_.points)
                 if (const double seen = block_.points[static_cast<size_t>(known.of)][axis];
                     std::isfinite(known.deviations[axis]) && std::isfinite(seen))
-                    off.push_back(known.place[axis] - seen);
+                    off.push_back(known.place[axis] - seen), exact.push_back(known.deviations[axis]);
+            for (const KnownPlace& known : terms_.centres) ofImages.push_back(known.deviations[axis]);
             std::ranges::sort(off);
             std::span<const double> agreeing;
             for (size_t from = 0, last = 0; last < off.size(); ++last) {
                 while (off[last] - off[from] > alike) ++from;
                 if (last - from >= agreeing.size()) agreeing = std::span(off).subspan(from, last - from + 1);
             }
-            if (2 * agreeing.size() <= off.size() || (axis != up && agreeing.size() < 2)) continue;
+            if (2 * agreeing.size() <= off.size()) continue;
             const double shift = agreeing[agreeing.size() / 2];
-            if (axis != up && std::fabs(shift) > anywhere) continue;
+            if (axis != up && std::fabs(shift) > (agreeing.size() > 1 ? anywhere : farthestAlone(exact[0]))) continue;
+            // Images that know their places better aren't drawn to where rough points are by chance.
+            if (const double rough = middleOf(exact); rough > middleOf(ofImages) && std::fabs(shift) < likely * rough)
+                continue;
             for (BlockImage& image : block_.images) image.centre[axis] += shift;
             for (Vector3& point : block_.points) point[axis] += shift;
             terms_.together[axis] = anywhere;
@@ -203,6 +215,17 @@ private:
         for (const KnownPlace& known : terms_.points) block_.points[static_cast<size_t>(known.of)] = known.place;
     }
 
+    // One point alone tells of no other datum: where it lies farther beside the images than receivers miss, it is wrong.
+    double farthestAlone(double deviation) const {
+        return 4 * usualPlace / LocalMap(asked_.unit, {}).unit.x + likely * deviation;
+    }
+    bool isAloneAndWrong(const std::vector<KnownPlace>& controls) const {
+        const KnownPlace& known = controls[0];
+        const Vector3& seen = block_.points[static_cast<size_t>(known.of)];
+        return controls.size() == 1 &&
+               std::hypot(known.place[0] - seen[0], known.place[1] - seen[1]) > farthestAlone(known.deviations[0]);
+    }
+
     void fit() {
         findInteriors();
         terms_.accuracies = true;
@@ -214,18 +237,20 @@ private:
         const Block placed = block_;
         const BundleTerms known = terms_;
         const size_t warnings = seen_.warnings.size();
-        terms_.points = controls;
-        bringToControls();
-        fit();
-        // Where most are wrong the few others may only seem to be right.
-        std::vector<bool> isUsed(block_.points.size());
-        for (const Sight& sight : block_.sights)
-            if (sight.used) isUsed[static_cast<size_t>(sight.point)] = true;
-        const auto isWrong = [&](const KnownPlace& point) { return !isUsed[static_cast<size_t>(point.of)]; };
-        if (2 * std::ranges::count_if(controls, isWrong) <= std::ssize(controls)) return;
-        block_ = placed, terms_ = known;
-        seen_.warnings.resize(warnings);
-        if (controls.size() > 1) warn("Most control points contradict the images, and none is used.");
+        if (!isAloneAndWrong(controls)) {
+            terms_.points = controls;
+            bringToControls();
+            fit();
+            // Where most are wrong the few others may only seem to be right.
+            std::vector<bool> isUsed(block_.points.size());
+            for (const Sight& sight : block_.sights)
+                if (sight.used) isUsed[static_cast<size_t>(sight.point)] = true;
+            const auto isWrong = [&](const KnownPlace& point) { return !isUsed[static_cast<size_t>(point.of)]; };
+            if (2 * std::ranges::count_if(controls, isWrong) <= std::ssize(controls)) return;
+            block_ = placed, terms_ = known;
+            seen_.warnings.resize(warnings);
+            if (controls.size() > 1) warn("Most control points contradict the images, and none is used.");
+        }
         fit();
         for (const KnownPlace& point : controls)
             for (Sight& sight : block_.sights) sight.used = sight.used && sight.point != point.of;
@@ -233,6 +258,7 @@ private:
 
     // Lenses are seldom known as well as the images show them. Free from the start, they don't bend the block.
     void freeInteriors() {
+        if (block_.images.size() < 3) return;  // two fit many lenses
         const bool all = asked_.asks(names::calibrateAll, "1");
         std::vector<BundleTerms::Freedom> freedom(block_.cameras.size());
         for (const auto& [option, part] : {std::pair{names::calibrateF, focalLengthPart},

@@ -79,7 +79,7 @@ bool keepsOneHeading(const Block& flight) {
 
 // Cameras that tell no angles may be mounted aslant, and look down a slope: heights that agree with one another are right then.
 bool areHeightsRight(const Block& flight, const BundleTerms& told) {
-    constexpr double enough = 2;  // deviations, squared
+    constexpr double enough = 1;  // deviations, squared
     double squares = 0, count = 0;
     for (const KnownTurn& known : told.turns)
         if (flight.images[static_cast<size_t>(known.image)].placed && known.deviations[2] < unknownHeading)
@@ -95,9 +95,9 @@ bool areHeightsRight(const Block& flight, const BundleTerms& told) {
 void doubtHeights(Block& flight, Told& told) {
     const auto lean = leanOf(flight, told.terms.turns);
     if (!lean) return;
-    const bool isTiltOpen = keepsOneHeading(flight);
-    told.isTiltOpen = told.isTiltOpen || isTiltOpen;
-    if (isTiltOpen && areHeightsRight(flight, told.terms)) return;
+    const bool areRight = areHeightsRight(flight, told.terms);
+    told.isTiltOpen = told.isTiltOpen || areRight || keepsOneHeading(flight);
+    if (areRight) return;
     setUpright(flight, *lean);
     std::vector<BlockImage> level = told.images;
     for (int round = 0; round < 3; ++round) {  // each finds more of the size, which heights had made wrong, too
@@ -127,10 +127,11 @@ Block fromNothing(const Block& start, Told& told) {
     std::vector<size_t> left;
     for (size_t i = 0; i < found.images.size(); ++i) found.images[i].placed = false, left.push_back(i);
     const std::vector<BlockImage> none = found.images;
-    while (left.size() > 2) {
+    const size_t least = std::clamp<size_t>(left.size(), 2, 3);  // two alone have but each other
+    while (left.size() >= least) {
         Block part = partOf(start, left);
         part.cameras = found.cameras;
-        if (buildNetwork(part, {.cameras = told.terms.cameras}) < 3) break;
+        if (buildNetwork(part, {.cameras = told.terms.cameras}) < least) break;
         if (left.size() == found.images.size()) found.cameras = part.cameras;
         Block flight{.images = none, .points = std::move(part.points)};
         for (size_t i = 0; i < left.size(); ++i) flight.images[left[i]] = part.images[i];

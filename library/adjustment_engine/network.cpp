@@ -44,7 +44,7 @@ public:
             // Another start rarely finds more than this one did.
             if (2 * most > block_.images.size() || ++tries == 5) break;
         }
-        if (most < 3) return 0;
+        if (most < std::clamp<size_t>(block_.images.size(), 2, 3)) return 0;
         block_ = std::move(best);
         BundleTerms terms = bundleTerms();
         adjustAndJudge(block_, terms);
@@ -290,7 +290,7 @@ bool bringToPlaces(Block& block, const std::vector<BlockImage>& known) {
     for (size_t i = 0; i < known.size(); ++i)
         if (block.images[i].placed && known[i].placed)
             images.push_back(i), from.push_back(block.images[i].centre), to.push_back(known[i].centre);
-    if (from.size() < 3) return false;
+    if (from.size() < std::clamp<size_t>(known.size(), 2, 3)) return false;
     leaveOutFarOnes(images, from, to);
     auto way = Similarity::between(from, to);
     constexpr double narrow = 0.1;  // below this a turn about the length is what receivers make of it by chance

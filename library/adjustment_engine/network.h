@@ -12,7 +12,8 @@ struct NetworkTerms {
     std::function<void(size_t placed)> checkpoint = [](size_t) {};  // raises what shall end the work
 };
 
-// Gives how many images have a place (`placed`); below 3 there is no network. Sights that contradict the rest are out of use.
+// Gives how many images have a place (`placed`); 0 where there is no network, which takes three
+// of them or all that there are. Sights that contradict the rest are out of use.
 size_t buildNetwork(Block& block, const NetworkTerms& terms = {});
 
 // Moves a network to the places that `known` has for its images, as far as these are `placed`. False when these don't settle it.
