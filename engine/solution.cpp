@@ -58,7 +58,7 @@ Json centreOf(const Sightings& seen) {
 void Solution::tellImages(const std::function<Json(size_t)>& modelOf, int32_t least) {
     struct Sum {
         double squares = 0;
-        int32_t used = 0, all = 0, tied = 0;
+        int32_t used = 0, all = 0, tied = 0, inThree = 0;
     };
     std::vector<Sum> sums(seen.images.size());
     std::vector<int32_t> seenBy(seen.points.size());
@@ -67,10 +67,12 @@ void Solution::tellImages(const std::function<Json(size_t)>& modelOf, int32_t le
         Sum& sum = sums[static_cast<size_t>(sight.image)];
         const auto point = static_cast<size_t>(sight.point);
         ++sum.all, sum.tied += seenBy[point] > 1 && !seen.points[point].isSeenFromOnePlace;
+        sum.inThree += seenBy[point] > 2;
         if (!sight.used || !std::isfinite(sight.missed.x)) continue;
         ++sum.used, sum.squares += sight.missed.x * sight.missed.x + sight.missed.y * sight.missed.y;
     }
     constexpr double hopeless = 50;  // pixels: no lens is so bad, and no shutter so slow
+    constexpr int32_t enough = 12;   // to find an image's place from nothing else
     for (size_t i = 0; i < sums.size(); ++i) {
         const Sum& sum = sums[i];
         // Tiles of a map lie well alone, too.
@@ -84,8 +86,11 @@ void Solution::tellImages(const std::function<Json(size_t)>& modelOf, int32_t le
                           {names::pointsGiven, sum.all}});
         if (isLost && !isFlat)
             seen.warnings.push_back("Image " + seen.images[i]->called() +
-                                    (isAlone ? " shares too few points with others."
-                                             : " contradicts others in most of the points that it shares."));
+                                    (isAlone && sum.tied < enough ? " shares too few points with others."
+                                     : isAlone && sum.inThree < enough
+                                         ? " shares its points with one other image each: its place takes points that "
+                                           "three images see."
+                                         : " contradicts others in most of the points that it shares."));
     }
 }
 

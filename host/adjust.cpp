@@ -220,7 +220,7 @@ void adjustMosaic(const Arguments& arguments) {
         // Satellites often look from one side only: then the heights tell where the ground is, and no image does.
         if (surface && type == "RPC") apply(byTransform, nullptr);
         // Lenses are seldom known as well as the points show them; what those don't settle stays as it is.
-        const Bstr options(isOfPhotos ? "CalibrateF=1;CalibrateK=1" : "");
+        const Bstr options(isOfPhotos ? "CalibrateF=1;CalibratePP=1;CalibrateK=1" : "");
         {
             const Bar bar;
             check(registration->ComputeBlockAdjustment(tables.catalog().get(), where(imagesInUse).get(), points.get(),
