@@ -127,9 +127,17 @@ private:
     std::shared_ptr<RasterSource> open() const {
         const std::lock_guard lock(mutex_);
         if (auto file = file_.lock()) return file;
-        std::shared_ptr<RasterSource> file = !item_.file.empty() ? openImage(item_.file)
-                                             : isComputed()      ? openImage(item_.raster.path)
-                                                                 : RasterSource::open(item_.raster, item_.stamp);
+        std::shared_ptr<RasterSource> file;
+        try {
+            file = !item_.file.empty() ? openImage(item_.file)
+                   : isComputed()      ? openImage(item_.raster.path)
+                                       : RasterSource::open(item_.raster, item_.stamp);
+        } catch (const Failure& failure) {
+            if (failure.code() != STG_E_FILENOTFOUND) throw;
+            fail(failure.code(), failure.text() +
+                                     " It is an image of a mosaic dataset: bring it back, or delete its row from the "
+                                     "catalog, which programs for GeoPackages can do.");
+        }
         const auto now = file->shape();
         if (now->grid != shape_->grid || now->bands != shape_->bands) {
             noteAsMoved();
