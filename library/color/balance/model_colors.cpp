@@ -5,6 +5,7 @@
 #include "color/survey.h"
 #include "pixel/viewed_bands.h"
 #include "platform/core/messages.h"
+#include "platform/raster_store/computed_raster.h"
 
 #include <algorithm>
 #include <cmath>
@@ -13,6 +14,7 @@ namespace vexa {
 namespace {
 
 constexpr double cellsASide = 2000;  // brightness needs no finer look
+constexpr int32_t opacityRole = 6;
 
 // The highest of all values with as many bits, as cameras have them: 255, 4095, 65535.
 double brightest(rstPixelType type, double value) {
@@ -32,10 +34,15 @@ ModelColors::ModelColors(const SourceBands& picture, const MosaicColors& mosaic)
     const GridGeometry cells = GridGeometry::fitted(extent, mosaic_.cellSize, mosaic_.cellSize);
     std::vector<OwnedPlane> owned;
     std::vector<Plane> planes;
-    for (int32_t band = 0; band < std::min(picture.count, mosaic.bands()); ++band)
+    std::vector<bool> isColor;
+    for (int32_t band = 0; band < picture.count && std::ranges::count(isColor, true) < mosaic.bands(); ++band) {
         planes.push_back(owned.emplace_back(cells.columns, cells.rows, PT_F32).plane());
+        isColor.push_back(picture.count == 1 || colorRoleOf(*picture.source, picture.first + band) != opacityRole);
+    }
     ViewedBands(picture, {.grid = cells, .reference = mosaic.reference, .xform = {}, .transformations = {}})
         .read(1, {0, 0, static_cast<double>(cells.columns), static_cast<double>(cells.rows)}, planes);
+    size_t next = 0;
+    std::erase_if(planes, [&](const Plane&) { return !isColor[next++]; });
 
     double gain = 1;
     if (shape.type() != mosaic.type) {
