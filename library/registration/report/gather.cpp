@@ -11,6 +11,7 @@
 #include "registration/base/catalog_images.h"
 #include "registration/base/ground_units.h"
 #include "registration/base/point_table.h"
+#include "registration/base/solution_table.h"
 #include "sensor/camera/camera_database.h"
 #include "xform/through.h"
 
@@ -18,6 +19,7 @@
 
 #include <algorithm>
 #include <functional>
+#include <set>
 #include <unordered_map>
 
 namespace vexa {
@@ -102,9 +104,12 @@ private:
         status_.FireStart(static_cast<int64_t>(catalog.size()));
         std::vector<double> sizes;
         std::vector<Vector3> moves;
+        const std::set<int32_t> lost = lostImages();
         for (const CatalogImage& image : catalog) {
             status_.FireSteps();
-            if (numberOf(image.value("Category")) != static_cast<double>(ItemCategory::image)) continue;
+            if (numberOf(image.value("Category")) != static_cast<double>(ItemCategory::image) &&
+                !lost.contains(image.id))
+                continue;
             if (const Value size = image.value("LowPS"); !isNull(size)) sizes.push_back(numberOf(size));
             places_[image.id] = data_.images.size();
             ReportedImage& reported = data_.images.emplace_back();
@@ -122,6 +127,18 @@ private:
         const Coord unit = isWide ? Coord{1, 1} : groundUnits(catalog.reference(), extent.centre());
         data_.resolution = ErrorSpread::of(std::move(sizes)).mean * 2 / (1 / unit.x + 1 / unit.y);
         data_.moves = spreadOf(moves);
+    }
+
+    // Photos that found no place were set aside for that, and belong to the block as before. Users have reasons of their own.
+    std::set<int32_t> lostImages() const {
+        std::set<int32_t> lost;
+        if (!sources_.solution) return lost;
+        const Records<Solved> table(sources_.solution, {"RMS", "ImageID"});
+        Solved row;
+        for (auto rows = table.search({.orderBy = table.table().schema().idName}); rows.next(row);)
+            if (row.rms >= noPlaceRMS) lost.insert(row.image);
+            else lost.erase(row.image);
+        return lost;
     }
 
     void readCamera(const CatalogImage& image, ReportedImage& reported) {
@@ -185,7 +202,9 @@ private:
         size_t oblique = 0;
         for (const Solved& solved : rows) {
             const auto place = places_.find(solved.image);
-            if (place == places_.end() || (data_.isFrame && !(std::fabs(solved.quality) > 0))) continue;
+            if (place == places_.end() || solved.rms >= noPlaceRMS ||
+                (data_.isFrame && !(std::fabs(solved.quality) > 0)))
+                continue;
             ReportedImage& image = data_.images[place->second];
             image.isAdjusted = true, image.rms = solved.rms / image.pixel;
             data_.adjusted.push_back(place->second);

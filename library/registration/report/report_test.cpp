@@ -52,10 +52,11 @@ protected:
             check(dataset.query<IMemberDatasets>()->Save());
         }
         Records<Name>(catalog.table()).update(3, {awkward});
+        catalog.setAside({2});  // as it found no place
 
         SolutionTable solution(solution_.get());
         for (int image = images; image > 0; --image)
-            solution.insert({.image = image, .rms = errorOf(image), .quality = image == 2 ? 0.0 : 1.0});
+            solution.insert({.image = image, .rms = image == 2 ? noPlaceRMS : errorOf(image), .quality = 1});
         solution.insert({.image = 5, .rms = errorOf(5), .quality = 1});  // a second one counts in place of the first
 
         PointTable survey(survey_.get());
@@ -296,7 +297,7 @@ TEST_F(ReportTest, BearsWhatIsMissing) {
                                                       rasters.get(), nullptr, nullptr, nullptr));
     const Json plain = parseJson(written("plain.json"));
     EXPECT_EQ(plain["sAdjustmentType"], "Satellite");
-    EXPECT_EQ(plain["nAdjustedImages"], 2);
+    EXPECT_EQ(plain["nAdjustedImages"], 1);  // the second found no place
     EXPECT_EQ(plain["dImageRMS"][0]["RMS"], errorOf(plain["AdjustedImageIDs"][0]["ImageID"]) / 0.5);  // metres there
     EXPECT_TRUE(plain["ID_AdjustedImagePositionsSR"]["sr"].is_null());
     rowsOf(written("plain.html"));
