@@ -105,7 +105,9 @@ Ref<IGeodataXform> alignedOverHeights(const Ref<IRaster>& raster, const Ref<IGeo
     std::vector<Ref<IGeodataXform>> steps(static_cast<size_t>(std::max(count - 1, 0)));
     for (int32_t i = 0; i + 1 < count; ++i)
         check(chain->get_Xform(i, steps[static_cast<size_t>(i)].out()), "reading the way to the map");
-    const auto sensor = steps.empty() ? nullptr : modelIn(steps.back()).query<IGeodataXform2>();
+    // Behind the model an image may be brought back into the map that it lay in from the start.
+    const auto at = std::ranges::find_if(steps, [](const auto& step) { return !!modelIn(step); });
+    const auto sensor = at == steps.end() ? nullptr : modelIn(*at).query<IGeodataXform2>();
     Ref<IPointCollection> shown, places;
     double level = 0;
     check(way.query<ISensorXform>()->get_ConstantZ(&level), "reading the way to the map");
@@ -114,6 +116,9 @@ Ref<IGeodataXform> alignedOverHeights(const Ref<IRaster>& raster, const Ref<IGeo
                   ->GetControlPoints(raster.get(), shown.out(), places.out()),
               "reading the alignment") != S_OK)
         return way;
+    for (const auto& points : {shown, places})
+        for (auto step = steps.end(); --step != at;)
+            check((*step)->TransformPoints(TransformReverse, points.get()), "finding the alignment's pixels");
     std::vector<WKSPointZ> pixels = pointsOf(shown, level), seen = pointsOf(places, onGround);
     for (std::vector<WKSPointZ>* points : {&pixels, &seen})
         check(sensor->Transform3D(TransformReverse, static_cast<int32_t>(points->size()), points->data()),
@@ -124,7 +129,7 @@ Ref<IGeodataXform> alignedOverHeights(const Ref<IRaster>& raster, const Ref<IGeo
             from.push_back({pixels[i].x, pixels[i].y}), to.push_back({seen[i].x, seen[i].y});
     const auto correction = from.empty() ? nullptr : correctionBetween(from, to);
     if (!correction) return way;
-    steps.insert(steps.end() - 1, correction);
+    steps.insert(at, correction);
     const auto aligned = create<ICompositeXform>(classes::CompositeXform);
     for (const auto& step : steps) check(aligned->Add(step.get()), "aligning the image");
     return aligned;

@@ -79,12 +79,12 @@ Ref<IGeodataXform> radarWay(const Ref<IRasterDataset>& dataset) {
 // Models of sensors count from the ellipsoid, tens of metres off the sea's level. Many elevation models don't say what they
 // count from, and are taken as they are.
 bool countsFromSea(const Ref<IRaster>& heights) {
-    constexpr int32_t seaLevel = 5773;  // the EGM96 geoid
     Ref<ISpatialReference> reference;
     check(heights.query<IRasterProps>()->get_SpatialReference(reference.out()), "reading the heights");
     int32_t code = 0;
     if (reference) check(reference->get_VerticalCode(&code), "reading the heights");
-    if (code != seaLevel) return false;
+    // Those of ellipsoids follow each other. All others are near the level that is known here, within a metre or two.
+    if (code == 0 || (code >= 115700 && code < 115900)) return false;
     const auto place = create<IPoint>(classes::Point);
     check(place->PutCoords(0, 0), "reading the heights");
     check(place->put_Z(0), "reading the heights");

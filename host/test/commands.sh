@@ -96,7 +96,7 @@ expect "where others see the copy" 0 'Upper Left +\( *500100.000, 5500400.000\)'
 gdal_translate -q -of VRT nowhere.tif leaning.vrt
 sed -i "s|<VRTRasterBand |<Metadata domain=\"RPC\"><MDI key=\"LINE_OFF\">149.5</MDI><MDI key=\"SAMP_OFF\">149.5</MDI><MDI key=\"LAT_OFF\">49.6553</MDI><MDI key=\"LONG_OFF\">15.003463</MDI><MDI key=\"HEIGHT_OFF\">0</MDI><MDI key=\"LINE_SCALE\">150</MDI><MDI key=\"SAMP_SCALE\">150</MDI><MDI key=\"LAT_SCALE\">.0013487</MDI><MDI key=\"LONG_SCALE\">.0020777</MDI><MDI key=\"HEIGHT_SCALE\">500</MDI><MDI key=\"LINE_NUM_COEFF\">0 0 -1 1 $(zeros 16)</MDI><MDI key=\"LINE_DEN_COEFF\">1 $(zeros 19)</MDI><MDI key=\"SAMP_NUM_COEFF\">0 1 $(zeros 18)</MDI><MDI key=\"SAMP_DEN_COEFF\">1 $(zeros 19)</MDI></Metadata>&|" leaning.vrt
 gdal_create -q -ot Int16 -outsize 48 48 -burn 100 -a_srs EPSG:32633 -a_ullr 500000 5500480 500480 5500000 high.tif
-gdal_create -q -ot Int16 -outsize 48 48 -burn 100 -a_srs EPSG:32633+5773 -a_ullr 499900 5500680 500680 5499900 sea_level.tif
+gdal_create -q -ot Int16 -outsize 48 48 -burn 100 -a_srs EPSG:32633+3855 -a_ullr 499900 5500680 500680 5499900 sea_level.tif
 expect "heights above the sea, which lies 45 m above the ellipsoid" 0 'Upper Left +\( *500099.9[0-9]*, 5500500.1' bash -c \
   '"$0" copy leaning.vrt above.tif dem=sea_level.tif reference=EPSG:32633 cellsize=1 > /dev/null && gdalinfo above.tif' "$vexa"
 expect "a satellite image over level ground" 0 'now lies in' "$vexa" align leaning.vrt map.tif
@@ -104,6 +104,12 @@ expect "it stays there over true heights" 0 'is written' "$vexa" copy leaning.vr
 expect "there" 0 'x (500099|500100)[.0-9]* to .*, y (5500099|5500100)[.0-9]* to' "$vexa" info grounded.tif
 expect "there over heights above the sea, too" 0 'x (500099|500100)[.0-9]* to .*, y (5500099|5500100)[.0-9]* to' bash -c \
   '"$0" copy leaning.vrt steady.tif dem=sea_level.tif reference=EPSG:32633 cellsize=1 > /dev/null && "$0" info steady.tif' "$vexa"
+# The same as suppliers deliver it, in a map already.
+gdal_translate -q -of VRT -a_srs EPSG:32633 -a_ullr 500150 5500350 500450 5500050 nowhere.tif delivered.vrt
+sed -i "s|<VRTRasterBand |$(grep -o '<Metadata domain="RPC">.*</Metadata>' leaning.vrt)&|" delivered.vrt
+expect "a satellite image that lay in a map" 0 'now lies in (500099.9|500100)' "$vexa" align delivered.vrt map.tif
+expect "it stays there over true heights, too" 0 'x (500099|500100)[.0-9]* to .*, y (5500099|5500100)[.0-9]* to' bash -c \
+  '"$0" copy delivered.vrt placed.tif dem=high.tif reference=EPSG:32633 cellsize=1 > /dev/null && "$0" info placed.tif' "$vexa"
 # Another one, whose ground rises by 100 m to its northern edge. That makes it shorter: on level ground it is stretched.
 gdal_translate -q -srcwin 100 50 300 360 -outsize 300 300 -r bilinear -co PROFILE=BASELINE map.tif rising.tif && rm -f rising.tif.aux.xml
 python3 -c 'print("ncols 60\nnrows 60\nxllcorner 499950\nyllcorner 5499950\ncellsize 10")

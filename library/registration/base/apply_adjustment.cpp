@@ -164,10 +164,9 @@ struct NewHeights {
             if (const auto below = terms.elevation.query<IGeoDataset>())
                 check(below->get_SpatialReference(heights.out()));
             const int level = systemOf(heights.get()).verticalCode();
-            constexpr int aboveGeoid = 5773;
-            const bool isAboveEllipsoid = camera || level == SpatialReference::ellipsoidalHeights,
-                       aboveSea =
-                           !isAboveEllipsoid && (level == aboveGeoid || countsFromSea(arguments, terms.elevation));
+            constexpr int first = SpatialReference::ellipsoidalHeights, end = first + 200;  // of all ellipsoids
+            const bool isAboveEllipsoid = camera || (level >= first && level < end),
+                       aboveSea = !isAboveEllipsoid && (level != 0 || countsFromSea(arguments, terms.elevation));
             if (isAboveEllipsoid || aboveSea != flag(arguments, "CorrectGeoid")) correctGeoid = aboveSea;
             const Ref<IUnknown> sensor = camera ? Ref<IUnknown>(camera) : Ref<IUnknown>(dataset);
             const GroundScale scale{.offset = isHeight(nextOffset) ? nextOffset : 0,

@@ -111,7 +111,7 @@ TEST_F(ApplyAdjustmentTest, GivesImagesTheirGround) {
     EXPECT_EQ(heightAfter({.elevation = ground}), std::pair(310.0, 310.0));
     // What heights above the sea were corrected by is not for others, as those of a surface between the block's own points.
     const auto aboveSea = create<IRasterDataset>(classes::RasterDataset);
-    writeGround("sea.tif", 0, testMap().withVertical(5773));
+    writeGround("sea.tif", 0, testMap().withVertical(3855));
     check(aboveSea->OpenFromFile(Bstr(path("sea.tif"))));
     EXPECT_NEAR(heightAfter({.elevation = aboveSea}).first, 310 + 47, 3);
     EXPECT_EQ(heightAfter({.elevation = ground}), std::pair(310.0, 310.0));
