@@ -48,6 +48,7 @@ public:
             isHeld_.push_back(isFixed_.back() && !terms.settled.empty());
             widths.push_back(image.extent.width() / 2), heights.push_back(image.extent.height() / 2);
         }
+        findGroups();
         const auto model = std::ranges::find(images_, terms.first, &ImageColors::id);
         if (model != images_.end() && terms.settled.empty()) follow(static_cast<size_t>(model - images_.begin()));
         const auto usual = [](std::vector<double> values) { return middleOf(values); };
@@ -71,8 +72,9 @@ public:
             model.residuals.resize(bands * static_cast<size_t>(nodes(cells.columns) * nodes(cells.rows)));
         }
         const std::vector<bool> isOdd = oddPlaces(ask);
-        const SideLight light{middles_,
-                              shareOfLight(sumsOfColors(isOdd), isHeld_, middles_, places_.areOfFlight(), ask)};
+        const SideLight light{
+            middles_, groups_,
+            sharesOfLight(sumsOfColors(isOdd), isHeld_, {middles_, groups_}, places_.areOfFlight(), ask)};
         for (size_t band = 0; band < bands; ++band)
             if (!mosaic_.tellsOpacity[band]) solve(band, isOdd, light, models, ask);
         std::vector<CorrectionRow> rows;
@@ -138,8 +140,8 @@ private:
         return colors;
     }
 
-    // Those that are tied to it by places, from image to image.
-    void follow(size_t model) {
+    // Images that places tie together, from one to the next. Nothing is known of how the others were lit beside them.
+    void findGroups() {
         std::vector<size_t> next(images_.size());  // leads to one that stands for all that are tied together
         std::iota(next.begin(), next.end(), 0);
         const auto standsFor = [&](size_t image) {
@@ -149,9 +151,18 @@ private:
         for (const auto& [place, samples] : places_.all())
             for (const PlaceSample& sample : samples)
                 next[standsFor(static_cast<size_t>(sample.image))] = standsFor(static_cast<size_t>(samples[0].image));
+        std::vector<int32_t> numbers(next.size(), -1);
+        int32_t count = 0;
+        for (size_t image = 0; image < next.size(); ++image) {
+            int32_t& number = numbers[standsFor(image)];
+            groups_.push_back(number < 0 ? number = count++ : number);
+        }
+    }
+
+    void follow(size_t model) {
         followers_.push_back(model);
-        for (size_t image = 0; image < next.size(); ++image)
-            if (image != model && standsFor(image) == standsFor(model)) followers_.push_back(image);
+        for (size_t image = 0; image < groups_.size(); ++image)
+            if (image != model && groups_[image] == groups_[model]) followers_.push_back(image);
     }
 
     // All get the light and contrast that one image has in its middle. It isn't held while they are adjusted, as the sun on one
@@ -177,7 +188,7 @@ private:
             std::vector<bool> found = none;
             for (size_t band = 0; band < mosaic_.tellsOpacity.size(); ++band)
                 if (!mosaic_.tellsOpacity[band])
-                    addOddPlaces(pointsIn(band, none), adjust(pointsIn(band, isOdd), {}, ask), found);
+                    addOddPlaces(pointsIn(band, none), adjust(pointsIn(band, isOdd), {.groups = groups_}, ask), found);
             if (std::exchange(isOdd, found) == found) break;
         }
         return isOdd;
@@ -281,6 +292,7 @@ private:
     const int32_t surface_;
     const ColorMatchTerms& terms_;
     std::vector<bool> isFixed_, isHeld_;    // images that stay as they are; and those that do so from the start
+    std::vector<int32_t> groups_;           // that images belong to
     std::vector<size_t> followers_;         // of the first of them, which gives them its colours
     std::vector<Eigen::Vector2d> middles_;  // in parts of half a usual side, to the right and down
     std::vector<Eigen::Vector2d> units_;    // of places in each image, in its cells

@@ -26,9 +26,9 @@ PointColors termsOf(const ColorSight& sight, Eigen::Index count) {
 
 std::vector<PointColors> adjustColors(const std::vector<SharedPlace>& points, const std::vector<bool>& isFixed,
                                       Eigen::Index terms, const SideLight& light, const std::function<void()>& ask) {
-    PointEquations equations(isFixed, terms);
+    PointEquations equations(isFixed, terms, light);
     equations.add(points, ask);
-    equations.hold(light);
+    equations.hold();
     return equations.solve(ask);
 }
 

@@ -5,6 +5,7 @@
 
 #include <Eigen/Core>
 
+#include <algorithm>
 #include <cstdint>
 #include <functional>
 #include <optional>
@@ -27,7 +28,11 @@ PointColors termsOf(const ColorSight& sight, Eigen::Index count);
 // Light that comes from one side makes each image brighter there. Without `middles` none is looked for.
 struct SideLight {
     std::vector<Eigen::Vector2d> middles;  // of all images, in parts of half a side
-    double share = 1;                      // of what climbs over many images; the rest are exposures
+    std::vector<int32_t> groups;           // that images belong to, each with its own light; if empty, all to the first
+    std::vector<double> shares;  // by group: of what climbs over many images; if empty, all. The rest are exposures
+
+    int32_t groupOf(size_t image) const { return groups.empty() ? 0 : groups[image]; }
+    int32_t count() const { return groups.empty() ? 1 : *std::ranges::max_element(groups) + 1; }
 };
 
 // `isFixed` tells for each image whether it stays as it is. `ask` may raise what ends it, and is heard several times a second.

@@ -29,15 +29,15 @@ TEST(PointAdjustment, StripsComeNearToWhatTheyShow) {
     constexpr double shown = 0.5;
     const struct {
         int32_t images;
-        double corners, exposures, side, most;
-    } cases[]{{6, 0.3, 0, 0, 0.03},  {6, 0, 0.1, 0, 0.03},    {20, 0, 0.1, 0, 0.02},
-              {20, 0, 0, 0.2, 0.01}, {8, 0, 0.1, 0.05, 0.02}, {5, 0, 0.1, 0.05, 0.1}};
+        double corners, exposures, side, most, later = 0;  // half of the images were taken on a brighter day
+    } cases[]{{6, 0.3, 0, 0, 0.03},    {6, 0, 0.1, 0, 0.03},   {20, 0, 0.1, 0, 0.02},    {20, 0, 0, 0.2, 0.01},
+              {8, 0, 0.1, 0.05, 0.02}, {5, 0, 0.1, 0.05, 0.1}, {12, 0, 0, 0, 0.06, 0.12}};
     for (const auto& one : cases) {
         SCOPED_TRACE(&one - cases);
         const auto seen = [&](int32_t image, double x, double y) {
             return ColorSight{image, x, y,
                               shown * (1 - one.corners * (x * x + y * y) / 2 + one.side * x / 2) +
-                                  (image * 5 % 7 - 2.5) / 3 * one.exposures};
+                                  (image * 5 % 7 - 2.5) / 3 * one.exposures + (2 * image < one.images ? 0 : one.later)};
         };
         std::vector<SharedPlace> points;
         std::vector<Eigen::Vector2d> middles{{0, 0}};
@@ -49,7 +49,7 @@ TEST(PointAdjustment, StripsComeNearToWhatTheyShow) {
             }
         }
         const std::vector<bool> isFixed(middles.size());
-        const SideLight light{middles, shareOfLight(points, isFixed, middles, true, [] {})};
+        const SideLight light{middles, {}, sharesOfLight(points, isFixed, {middles}, true, [] {})};
         const auto colors = adjustColors(points, isFixed, 3, light);
         double least = 1, greatest = 0;
         for (int32_t image = 0; image < one.images; ++image)
@@ -61,6 +61,28 @@ TEST(PointAdjustment, StripsComeNearToWhatTheyShow) {
             }
         EXPECT_LT(greatest - least, one.most);
     }
+}
+
+// What one mosaic shows of places far apart may have been lit from any side.
+TEST(PointAdjustment, FlightsFarApartHaveTheirOwnSun) {
+    constexpr int32_t images = 8;
+    SideLight light;
+    std::vector<SharedPlace> points;
+    const auto seen = [](int32_t image, double x, double y) {
+        return ColorSight{image, x, y, 0.5 + (image < images ? 0.05 : -0.05) * x};
+    };
+    for (int32_t image = 0; image < 2 * images; ++image) {
+        light.groups.push_back(image / images);
+        light.middles.emplace_back(1.5 * image + 1000 * light.groups.back(), 0);
+        for (int i = 0; image % images > 0 && i < 100; ++i)
+            points.push_back({seen(image - 1, 0.5 + i % 10 / 20.0, i / 10 / 5.0 - 0.9),
+                              seen(image, i % 10 / 20.0 - 1, i / 10 / 5.0 - 0.9)});
+    }
+    const std::vector<bool> isFixed(light.middles.size());
+    light.shares = sharesOfLight(points, isFixed, light, true, [] {});
+    const auto colors = adjustColors(points, isFixed, 3, light);
+    for (int32_t image = 0; image < 2 * images; ++image)
+        EXPECT_NEAR(correctedValue(seen(image, 0, 0), colors), 0.5, 0.01) << image;
 }
 
 // Rounding must not make one of the two sides of a strip count that has no width.

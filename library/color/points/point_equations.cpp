@@ -4,13 +4,15 @@
 
 namespace vexa {
 
-PointEquations::PointEquations(const std::vector<bool>& isFixed, Eigen::Index terms)
+PointEquations::PointEquations(const std::vector<bool>& isFixed, Eigen::Index terms, const SideLight& light)
     : isFixed_(isFixed),
       terms_(terms),
-      sums_(Eigen::VectorXd::Zero(terms * static_cast<Eigen::Index>(isFixed.size() + 1))),
+      light_(light),
+      groups_(light.count()),
+      sums_(Eigen::VectorXd::Zero(terms * (images() + groups_))),
       sights_(isFixed.size()) {
     constexpr double leastWeight = 0.001;  // of changing nothing, where no point says more
-    for (int32_t image = 0; image <= images(); ++image)
+    for (int32_t image = 0; image < images() + groups_; ++image)
         blocks_[{image, image}] = leastWeight * Block::Identity(terms, terms);
 }
 
@@ -53,30 +55,40 @@ void PointEquations::add(const std::vector<SharedPlace>& points, const std::func
     }
 }
 
-void PointEquations::hold(const SideLight& light) {
+void PointEquations::hold() {
     // Beside one sight of an image: its surface as a whole lies where it has no places, too, and must not be drawn there by the few
     // at its ends. Dark corners and exposures are seen alike.
     constexpr double ownSlope = 1, commonSlope = 0.1, evenLevels = 0.005;
-    const int32_t all = images();
-    const bool mayBeLit = terms_ > 2 && !light.middles.empty();
+    const bool mayBeLit = terms_ > 2 && !light_.middles.empty();
     const auto hold = [&](int32_t one, int32_t other, double by) {
         Block& block = blockOf(one, other);
         block.diagonal().tail(terms_ - 1).array() += ownSlope * by;
         if (mayBeLit) block(0, 0) += evenLevels * by;
     };
-    double together = 0;
-    std::vector<Eigen::Vector2d> places;
-    for (int32_t image = 0; image < all; ++image)
+    struct Group {
+        double sights = 0;
+        std::vector<Eigen::Vector2d> places;
+    };
+    std::vector<Group> groups(static_cast<size_t>(groups_));
+    for (int32_t image = 0; image < images(); ++image)
         if (const double count = sights_[static_cast<size_t>(image)]; count > 0) {
-            hold(image, image, count), hold(all, image, -count), hold(all, all, count), together += count;
-            if (mayBeLit) places.push_back(light.middles[static_cast<size_t>(image)]);
+            const int32_t own = light_.groupOf(static_cast<size_t>(image)), all = images() + own;
+            hold(image, image, count), hold(all, image, -count), hold(all, all, count);
+            Group& group = groups[static_cast<size_t>(own)];
+            group.sights += count;
+            if (mayBeLit) group.places.push_back(light_.middles[static_cast<size_t>(image)]);
         }
-    Block& common = blockOf(all, all);
-    common.diagonal().tail(terms_ - 1).array() += commonSlope * together;
-    if (!places.empty())
-        common.block<2, 2>(1, 1) +=
-            together * (evenLevels * holdOfLight(places, light.share, commonSlope / evenLevels) -
-                        commonSlope * Eigen::Matrix2d::Identity());
+    for (size_t i = 0; i < groups.size(); ++i) {
+        const auto& [sights, places] = groups[i];
+        const int32_t all = images() + static_cast<int32_t>(i);
+        Block& common = blockOf(all, all);
+        common.diagonal().tail(terms_ - 1).array() += commonSlope * sights;
+        if (!places.empty())
+            common.block<2, 2>(1, 1) +=
+                sights * (evenLevels * holdOfLight(places, light_.shares.empty() ? 1 : light_.shares[i],
+                                                   commonSlope / evenLevels) -
+                          commonSlope * Eigen::Matrix2d::Identity());
+    }
 }
 
 }  // namespace vexa

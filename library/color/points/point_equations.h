@@ -1,5 +1,5 @@
 // The equations behind adjustColors: what places say of the terms of all images that see them, and what holds the terms of which
-// they say little. Images have their terms one after the other, and the last ones are what all have in common.
+// they say little. Images have their terms one after the other, and the last ones are what all of a group have in common.
 #pragma once
 
 #include "color/points/point_adjustment.h"
@@ -10,9 +10,9 @@ namespace vexa {
 
 class PointEquations {
 public:
-    PointEquations(const std::vector<bool>& isFixed, Eigen::Index terms);
+    PointEquations(const std::vector<bool>& isFixed, Eigen::Index terms, const SideLight& light);
     void add(const std::vector<SharedPlace>& points, const std::function<void()>& ask);
-    void hold(const SideLight& light);                                       // once all places are known
+    void hold();                                                             // once all places are known
     std::vector<PointColors> solve(const std::function<void()>& ask) const;  // in point_solver.cpp
 
 private:
@@ -22,6 +22,8 @@ private:
 
     const std::vector<bool>& isFixed_;
     const Eigen::Index terms_;
+    const SideLight& light_;
+    const int32_t groups_;
     std::map<std::pair<int32_t, int32_t>, Block> blocks_;  // the lower half
     Eigen::VectorXd sums_;
     std::vector<double> sights_;  // of each image

@@ -22,6 +22,58 @@ double squaresOfGroups(std::vector<double> values) {
     return least;
 }
 
+// By how much an image is brighter than others: in its middle, and by the slope that all have, which leads away from there.
+struct Level {
+    double own, lit;
+};
+
+// Exposures of two days side by side, beside what light there is: a step anywhere along the climb, and a part of the slope.
+struct Step {
+    double rest, part = 0;  // squares of what they leave, and how much of the slope is no light
+};
+Step stepIn(std::vector<Level> levels) {
+    const double usual = levels[levels.size() / 2].lit;  // counted from there, as maps begin far away
+    struct Sums {
+        double count = 0, own = 0, lit = 0, both = 0, squares = 0, litSquares = 0;
+        void add(const Level& one, double by) {
+            count += by, own += by * one.own, lit += by * one.lit, both += by * one.own * one.lit;
+            squares += by * one.own * one.own, litSquares += by * one.lit * one.lit;
+        }
+    } before, behind;
+    std::ranges::sort(levels, {}, &Level::lit);
+    for (Level& one : levels) one.lit -= usual, behind.add(one, 1);
+    Step best{behind.squares - behind.own * behind.own / behind.count};
+    for (size_t i = 0; i + 1 < levels.size(); ++i) {
+        before.add(levels[i], 1), behind.add(levels[i], -1);
+        double both = 0, squares = 0, litSquares = 0;  // of how far all are from the means of their sides
+        for (const Sums& side : {before, behind})
+            both += side.both - side.own * side.lit / side.count,
+                squares += side.squares - side.own * side.own / side.count,
+                litSquares += side.litSquares - side.lit * side.lit / side.count;
+        const double part = litSquares > 0 ? both / litSquares : 0;
+        if (const double rest = std::max(squares - part * both, 0.0); rest < best.rest) best = {rest, part};
+    }
+    return best;
+}
+
+double shareOfLight(const std::vector<Level>& levels, bool isFlight) {
+    constexpr double unknowns = 3, ofStep = 2;  // a level, and slopes along both sides; a step's place and height
+    // So many times more than by chance levels have to climb before half of it is light.
+    const double wanted = isFlight ? 1 : 12;
+    const auto count = static_cast<double>(levels.size());
+    if (count <= unknowns) return isFlight ? 1 : 0;
+    Moments own, lit;
+    for (const Level& one : levels) own.add(one.own, 1), lit.add(one.lit, 1);
+    // Levels without any order lie near some slope, too, and climb along it by that much on average.
+    double byChance = own.squares / (count - unknowns), part = 1;
+    // A step has to be the likelier story, by more than what further unknowns always explain.
+    if (const Step step = stepIn(levels);
+        count > unknowns + ofStep && step.rest < own.squares * std::pow(count, -ofStep / count))
+        byChance = step.rest / (count - unknowns - ofStep), part = std::clamp(1 - step.part, 0.0, 1.0);
+    const double climb = part * part * lit.squares;
+    return climb > 0 ? part / (1 + std::pow(wanted * byChance / climb, 2)) : 0;
+}
+
 }  // namespace
 
 // A climb over many images is the light; between two, or two rows of them, it is exposures. So the slope is held the less, the more
@@ -45,22 +97,21 @@ Eigen::Matrix2d holdOfLight(const std::vector<Eigen::Vector2d>& middles, double 
     return hold;
 }
 
-double shareOfLight(const std::vector<SharedPlace>& points, const std::vector<bool>& isFixed,
-                    const std::vector<Eigen::Vector2d>& middles, bool isFlight, const std::function<void()>& ask) {
-    constexpr double unknowns = 3;  // a level, and slopes along both sides
-    // So many times more than by chance levels have to climb before half of it is light.
-    const double wanted = isFlight ? 1 : 12;
-    const std::vector<PointColors> colors = adjustColors(points, isFixed, 3, {middles}, ask);
-    Moments levels, climb;
-    Eigen::Vector2d slope = Eigen::Vector2d::Zero();
-    for (const PointColors& one : colors)
-        if (!one.isZero()) levels.add(one[0], 1), slope += one.tail(2);
-    if (levels.weight <= unknowns) return isFlight ? 1 : 0;
+std::vector<double> sharesOfLight(const std::vector<SharedPlace>& points, const std::vector<bool>& isFixed,
+                                  const SideLight& all, bool isFlight, const std::function<void()>& ask) {
+    const std::vector<PointColors> colors = adjustColors(points, isFixed, 3, all, ask);
+    std::vector<std::vector<size_t>> groups(static_cast<size_t>(all.count()));
     for (size_t image = 0; image < colors.size(); ++image)
-        if (!colors[image].isZero()) climb.add(slope.dot(middles[image]) / levels.weight, 1);
-    // Levels without any order lie near some slope, too, and climb along it by that much on average.
-    const double byChance = levels.squares / (levels.weight - unknowns);
-    return climb.squares > 0 ? 1 / (1 + std::pow(wanted * byChance / climb.squares, 2)) : 0;
+        if (!colors[image].isZero()) groups[static_cast<size_t>(all.groupOf(image))].push_back(image);
+    std::vector<double> shares;
+    for (const std::vector<size_t>& group : groups) {
+        Eigen::Vector2d slope = Eigen::Vector2d::Zero();
+        for (const size_t image : group) slope += colors[image].tail(2) / static_cast<double>(group.size());
+        std::vector<Level> levels;
+        for (const size_t image : group) levels.push_back({colors[image][0], slope.dot(all.middles[image])});
+        shares.push_back(shareOfLight(levels, isFlight));
+    }
+    return shares;
 }
 
 }  // namespace vexa
