@@ -2,6 +2,7 @@
 
 #include "host/bands.h"
 
+#include <vexa/function_raster.h>
 #include <vexa/raster_dataset.h>
 
 #include <algorithm>
@@ -89,9 +90,17 @@ double hiddenPartOf(const std::string& catalog) {
 bool standOnHeights(const std::string& catalog) {
     return std::ranges::any_of(itemsOf(catalog), [](const std::string& item) {
         Ref<IRaster> heights;
-        const auto sensor = wayOf(openRaster(item).query<IGeoDataset2>()).query<ISensorXform>();
+        const auto image = openRaster(item);
+        const auto sensor = wayOf(image.query<IGeoDataset2>()).query<ISensorXform>();
         if (sensor) check(sensor->get_DEM(heights.out()), "reading the heights below an image");
-        return !!heights;
+        if (heights) return true;
+        Ref<IRasterFunctionArguments> told;  // also those whose file is gone
+        Ref<IUnknown> ground;
+        if (const auto shown = image.query<IFunctionRasterDataset>())
+            check(shown->get_FunctionArguments(told.out()), "reading the heights below an image");
+        if (const auto place = told.query<IGeometricFunctionArguments>())
+            check(place->get_DEM(ground.out()), "reading the heights below an image");
+        return !!ground;
     });
 }
 

@@ -6,6 +6,7 @@
 #include "dataset/basic_raster_name.h"
 #include "dataset/enum_raster_dataset.h"
 #include "platform/core/messages.h"
+#include "platform/core/moved_folder.h"
 #include "platform/core/path.h"
 #include "platform/raster_store/dataset_files.h"
 #include "platform/raster_store/path_tests.h"
@@ -81,8 +82,11 @@ public:
     // A raster of the web has no folder: a name that was stored with one finds itself in that for temporary files.
     void stateChanged() {
         Bstr folder;
-        if (!state.workspace || !IsDatasetURL(state.name)) return;
+        if (!state.workspace) return;
         check(state.workspace->get_PathName(folder.out()));
+        const std::string file = joinPath(folder.str(), state.name), now = MovedFolder::now(file);
+        if (now != file) check(state.workspace->put_PathName(Bstr(now.substr(0, now.size() - state.name.size() - 1))));
+        if (!IsDatasetURL(state.name)) return;
         if (lowerCase(folder.str()).find(".qstac") == std::string::npos)
             check(state.workspace->put_PathName(Bstr(std::filesystem::temp_directory_path().string())));
     }

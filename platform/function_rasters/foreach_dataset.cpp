@@ -5,6 +5,7 @@
 #include "platform/com/activation.h"
 #include "platform/core/containers.h"
 #include "platform/core/depth.h"
+#include "platform/function_rasters/lost_ground.h"
 #include "platform/raster_core/pixel_source_object.h"
 
 #include <algorithm>
@@ -140,7 +141,9 @@ std::vector<Ref<IUnknown>> inputsOf(IRasterFunctionArguments* arguments) {
     std::ranges::stable_partition(order, [](const std::string& name) { return equalNoCase(name, "Raster"); });
     for (const std::string& name : order) {
         Variant value;
-        if (arguments->GetValue(Bstr(name), value.out()) == S_OK) addRasters(value, all);
+        if (arguments->GetValue(Bstr(name), value.out()) != S_OK) continue;
+        if (!equalNoCase(name, "DEM") || lostGroundOf(value).empty())
+            addRasters(value, all);  // who gives it another one comes by, too
     }
     return all;
 }

@@ -12,6 +12,7 @@
 #include "platform/core/path.h"
 #include "platform/core/record.h"
 #include "platform/function_rasters/foreach_dataset.h"
+#include "platform/function_rasters/lost_ground.h"
 #include "platform/mosaic/dataset_of_images.h"
 #include "platform/mosaic/item_source.h"
 #include "platform/mosaic/mosaic_store.h"
@@ -80,7 +81,9 @@ public:
             ItemRecord changed = record_;
             Ref<IGeodataXform> xform;
             check(within<IGeoDataset2>()->get_GeodataXform(xform.out()));
-            changed.xform = PackObject(xform.get());
+            Variant ground;
+            if (chain.arguments->GetValue(Bstr("DEM"), ground.out()) != S_OK || lostGroundOf(ground).empty())
+                changed.xform = PackObject(xform.get());  // else the row knows its place better
             changed.function = PackObject(newTemplate(chain).get());
             changed.properties.clear();
             Variant names, values;

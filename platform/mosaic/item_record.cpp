@@ -9,10 +9,12 @@
 #include "platform/com/activation.h"
 #include "platform/core/fields.h"
 #include "platform/core/file.h"
+#include "platform/core/moved_folder.h"
 #include "platform/core/pack.h"
 #include "platform/core/path.h"
 #include "platform/function_rasters/chain_input.h"
 #include "platform/function_rasters/function_template.h"
+#include "platform/function_rasters/lost_ground.h"
 #include "platform/mosaic/item_source.h"
 #include "platform/mosaic/mosaic_store.h"
 #include "platform/raster_core/owned_plane.h"
@@ -221,6 +223,19 @@ std::string nameInRow(const std::string& image) {
     return fromAnyFolder(fileExists(file) ? file : image);
 }
 
+// What a function or transform names, the ground below the image above all, may have moved with it.
+void follow(Variant& stored, const std::string& from, const std::string& to) {
+    const std::vector<uint8_t> bytes = stored.empty() ? std::vector<uint8_t>() : stored.list<uint8_t>();
+    const std::u16string wide = toUtf16(from);
+    const auto mentions = [&](const void* text, size_t size) {
+        const auto* first = static_cast<const uint8_t*>(text);
+        return std::search(bytes.begin(), bytes.end(), first, first + size) != bytes.end();
+    };
+    if (!mentions(from.data(), from.size()) && !mentions(wide.data(), 2 * wide.size())) return;
+    const MovedFolder moved(from, to);
+    stored = PackObject(UnpackObject(stored).get());
+}
+
 // A file, or a part of one or of a product that is called by its path.
 bool isThere(const std::string& path) {
     return fileExists(path) || !splitVariablePath(path).file.empty() || isSensorProduct(splitPath(path).folder);
@@ -292,8 +307,10 @@ bool ItemRecord::showsImageItself() const {
     if (function.empty()) return true;
     const auto stored = UnpackObject(function).query<IFunctionTemplate>();
     const auto arguments = stored ? chainOf(stored.get()).arguments : nullptr;
-    Variant another;
-    return arguments.query<IGeometricFunctionArguments>() && arguments->GetValue(Bstr("Raster"), another.out()) != S_OK;
+    Variant another, ground;
+    return arguments.query<IGeometricFunctionArguments>() &&
+           arguments->GetValue(Bstr("Raster"), another.out()) != S_OK &&
+           (arguments->GetValue(Bstr("DEM"), ground.out()) != S_OK || lostGroundOf(ground).empty());
 }
 
 bool ItemRecord::hasStatistics() const {
@@ -339,7 +356,12 @@ void ItemRecord::findFrom(const std::string& catalog) {
                       path = std::filesystem::path(joinPath(folder, seenFrom)).lexically_normal().string();
     if (path == raster.path) return;
     const std::string file = ExtractFileName(raster.path);
-    if (path != file && isThere(path)) raster.path.replace(raster.path.find(file), file.size(), path);
+    if (path == file || !isThere(path)) return;
+    raster.path.replace(raster.path.find(file), file.size(), path);
+    std::filesystem::path from = file, to = path;
+    while (from.has_relative_path() && from.filename() == to.filename())
+        from = from.parent_path(), to = to.parent_path();
+    for (Variant* stored : {&xform, &function}) follow(*stored, from.string(), to.string());
 }
 
 std::vector<uint8_t> ItemRecord::pack() const {

@@ -2,6 +2,7 @@
 #include <vexa/xforms.h>
 
 #include "platform/function_rasters/function_arguments.h"
+#include "platform/function_rasters/lost_ground.h"
 #include "platform/function_rasters/raster_function.h"
 #include "platform/geometry/objects.h"
 #include "platform/raster_core/block_planes.h"
@@ -42,9 +43,25 @@ void setGround(ISensorXform& sensor, const FunctionInputs& inputs) {
     }
     if (const Variant correct = inputs.value("CorrectGeoid"); !correct.empty())
         check(sensor.put_CorrectGeoid(correct.as<bool>() ? VARIANT_TRUE : VARIANT_FALSE));
-    if (inputs.value("DEM").empty() || !inputs.number("UseDEM", true)) return;
+    if (inputs.value("DEM").empty() || !inputs.number("UseDEM", true) || !lostGroundOf(inputs.value("DEM")).empty())
+        return;
     check(sensor.putref_DEM(rasterBehind(Variant(inputs.dataset("DEM"))).get()));
 }
+
+// Without its ground an image has a place, for who moves it or tells of it, but none where its pixels could be shown.
+class WithoutGround final : public PixelSource {
+public:
+    WithoutGround(const PixelSource& image, std::string ground) : shape_(image.shape()), ground_(std::move(ground)) {}
+    std::shared_ptr<const SourceShape> shape() const override { return shape_; }
+    Origin originOf(int32_t) const override { return {}; }
+
+private:
+    void readInside(int32_t, const CellArea&, std::span<const Plane>, Resampling) const override {
+        fail(E_FAIL, "The heights of the ground below an image are gone: there is no " + ground_ + ".");
+    }
+    const std::shared_ptr<const SourceShape> shape_;
+    const std::string ground_;
+};
 
 class GeometricFunction final
     : public RasterFunction<GeometricFunction, IImageSpaceFunction, IImageSpaceSwitch, IElevationFunction> {
@@ -67,6 +84,8 @@ public:
         toMap_ = given ? given : own;
         grid_ = source->shape()->grid;
         inputs.setPlace(isOff_ ? toMap_ : nullptr);
+        if (std::string lost = lostGroundOf(inputs.value("DEM")); !lost.empty())
+            return std::make_shared<WithoutGround>(*source, std::move(lost));
         return source;
     }
 
