@@ -202,7 +202,13 @@ void adjustMosaic(const Arguments& arguments) {
         lost.bringBack();
         apply(reset, nullptr);
         lost.forget();
-        std::printf(arguments.json ? "{\"undone\": true}\n" : "all images are back in their first places\n");
+        const auto leftOut = leftOutOf(registration.get());
+        for (const auto& [id, reason] : leftOut)
+            std::fprintf(stderr, "%s stays where it was: %s\n", imageName(tables, std::stoll(id)).c_str(),
+                         reason.c_str());
+        std::printf(arguments.json    ? "{\"undone\": true}\n"
+                    : leftOut.empty() ? "all images are back in their first places\n"
+                                      : "all others are back in their first places\n");
         return;
     }
     const Ref<ITable> points = tables.find(RegistrationTables::tiePoints);

@@ -144,12 +144,12 @@ Ref<IPropertySet> moveImages(const Job& job, const Application& application) {
     all.add(catalog);
     if (points) all.add(points->table());
     Ref<IPropertySet> leftOut;
-    const auto leaveOut = [&](const CatalogImage& image, const char* why) {
+    const auto leaveOut = [&](const CatalogImage& image, const std::string& why) {
         if (!leftOut) leftOut = newPropertySet();
         setProperty(leftOut.get(), numberText(image.id), why);
         if (traces(1)) writeTrace("Raster.ImageRegistration.ApplyAdjustment", image.name + ": " + why);
     };
-    for (const CatalogImage& image : images) {
+    const auto move = [&](const CatalogImage& image) {
         const auto found = solutions.find(image.id);
         const bool isSolved = found != solutions.end();
         Row row = catalog.newRow();
@@ -196,6 +196,14 @@ Ref<IPropertySet> moveImages(const Job& job, const Application& application) {
             }
         }
         if (!written.empty()) catalog.update(row, written);
+    };
+    for (const CatalogImage& image : images) {
+        try {
+            move(image);
+        } catch (const Failure& failure) {  // one file that is gone or damaged mustn't keep all others where they are
+            if (!resets || failure.code() == E_CANCELLED) throw;
+            leaveOut(image, failure.text());
+        }
         status.FireSteps();
     }
     if (points && resets) resetPointStatus(application.tiePoints, job.cancel);

@@ -80,7 +80,12 @@ void updateCellSizes(const Job& job, IUnknown* source, IQueryFilter* filter, ITa
             row.category = static_cast<int32_t>(ItemCategory::image);
         }
         const CatalogImage* image = images.find(rows.id());
-        const double size = image ? groundSizeOf(image->view()) : NAN;
+        double size = NAN;
+        try {
+            if (image) size = groundSizeOf(image->view());
+        } catch (const Failure& failure) {  // its file may be damaged
+            if (failure.code() == E_CANCELLED) throw;
+        }
         if (!std::isfinite(size)) continue;
         const double ratio = row.finest > 0 ? size / row.finest : 1;
         row.finest = size;

@@ -27,7 +27,8 @@ std::string depthMapOf(const CatalogImage& image) {
     if (!file) return "";
     Bstr path;
     check(file->get_CompleteName(path.out()));
-    return path.str().empty() ? "" : path.str() + ".dm";
+    const std::string photo = path.str();
+    return photo.empty() || isComputedRaster(photo) ? "" : photo + ".dm";  // a photo that is gone is one from memory
 }
 
 double distanceBetween(const SpatialReference& map, const Vector3& camera, const WKSPointZ& ground, double heightUnit) {
