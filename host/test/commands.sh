@@ -375,9 +375,9 @@ expect "an adjustment" 0 '24 of 24 images adjusted; neighbours meet within' "$ve
 expect "photos over heights that end inside of them" 0 '^[1-9][0-9]* % of what the images show is hidden' \
   "$vexa" adjust flight/City.qmd --heights heights.tif
 mkdir moved && mv flight heights.tif moved
-expect "they were moved together" 0 'is written' "$vexa" copy moved/flight/City.qmd seen.tif cellsize=5
-mv moved/flight . && rm seen.tif
-expect "they stand on nothing any more" 1 "no $folder/heights.tif" "$vexa" copy flight/City.qmd seen.tif cellsize=5
+expect "they were moved together" 0 'is written' "$vexa" copy moved/flight/City.qmd hiked.tif cellsize=5
+mv moved/flight . && rm hiked.tif
+expect "they stand on nothing any more" 1 "no $folder/heights.tif" "$vexa" copy flight/City.qmd hiked.tif cellsize=5
 expect "and still lie somewhere" 0 'extent' "$vexa" info flight/City.qmd
 mv moved/heights.tif . && rmdir moved
 expect "the same again, for scripts" 0 '"adjusted": 24, "images": 24, ' "$vexa" adjust flight/City.qmd --json

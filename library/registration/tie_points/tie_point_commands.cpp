@@ -12,9 +12,11 @@
 #include "platform/core/messages.h"
 #include "platform/core/progress.h"
 #include "platform/core/trace.h"
+#include "platform/geometry/horizon.h"
 #include "platform/geometry/objects.h"
 #include "platform/geometry/projection.h"
 #include "platform/tables/objects.h"
+#include "registration/base/ground_units.h"
 #include "registration/base/ground_units.h"
 #include "registration/base/records.h"
 #include "registration/tie_points/catalog_survey.h"
@@ -178,6 +180,12 @@ private:
             // Plans may lay images a turn of the earth away beside others; their pixels are where they were.
             const double by = turnsTo(places_.at(block.image), block.extent.centre().x, systemOf(reference_.get()));
             block.extent.xMin += by, block.extent.xMax += by;
+            // Images are planned beside each other, perhaps a turn of the earth away from where the map has their pixels.
+            const SpatialReference map = systemOf(reference_.get());
+            if (const auto turn = turnOf(map)) {
+                const double by = turnsTo((turn->first + turn->second) / 2, block.extent.centre().x, map);
+                block.extent.xMin += by, block.extent.xMax += by;
+            }
             const Ref<IPropertySet> argument = copyOfValues(pattern_.get());
             setProperty(argument.get(), "Extent", Variant(newEnvelope(block.extent, reference_.get())));
             setProperty(argument.get(), "SampleBlockSize", blockSize_);
