@@ -179,6 +179,16 @@ TEST_F(FaithfulCopyTest, namesTheMapSoThatOthersFindThePlace) {
         EXPECT_GE(kept[format], 5) << format;
 }
 
+// IMAGINE files tell a shift of the datum with each, which no host has asked for.
+TEST_F(FaithfulCopyTest, ofImagineFilesTakesAnyReference) {
+    const auto copy =
+        saveRaster(*RasterSource::open(make("a.tif", GDT_Byte, 1, {})), path("b.img"), formatNamed("IMG"));
+    for (const int code : {25833, 3035, 31468, 4326, 3857}) {
+        EXPECT_NO_THROW(copy->setReference(SpatialReference::fromCode(code))) << code;
+        EXPECT_TRUE(copy->info()->reference.isKnown()) << code;
+    }
+}
+
 // Grids of plain text have theirs in a file beside them, which others of their name may read, too.
 TEST_F(FaithfulCopyTest, learnsItsMapLater) {
     const auto source = RasterSource::open(make("a.tif", GDT_Byte, 1, {}));

@@ -18,6 +18,7 @@
 #include "platform/raster_store/raster_describe.h"
 #include "platform/raster_store/raster_source.h"
 #include "platform/raster_store/gdal_gaps/tiff_pyramids.h"
+#include "platform/raster_store/written_file.h"
 
 #include <cpl_string.h>
 #include <gdal_rat.h>
@@ -338,12 +339,20 @@ void RasterSource::setReference(const SpatialReference& reference) {
     const bool isShared = !beside.empty() && vexa::isShared(path(), beside);
     if (!reference.isKnown() && isShared) fail(E_FAIL, beside + " also tells the reference of others.");
     if (isShared) beside.clear();
-    const OGRSpatialReference text = gdalReferenceOf(reference);
+    const std::shared_ptr<const RasterInfo> before = info();
+    const OGRSpatialReference text = gdalReferenceOf(
+        before->driver == "HFA" ? FilePlace{reference, before->transform, {}, {}}.inHeader(formatNamed("IMG")).reference
+                                : reference);
     change({.make = [&](GDALDataset& dataset) { return dataset.SetSpatialRef(reference.isKnown() ? &text : nullptr); },
             .isThere =
                 [&](GDALDataset& dataset) {
-                    const SpatialReference found = referenceOf(dataset.GetSpatialRef());
-                    return reference.isKnown() ? found.sameAs(reference) : !found.isKnown();
+                    const SpatialReference found =
+                        dataset.GetSpatialRef() ? ownReferenceOf(dataset) : SpatialReference();
+                    if (!reference.isKnown() || !found.isKnown()) return found.isKnown() == reference.isKnown();
+                    // These files have it in words of their own alone.
+                    return found.sameAs(reference) ||
+                           (before->driver == "HFA" &&
+                            !namesOtherPlaces(found, reference, before->transform, before->columns, before->rows));
                 },
             .tellBeside =
                 [&](const std::string& path) {
