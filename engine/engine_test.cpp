@@ -188,15 +188,18 @@ TEST(Engine, AdjustsFrames) {
 // Whoever tries the system does so with a handful of photos.
 TEST(Engine, KeepsLensesThatFewPhotosDontSettle) {
     Json flight = descriptionOf({.options = {{"CameraCalibration", "1"}}, .vertical = true, .controls = false});
-    for (const size_t photos : {3, 4, 5, 6}) {
+    for (const size_t photos : {2, 3, 4, 5, 6}) {
         Json few = flight;
         few["images"].erase(few["images"].begin() + static_cast<ptrdiff_t>(photos), few["images"].end());
         std::string points;
         const Json solution = solutionOf(few, points);
         ASSERT_EQ(solution["adjustments"].size(), photos);
         EXPECT_FALSE(solution["warnings"].empty());
-        for (const Json& image : solution["adjustments"])
+        for (const Json& image : solution["adjustments"]) {
             EXPECT_DOUBLE_EQ(image["XF"]["interior elements"]["f"].get<double>(), TestBlock::focalLength * pixel);
+            for (const int angle : {3, 4})
+                EXPECT_LT(std::fabs(image["XF"]["exterior elements"][angle].get<double>()), 4);
+        }
     }
 }
 

@@ -258,7 +258,6 @@ private:
 
     // Lenses are seldom known as well as the images show them. Free from the start, they don't bend the block.
     void freeInteriors() {
-        if (block_.images.size() < 3) return;  // two fit many lenses
         const bool all = asked_.asks(names::calibrateAll, "1");
         std::vector<BundleTerms::Freedom> freedom(block_.cameras.size());
         for (const auto& [option, part] : {std::pair{names::calibrateF, focalLengthPart},
@@ -268,6 +267,11 @@ private:
             for (size_t c = 0; c < freedom.size(); ++c) release(part, block_.cameras[c], freedom[c]);
             terms_.cameras = freedom;
         }
+        // Two photos fit many cameras, but show how much a lens bends the picture.
+        if (block_.images.size() > 2) return;
+        for (BundleTerms::Freedom& one : terms_.cameras)
+            for (int k = 0; k < BundleTerms::interiorCount; ++k)
+                if (k != BundleTerms::k1) one[static_cast<size_t>(k)] = 0;
     }
     void findInteriors() {
         if (terms_.cameras.empty()) return;
