@@ -149,6 +149,7 @@ HRESULT BasicRaster::get_GeodataXform(IGeodataXform** xform) {
 
 HRESULT BasicRaster::say(const std::function<void(RasterSettings&)>& edit) {
     return evaluated([&] {
+        const std::lock_guard turn(renewing_);
         RasterSettings now = settings_;
         edit(now);
         placeAnew(bands_, std::move(now));
@@ -156,6 +157,7 @@ HRESULT BasicRaster::say(const std::function<void(RasterSettings&)>& edit) {
 }
 
 void BasicRaster::placeAnew(std::vector<Ref<IRasterBand>> bands, RasterSettings said, bool bandsMoved) {
+    const std::lock_guard turn(renewing_);
     const bool isSame = !bandsMoved && bands == bands_ && said.xform == settings_.xform &&
                         said.transformations == settings_.transformations;
     std::vector<BandWay> ways = isSame ? ways_ : waysOf(bands, said);
@@ -172,7 +174,8 @@ void BasicRaster::placeAnew(std::vector<Ref<IRasterBand>> bands, RasterSettings 
     if (said.reference) referenceBand_ = -1;
     else if (update_) referenceBand_ = referenceBandOf(ways);
     if (update_) analysis_.reset();
-    bands_ = std::move(bands), settings_ = std::move(said), ways_ = std::move(ways), parts_ = std::move(parts);
+    if (bands != bands_) bands_ = std::move(bands);
+    settings_ = std::move(said), ways_ = std::move(ways), parts_ = std::move(parts);
     place_ = std::move(place), nextPlace_.reset(), bandsType_ = type, isStale_ = !update_;
     invalidate();
 }
@@ -225,8 +228,13 @@ HRESULT BasicRaster::get_RasterDataset(IRasterDataset** dataset) {
     if (!dataset) return E_POINTER;
     *dataset = nullptr;
     return evaluated([&] {
+        std::vector<Ref<IRasterBand>> bands;
+        {
+            const std::lock_guard turn(renewing_);
+            bands = bands_;
+        }
         Ref<IRasterDataset> first;
-        for (const auto& band : bands_) {
+        for (const auto& band : bands) {
             Ref<IRasterDataset> own;
             check(band->get_RasterDataset(own.out()));
             if (!own) fail(E_FAIL, "A band has no dataset.");

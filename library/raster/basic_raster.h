@@ -159,7 +159,10 @@ public:
     HRESULT put_ResamplingHint(int32_t hint) override { return settings_.hint = hint, invalidate(), S_OK; }
 
     // IRasterSettings
-    HRESULT GetSettings(RasterSettings* settings) override { return *settings = settings_, S_OK; }
+    HRESULT GetSettings(RasterSettings* settings) override {
+        const std::lock_guard turn(renewing_);
+        return *settings = settings_, S_OK;
+    }
     HRESULT PutSettings(const RasterSettings& settings) override {
         return say([&](RasterSettings& said) { said = settings; });
     }
@@ -227,7 +230,10 @@ protected:
     void followBands();
     void stayAt(const RasterPlace& told);
     void takeNextPlace();
-    void invalidate() { view_ = nullptr, isXformerOld_ = true; }
+    void invalidate() {
+        const std::lock_guard turn(renewing_);
+        view_ = nullptr, isXformerOld_ = true;
+    }
 
     const std::vector<BandWay>& ways() const { return ways_; }
     Box2 bandsExtent(bool unite) const;
@@ -261,8 +267,8 @@ protected:
     bool update_ = true;                    // false: the place stays, whatever happens to the bands
 
 private:
-    // Others may read a raster through a mosaic or a function while its host reads it, too: what it made of its bands is
-    // renewed by one of them.
+    // Others may read a raster through a mosaic or a function while its host reads it, or shows another part of it: what it made
+    // of its bands is renewed by one of them.
     std::recursive_mutex renewing_;
     std::pair<std::shared_ptr<RasterSource>, CellWindow> plainSource() const;
     std::shared_ptr<RasterSource> saveBlocks(const std::string& path, const RasterFormat& format,
