@@ -45,7 +45,9 @@ void bringIntoOneTurn(const SpatialReference& reference, std::span<const SourceB
     for (const size_t i : free) {
         Box2& own = extents[i];
         own = shifted(own, -turn * std::floor((own.xMin - left) / turn));
-        if (own.width() > turn / 2 && own.xMax > left + turn) own.xMin = left, own.xMax = left + turn;  // all around
+        Box2 both = fixed;
+        both.add(own);
+        if (both.width() > turn && own.width() > turn / 2) own.xMin = left, own.xMax = left + turn;  // all around
         near.push_back(shifted(own, turn * std::round((middle - own.centre().x) / turn)));
         nearest.add(near.back());
     }

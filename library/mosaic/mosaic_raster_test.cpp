@@ -265,6 +265,10 @@ TEST_F(MosaicRaster, JoinsImagesAcrossTheDateLine) {
     check(members->Append(inMemory(4326, {0, 90, 1, 1, 360, 180}, 5).get()));
     check(members->Append(inMemory(3857, {-20037508, 20037508, 400750.16, 400750.16, 100, 100}, 9).get()));
     EXPECT_EQ(size(), std::pair(360, 180));
+    renew();  // one of the Pacific stays in one piece
+    check(members->Append(inMemory(3832, {-5500000, 1000000, 100000, 100000, 215, 20}, 9).get()));
+    check(properties->put_SpatialReference(newReference(SpatialReference::fromCode(4326)).get()));
+    EXPECT_LT(size().first, 230);
 
     // With its footprint, by which it is blended.
     renew();
