@@ -5,8 +5,9 @@
 // itself keeps, where GDAL looks. The one beside it comes first. What is changed in a table that was opened here is
 // kept where it was found, and always told to the file.
 //
-// When pixels change, tables stay and lose their counts (platform/raster_store/derived_data.h). Who opens one then gets it
-// counted anew: with rows for new values, and with 0 for those that are gone, as other columns may speak of them.
+// When pixels change, tables stay and lose their counts (platform/raster_store/derived_data.h). Who opens one then, or one
+// that is older than the pixels, gets it counted anew: with rows for new values, and with 0 for those that are gone, as other
+// columns may speak of them.
 #pragma once
 
 #include "platform/raster_core/pixel_source_object.h"
