@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <csignal>
 #include <cstdio>
+#include <cstdlib>
 #include <cstring>
 #include <exception>
 
@@ -216,6 +217,7 @@ void spareAddresses() {
 
 int main(int count, char** words) {
     spareAddresses();
+    ::setenv("VEXA_OWN_PROCESS", "1", 0);  // nobody else has settings for GDAL here
     std::signal(SIGCHLD, SIG_DFL);  // some daemons ignore it, and what they start does, too: we ask how programs ended
     host::Arguments arguments{{words + 1, words + count}};
     arguments.json = std::erase(arguments.words, "--json") > 0;

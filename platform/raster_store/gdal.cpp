@@ -14,6 +14,7 @@
 #include <atomic>
 #include <cerrno>
 #include <condition_variable>
+#include <cstdlib>
 #include <cstring>
 #include <limits>
 #include <mutex>
@@ -45,6 +46,8 @@ std::atomic<int> forks = 0;
 // For unpacked blocks of ours. Memory that is new to the process takes longer than most of what is done with the blocks, so
 // there is little until a raster needs more.
 std::atomic<int64_t> room = 128 << 20;
+// GDAL itself keeps to it in a process that is ours alone. Elsewhere it goes by the host's setting.
+bool keepsToRoom = false;
 
 int cores() {
     static const int count = CPLGetNumCPUs();  // which looks into a file
@@ -126,7 +129,8 @@ void setUpGdal() {
         GDALAllRegister();
         if (CPLGetConfigOption("GDAL_CACHEMAX", nullptr))
             room = std::numeric_limits<int64_t>::max();  // GDAL keeps to it
-        else room = std::min<int64_t>(room, usableMemory() / 20);
+        else room = std::min<int64_t>(room, usableMemory() / 20), keepsToRoom = std::getenv("VEXA_OWN_PROCESS");
+        if (keepsToRoom) GDALSetCacheMax64(room);
         startThreads();
         registerBlockStore();
         registerComputedRasters();
@@ -158,7 +162,11 @@ void makeRoomFor(GDALDataset& dataset) {
                   wanted = rows * dataset.GetRasterXSize() * cellBytes * cores();
     if (wanted <= room) return;
     const int64_t most = std::min(wanted, usableMemory() / 20);
-    for (int64_t now = room; now < most && !room.compare_exchange_weak(now, most);) {}
+    static std::mutex& mutex = *new std::mutex;
+    const std::lock_guard lock(mutex);  // for less than there is, GDAL would write blocks of others here
+    if (most <= room) return;
+    room = most;
+    if (keepsToRoom) GDALSetCacheMax64(most);
 }
 
 int64_t roomForBlocks() { return std::min<int64_t>(room, GDALGetCacheMax64()); }

@@ -287,7 +287,7 @@ std::shared_ptr<RasterSource> translate(const RasterSource& source, const std::s
         if (info->driver == "JP2OpenJPEG" && errors.anyElsewhere()) errors.raise("can't be written");
     };
     // By itself it reads each block once; through a view band by band, so that packed ones are kept until the last has its part.
-    source.use(write, !isRetold);
+    source.use(write, !isRetold || info->bands.size() == 1);
     WantedFile wanted{.columns = static_cast<int32_t>(part.columns),
                       .rows = static_cast<int32_t>(part.rows),
                       .type = type,
