@@ -9,12 +9,10 @@
 #include "platform/core/messages.h"
 #include "platform/core/progress.h"
 #include "platform/core/trace.h"
-#include "platform/geometry/horizon.h"
 #include "platform/geometry/objects.h"
 #include "platform/geometry/projection.h"
 #include "platform/raster_core/block_planes.h"
 #include "registration/base/gray_band.h"
-#include "registration/base/ground_units.h"
 #include "registration/base/registration_tables.h"
 #include "registration/tie_points/harris_correlator.h"
 #include "registration/tie_points/matched_image.h"
@@ -132,17 +130,11 @@ FoundPoints computeMatchPoints(const Job& job, const std::vector<Ref<IUnknown>>&
         initial.emplace(table.get(), std::initializer_list<const char*>{"ImageID", "PointID", "Status"});
 
     FoundPoints found{newArray(), wantsFeatures ? newArray() : nullptr, nullptr};
-    const bool goesRound = turnOf(map).has_value();
     const auto windowOf = [&](size_t i) {
-        if (i == 0 || (job.sampleBlockCount > 1 && !goesRound)) return window;
+        if (i == 0 || job.sampleBlockCount > 1) return window;
         Ref<IEnvelope> place;  // all of it, in cells of the same size
         check(datasets[i].query<IGeoDataset>()->get_Extent(place.out()));
         const Box2 box = boxIn(place.get(), reference.get());
-        if (job.sampleBlockCount > 1) {  // neighbours across 180 degrees may lie at the map's other end
-            GridGeometry beside = window;
-            beside.left += turnsTo(box.centre().x, window.extent().centre().x, map);
-            return beside;
-        }
         GridGeometry all = GridGeometry::fitted(box, window.cellWidth, window.cellHeight);
         if (args.flag("Refine") && double(all.columns) * all.rows > 4.0 * columns * rows) {  // its pixels are kept
             all.left += (all.columns - columns) / 2 * all.cellWidth, all.top -= (all.rows - rows) / 2 * all.cellHeight;

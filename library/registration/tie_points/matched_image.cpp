@@ -17,7 +17,6 @@
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_core/owned_plane.h"
 #include "registration/base/gray_band.h"
-#include "registration/base/ground_units.h"
 #include "registration/base/kept_marks.h"
 #include "registration/tie_points/harris_correlator.h"
 #include "xform/through.h"
@@ -151,8 +150,7 @@ void MatchedImage::extract(const Args& terms) {
 
 Coord MatchedImage::shiftOf(const MatchedImage& other) const {
     if (!window_ || !other.window_) return {0, 0};
-    const double left = other.window_->left;
-    return window_->cellsAt({left + turnsTo(window_->left, left, map_), other.window_->top});
+    return window_->cellsAt({other.window_->left, other.window_->top});
 }
 
 std::vector<PointRow> MatchedImage::placed(std::span<const Feature> seen) const {

@@ -17,7 +17,6 @@
 #include "platform/geometry/projection.h"
 #include "platform/tables/objects.h"
 #include "registration/base/ground_units.h"
-#include "registration/base/ground_units.h"
 #include "registration/base/records.h"
 #include "registration/tie_points/catalog_survey.h"
 #include "registration/tie_points/planner.h"
@@ -89,7 +88,6 @@ private:
         leftOut_ = survey.refused;
         names_ = std::move(survey.names);
         reference_ = newReference(images.reference());
-        for (const CatalogImage& image : images) places_[image.id] = extentOf(image.footprint).centre().x;
 
         PlanTerms terms{.blockSize = blockSize_,
                         .blockCount = blockCount_,
@@ -177,9 +175,6 @@ private:
             TiePointPlan::Block block;
             if (!plan_->next(block)) return false;
             status_.FirePosition(static_cast<int64_t>(plan_->done()));
-            // Plans may lay images a turn of the earth away beside others; their pixels are where they were.
-            const double by = turnsTo(places_.at(block.image), block.extent.centre().x, systemOf(reference_.get()));
-            block.extent.xMin += by, block.extent.xMax += by;
             // Images are planned beside each other, perhaps a turn of the earth away from where the map has their pixels.
             const SpatialReference map = systemOf(reference_.get());
             if (const auto turn = turnOf(map)) {
@@ -231,7 +226,6 @@ private:
     bool isNative_ = false;
     std::optional<TiePointPlan> plan_;
     std::map<int32_t, Variant> names_;
-    std::map<int32_t, double> places_;    // of images, from west to east
     std::vector<Batcher::Item> waiting_;  // commands of one block, the last one first
     std::optional<StoredFeatures> sets_;
     RasterStatusHelper status_;
