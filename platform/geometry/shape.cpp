@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <numeric>
-#include <optional>
 
 namespace vexa {
 namespace {
@@ -111,20 +110,51 @@ std::vector<Box2> boxesOf(const Shape& polygon) {
     return boxes;
 }
 
+// A place in the midst of a ring. Whether the ring lies in another one is seen there and not at its corners: those that touch
+// the other's edge lie a little to either side of it once they were rounded or projected.
+Coord placeWithin(std::span<const Coord> ring, const Box2& box) {
+    Coord place;
+    double deepest = -1;
+    std::vector<double> crossings;
+    const auto eachEdge = [&](auto&& use) {
+        for (size_t i = 0, k = ring.size() - 1; i < ring.size(); k = i++) use(ring[k], ring[i]);
+    };
+    for (const double share : {0.5, 0.25, 0.75}) {
+        const double y = std::lerp(box.yMin, box.yMax, share);
+        crossings.clear();
+        eachEdge([&](Coord a, Coord b) {
+            if ((a.y > y) != (b.y > y)) crossings.push_back(a.x + (b.x - a.x) * (y - a.y) / (b.y - a.y));
+        });
+        std::ranges::sort(crossings);
+        Coord middle = box.centre();  // of what has no area
+        double depth = 0;
+        for (size_t i = 1; i < crossings.size(); i += 2)
+            if (const double half = (crossings[i] - crossings[i - 1]) / 2; half > depth)
+                depth = half, middle = {crossings[i] - half, y};
+        eachEdge([&](Coord a, Coord b) {
+            if (depth > deepest) depth = std::min(depth, distanceToSegment(middle, a, b));
+        });
+        if (depth > deepest) deepest = depth, place = middle;
+    }
+    return place;
+}
+
 // Which rings lie around others. Land cover comes as polygons with thousands of holes: each asks only the edges at its height.
 class RingsAround {
 public:
-    // Who asks for one ring alone names it: the others then aren't put in order.
-    explicit RingsAround(const Shape& polygon, std::optional<size_t> only = {})
-        : polygon_(polygon), boxes_(boxesOf(polygon)), only_(only) {
+    explicit RingsAround(const Shape& polygon) : polygon_(polygon), boxes_(boxesOf(polygon)) {
         Box2 all;
-        for (const Box2& box : boxes_) all.add(box);
+        for (size_t ring = 0; ring < boxes_.size(); ++ring) {
+            all.add(boxes_[ring]);
+            places_.push_back(placeWithin(polygon.part(ring), boxes_[ring]));
+            areas_.push_back(std::fabs(signedArea(polygon.part(ring))));
+        }
         double heights = 0;
-        for (size_t i = 1; !only && i < polygon.points.size(); ++i)
+        for (size_t i = 1; i < polygon.points.size(); ++i)
             heights += std::fabs(polygon.points[i].y - polygon.points[i - 1].y);
         // As high as the edges are on average, so that these stand in two layers each.
         const double layers = all.height() / heights * static_cast<double>(polygon.points.size());
-        const size_t count = !only && layers >= 1 && std::isfinite(layers) ? static_cast<size_t>(layers) : 1;
+        const size_t count = layers >= 1 && std::isfinite(layers) ? static_cast<size_t>(layers) : 1;
         bottom_ = all.yMin, perHeight_ = count > 1 ? static_cast<double>(count) / all.height() : 0;
         first_.resize(count + 1);
         eachEdge([&](const Edge&, size_t layer) { ++first_[layer + 1]; });
@@ -135,33 +165,20 @@ public:
     }
 
     std::vector<size_t> operator()(size_t ring) const {
-        std::vector<size_t> found, open, stillOpen;  // open: on whose outlines all points lay that were asked
-        const auto own = polygon_.part(ring);
-        // A point that isn't on the other's outline tells. Touching rings share some, or all corners: then the middles of edges.
-        for (size_t i = 0; i + 1 < 2 * own.size() && (i == 0 || !open.empty()); ++i) {
-            const size_t k = i - own.size();
-            const Coord p =
-                i < own.size() ? own[i] : Coord{(own[k].x + own[k + 1].x) / 2, (own[k].y + own[k + 1].y) / 2};
-            stillOpen.clear();
-            const size_t layer = layerOf(p.y);
-            for (size_t e = first_[layer]; e < first_[layer + 1];) {
-                const int32_t other = edges_[e].ring;
-                const auto at = static_cast<size_t>(other);
-                const bool asked = at != ring && boxes_[at].holds(boxes_[ring]) &&
-                                   (i == 0 || std::binary_search(open.begin(), open.end(), at));
-                bool isInside = false, touches = false;
-                for (; e < first_[layer + 1] && edges_[e].ring == other; ++e) {
-                    if (!asked || touches) continue;
-                    const Coord a = polygon_.points[edges_[e].from], b = polygon_.points[edges_[e].to];
-                    isInside ^= passesRightOf(p, a, b);
-                    touches = distanceToSegment(p, a, b) == 0;
-                }
-                if (touches) stillOpen.push_back(at);
-                else if (isInside) found.push_back(at);
-            }
-            open.swap(stillOpen);
+        std::vector<size_t> found;
+        const Box2& box = boxes_[ring];
+        const Box2 heart = box.grown(-box.width() / 4, -box.height() / 4);
+        const size_t layer = layerOf(places_[ring].y);
+        for (size_t e = first_[layer]; e < first_[layer + 1];) {
+            const int32_t other = edges_[e].ring;
+            const auto at = static_cast<size_t>(other);
+            const bool isAsked = at != ring && boxes_[at].holds(heart);
+            bool isInside = false;
+            for (; e < first_[layer + 1] && edges_[e].ring == other; ++e)
+                isInside ^= isAsked && passesRightOf(places_[ring], polygon_.points[edges_[e].from],
+                                                     polygon_.points[edges_[e].to]);
+            if (isInside && !isAround(ring, at)) found.push_back(at);
         }
-        std::sort(found.begin(), found.end());
         return found;
     }
 
@@ -170,13 +187,16 @@ private:
         int32_t ring;
         uint32_t from, to;  // its points
     };
+    // Of two that have each other's middle the greater one lies around the other.
+    bool isAround(size_t ring, size_t other) const {
+        return areas_[ring] >= areas_[other] && ringContains(polygon_.part(ring), places_[other]);
+    }
     size_t layerOf(double y) const {
         const double layer = (y - bottom_) * perHeight_;
         return layer > 0 ? static_cast<size_t>(std::min(layer, static_cast<double>(first_.size() - 2))) : 0;
     }
     template<class Function> void eachEdge(Function function) const {
         for (size_t ring = 0; ring < boxes_.size(); ++ring) {
-            if (only_ && !boxes_[ring].holds(boxes_[*only_])) continue;
             const auto begin = static_cast<uint32_t>(polygon_.parts[ring]),
                        end = begin + static_cast<uint32_t>(polygon_.part(ring).size());
             for (uint32_t from = begin; from < end; ++from) {
@@ -190,7 +210,8 @@ private:
 
     const Shape& polygon_;
     const std::vector<Box2> boxes_;
-    const std::optional<size_t> only_;
+    std::vector<Coord> places_;  // within each ring
+    std::vector<double> areas_;
     double bottom_ = 0, perHeight_ = 0;
     std::vector<size_t> first_;  // of each layer's edges, which stand ring by ring
     std::vector<Edge> edges_;
@@ -198,7 +219,7 @@ private:
 
 }  // namespace
 
-std::vector<size_t> ringsAround(const Shape& polygon, size_t ring) { return RingsAround(polygon, ring)(ring); }
+std::vector<size_t> ringsAround(const Shape& polygon, size_t ring) { return RingsAround(polygon)(ring); }
 
 std::vector<std::vector<size_t>> ringsAround(const Shape& polygon) {
     std::vector<std::vector<size_t>> all(polygon.partCount());

@@ -264,6 +264,7 @@ void gather(const GEOSGeometry* geometry, Shape& shape) {
 Shape fromGeos(const GEOSGeometry* geometry, ShapeKind kind) {
     Shape shape{.kind = kind};
     gather(geometry, shape);
+    if (kind == ShapeKind::point && shape.points.size() > 1) shape.kind = ShapeKind::multipoint;
     return shape;
 }
 

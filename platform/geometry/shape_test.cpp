@@ -88,6 +88,9 @@ TEST(Shape, MeasuresWithHoles) {
     EXPECT_DOUBLE_EQ(areaOf(nasty[1].shape), 84);
     EXPECT_DOUBLE_EQ(areaOf(nasty[2].shape), 84);
     EXPECT_DOUBLE_EQ(areaOf(nasty[4].shape), 40);
+    // Holes and neighbours that touch an edge lie a little to its other side once they are projected.
+    EXPECT_NEAR(areaOf(polygon({square(0, 0, 10), {{5, -1e-9}, {7, 3}, {3, 3}}})), 94, 1e-6);
+    EXPECT_NEAR(areaOf(polygon({square(0, 0, 10), {{10 - 1e-9, 5}, {13, 7}, {13, 3}}})), 106, 1e-6);
     EXPECT_DOUBLE_EQ(lengthOf(nasty[1].shape), 56);
     EXPECT_NEAR(centroidOf(nasty[1].shape).x, (100 * 5 - 16 * 4) / 84.0, 1e-12);
     EXPECT_EQ(centroidOf({.kind = ShapeKind::multipoint, .points = {{0, 0}, {4, 2}}}), (Coord{2, 1}));
@@ -122,6 +125,7 @@ TEST(Shape, PutsCrossingRingsRight) {
     EXPECT_GT(areaOf(intersectionOf(many, window)), 100);
     EXPECT_NEAR(areaOf(bufferOf(pointShape({1, 1}), 2)), 12.56, 0.1);
     EXPECT_EQ(convexHullOf(simple).points.size(), 5u);
+    EXPECT_EQ(unionOf(pointShape({1, 1}), pointShape({2, 2})).kind, ShapeKind::multipoint);
 }
 
 TEST(Shape, KeepsItsHeightsWhenItIsCut) {
