@@ -1,12 +1,36 @@
 #include "platform/core/collection.h"
 #include "platform/geometry/basic_geometry.h"
 
+#include <mutex>
+
 namespace vexa {
 namespace {
 
 constexpr double nan = std::numeric_limits<double>::quiet_NaN();
 
-Ref<IGeometry> newPart(const Shape& shape, size_t index, ISpatialReference* reference);
+Ref<IGeometry> newPart(const Shape& shape, size_t index, bool isHole, ISpatialReference* reference);
+
+// Which rings of a polygon are holes. Hosts walk through thousands of them one by one.
+class Holes {
+public:
+    Holes() = default;
+    Holes(const Holes&) {}  // a copy finds out for itself
+    Holes& operator=(const Holes&) { return forget(), *this; }
+    void forget() {  // whenever the polygon changes
+        const std::lock_guard lock(mutex_);
+        isHole_.clear();
+    }
+    bool has(const Shape& polygon, size_t ring) {
+        const std::lock_guard lock(mutex_);
+        if (isHole_.empty())
+            for (const auto& around : ringsAround(polygon)) isHole_.push_back(around.size() % 2 == 1);
+        return isHole_[ring];
+    }
+
+private:
+    std::mutex mutex_;  // any number of threads may read a polygon
+    std::vector<bool> isHole_;
+};
 
 // Multipoints, lines and polygons: many points, in parts or not.
 template<class Self, vexaGeometryType type, ShapeKind kind, class First = IGeometry>
@@ -24,6 +48,7 @@ struct PointsGeometry : BasicGeometry<Self, First, type>,
         bool zAware = false;  // also while there are no points yet
         bool hole = false;    // of a ring
         Ref<ISpatialReference> reference;
+        Holes holes;
         void fields(auto& a) {
             std::vector<double> xy;
             for (const Coord p : shape.points) xy.insert(xy.end(), {p.x, p.y});
@@ -35,6 +60,7 @@ struct PointsGeometry : BasicGeometry<Self, First, type>,
             if constexpr (type == GeometryRing) a("Hole", hole);
             if constexpr (std::remove_cvref_t<decltype(a)>::reading) {
                 if (xy.size() % 2 != 0) fail(E_FAIL, "The stored shape is damaged.");
+                holes.forget();
                 shape.points.resize(xy.size() / 2);
                 for (size_t i = 0; i < shape.points.size(); ++i) shape.points[i] = {xy[2 * i], xy[2 * i + 1]};
             }
@@ -56,6 +82,7 @@ struct PointsGeometry : BasicGeometry<Self, First, type>,
             if (fresh.kind != kind && !fresh.isEmpty()) fail(E_FAIL, "The result is of another kind than the shape.");
             shape = std::move(fresh);
             shape.kind = kind;
+            holes.forget();
         }
     };
     State state;
@@ -114,8 +141,10 @@ struct PointsGeometry : BasicGeometry<Self, First, type>,
                 if (!has(index, 1)) return E_INVALIDARG;
                 return give(geometry, newPoint(at(index), zAt(index), state.reference.get()));
             } else {
-                if (index < 0 || static_cast<size_t>(index) >= state.shape.partCount()) return E_INVALIDARG;
-                return give(geometry, newPart(state.toShape(), static_cast<size_t>(index), state.reference.get()));
+                const auto part = static_cast<size_t>(index);
+                if (index < 0 || part >= state.shape.partCount()) return E_INVALIDARG;
+                const bool isHole = kind == ShapeKind::polygon && state.holes.has(state.shape, part);
+                return give(geometry, newPart(state.shape, part, isHole, state.reference.get()));
             }
         });
     }
@@ -147,6 +176,7 @@ private:
     }
     void append(std::span<const Coord> points, std::span<const double> heights) {
         Shape& shape = state.shape;
+        state.holes.forget();
         if (shape.parts.empty() && kind != ShapeKind::multipoint && !points.empty()) shape.parts = {0};
         if (!heights.empty() || knowsZ()) {
             shape.z.resize(shape.points.size(), nan);
@@ -202,9 +232,10 @@ struct PartsGeometry : PointsGeometry<Self, type, kind, First>, ISegmentCollecti
         return guarded([&] { return give(length, lengthOf(whole())); });
     }
     HRESULT get_IsClosed(VARIANT_BOOL* closed) override {
-        bool all = held().partCount() > 0;
-        for (size_t i = 0; kind == ShapeKind::line && i < held().partCount(); ++i)
-            all = all && held().part(i).front() == held().part(i).back();
+        const Shape& shape = static_cast<Self*>(this)->state.shape;
+        bool all = shape.partCount() > 0;
+        for (size_t i = 0; kind == ShapeKind::line && i < shape.partCount(); ++i)
+            all = all && shape.part(i).front() == shape.part(i).back();
         return give(closed, all);
     }
     HRESULT Densify(double greatestLength) override {
@@ -215,7 +246,10 @@ struct PartsGeometry : PointsGeometry<Self, type, kind, First>, ISegmentCollecti
     }
 
 private:
-    Shape& held() { return static_cast<Self*>(this)->state.shape; }
+    Shape& held() {  // to be changed
+        static_cast<Self*>(this)->state.holes.forget();
+        return static_cast<Self*>(this)->state.shape;
+    }
     Shape whole() { return static_cast<Self*>(this)->state.toShape(); }  // its rings closed
 };
 
@@ -329,15 +363,18 @@ template<class Class> Ref<IGeometry> filled(const Shape& shape, ISpatialReferenc
     return made;
 }
 
-Ref<IGeometry> newPart(const Shape& shape, size_t index, ISpatialReference* reference) {
+Ref<IGeometry> newPart(const Shape& shape, size_t index, bool isHole, ISpatialReference* reference) {
+    const std::span<const Coord> points = shape.part(index);
     Shape part{.kind = shape.kind};
-    part.addPart(shape.part(index));
-    if (shape.hasZ())
-        part.z.assign(shape.z.begin() + shape.parts[index],
-                      shape.z.begin() + shape.parts[index] + static_cast<ptrdiff_t>(part.points.size()));
+    part.addPart(points);
+    if (shape.hasZ()) {
+        const auto first = shape.z.begin() + shape.parts[index];
+        part.z.assign(first, first + static_cast<ptrdiff_t>(points.size()));
+        part.z.resize(part.points.size(), *first);  // a ring that was open has its first point once more
+    }
     if (shape.kind == ShapeKind::line) return filled<Polyline>(part, reference);
     const Ref<IGeometry> ring = filled<Ring>(part, reference);
-    implementation<Ring>(ring.get())->state.hole = ringsAround(shape, index).size() % 2 == 1;
+    implementation<Ring>(ring.get())->state.hole = isHole;
     return ring;
 }
 

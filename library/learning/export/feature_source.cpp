@@ -180,8 +180,6 @@ void FeatureSource::each(const Box2& area,
         }
 }
 
-bool isHole(const Shape& polygon, size_t ring) { return ringsAround(polygon, ring).size() % 2 == 1; }
-
 bool belongsTo(const Box2& area, const Box2& whole, Coord place) {
     return place.x >= area.xMin && (place.x < area.xMax || (area.xMax == whole.xMax && place.x == area.xMax)) &&
            place.y >= area.yMin && (place.y < area.yMax || (area.yMax == whole.yMax && place.y == area.yMax));
@@ -203,8 +201,9 @@ std::vector<CentredFeature> centredFeatures(const Args& args, const Ref<IFeature
         };
         if (shape.kind == ShapeKind::point || shape.kind == ShapeKind::multipoint)
             for (const Coord& point : shape.points) add(pointShape(point));
+        const auto around = shape.kind == ShapeKind::polygon ? ringsAround(shape) : std::vector<std::vector<size_t>>();
         for (size_t i = shape.partCount(); i-- > 0;) {
-            if (shape.kind == ShapeKind::polygon && isHole(shape, i)) continue;
+            if (!around.empty() && around[i].size() % 2 == 1) continue;
             Shape part;
             part.kind = shape.kind;
             part.addPart(shape.part(i));

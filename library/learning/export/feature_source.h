@@ -57,6 +57,4 @@ std::vector<CentredFeature> centredFeatures(const Args& args, const Ref<IFeature
                                             const Box2& whole, const Box2& area);
 bool belongsTo(const Box2& area, const Box2& whole, Coord place);
 
-bool isHole(const Shape& polygon, size_t ring);
-
 }  // namespace vexa
