@@ -83,7 +83,16 @@ public:
         if (!prepared_) return related(area_, query_.relation, shape);
         return query_.relation == Relation::intersects ? prepared_->intersects(shape) : prepared_->contains(shape);
     }
-    const Box2& box() const { return box_; }
+    // The areas in which all that fits lies, as the index is asked: between two parts of a shape may lie half the earth.
+    std::vector<Box2> boxes() const {
+        constexpr size_t most = 8;
+        if (query_.extentsOnly || area_.partCount() < 2 || area_.partCount() > most) return {box_};
+        std::vector<Box2> boxes(area_.partCount());
+        for (size_t i = 0; i < boxes.size(); ++i)
+            for (const Coord p : area_.part(i))
+                if (std::isfinite(p.x) && std::isfinite(p.y)) boxes[i].add(p);
+        return boxes;
+    }
 
 private:
     const Query& query_;
@@ -127,10 +136,15 @@ void Table::find(const Query& query, const std::string& columns,
         values.push_back(idList(*query.ids));
     }
     if (test && schema.indexed && test->apart()) {
-        const Box2& box = test->box();
-        sql += " AND " + id + " IN (SELECT id FROM " + quotedName(indexName(name_, schema)) +
-               " WHERE maxx >= ? AND minx <= ? AND maxy >= ? AND miny <= ?)";
-        values.insert(values.end(), {box.xMin, box.xMax, box.yMin, box.yMax});
+        const char* next = " IN (";
+        sql += " AND " + id;
+        for (const Box2& box : test->boxes()) {
+            sql += next + ("SELECT id FROM " + quotedName(indexName(name_, schema))) +
+                   " WHERE maxx >= ? AND minx <= ? AND maxy >= ? AND miny <= ?";
+            values.insert(values.end(), {box.xMin, box.xMax, box.yMin, box.yMax});
+            next = " UNION ";
+        }
+        sql += ")";
     }
     sql += orderSql(query.orderBy, schema);
 
