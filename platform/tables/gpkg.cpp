@@ -118,7 +118,9 @@ SpatialReference referenceOf(Connection& base, int64_t id) {
         base, "SELECT organization, organization_coordsys_id, definition FROM gpkg_spatial_ref_sys WHERE srs_id = ?",
         {id});
     if (!row.next()) return {};
-    if (isNumbered(row.text(0))) return SpatialReference::fromCode(static_cast<int>(row.integer(1)));
+    if (isNumbered(row.text(0))) try {
+            return SpatialReference::fromCode(static_cast<int>(row.integer(1)));
+        } catch (const Failure&) {}  // one that is younger than the installed PROJ; its text says the same
     std::string text = row.text(2);
     if (equalNoCase(text, "undefined") && hasNewerTexts(base)) {
         Statement newer(base, "SELECT definition_12_063 FROM gpkg_spatial_ref_sys WHERE srs_id = ?", {id});
