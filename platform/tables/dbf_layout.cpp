@@ -9,9 +9,7 @@
 namespace vexa {
 namespace {
 
-std::string trimmed(std::string_view text) {
-    return std::string(text.substr(0, text.find_last_not_of(std::string_view(" \0", 2)) + 1));
-}
+std::string trimmed(std::string_view text) { return std::string(text.substr(0, text.find_last_not_of(' ') + 1)); }
 
 size_t numberAt(std::string_view bytes, size_t at, size_t size) {
     uint32_t value = 0;
@@ -70,16 +68,19 @@ Field DbfColumn::field() const {
 }
 
 Value DbfColumn::read(std::string_view record, const Recoder& toUtf8) const {
-    const std::string_view cell = this->cell(record);
-    if (type == 'C') {
-        std::string text = trimmed(cell);
-        toUtf8.convert(text);
-        return text.empty() ? Value() : Value(text);
-    }
+    std::string_view cell = this->cell(record);
+    if (type == 'I' && width == 4) return int64_t{binary<int32_t>(cell)};
+    if (type == 'B' && width == 8) return binary<double>(cell);
     if (type == 'L') {
         const bool isTrue = std::string_view("TtYy").find(cell[0]) != std::string_view::npos;
         return isTrue || std::string_view("FfNn").find(cell[0]) != std::string_view::npos ? Value(int64_t{isTrue})
                                                                                           : Value();
+    }
+    cell = cell.substr(0, cell.find('\0'));  // whatever stands behind the end that some programs write
+    if (type == 'C') {
+        std::string text = trimmed(cell);
+        toUtf8.convert(text);
+        return text.empty() ? Value() : Value(text);
     }
     if (type == 'D') {
         if (cell.size() < 8 || cell.find_first_not_of("0123456789") != std::string_view::npos) return {};
@@ -88,8 +89,6 @@ Value DbfColumn::read(std::string_view record, const Recoder& toUtf8) const {
         double days;
         return date >= "0100" && readDate(date, days) ? Value(date) : Value();  // many write zeros for no date
     }
-    if (type == 'I' && width == 4) return int64_t{binary<int32_t>(cell)};
-    if (type == 'B' && width == 8) return binary<double>(cell);
     if (type != 'N' && type != 'F') {  // where a memo begins in its own file; the rest says nothing to us
         std::string text = trimmed(cell);
         text.erase(0, text.find_first_not_of(' '));

@@ -377,9 +377,7 @@ TEST_F(DbfChanges, CellsKeepTheirTypesAndTheRestItsBytes) {
     records +=
         " "
         "         7" +
-        std::string("\x2c\x01\0\0", 4) +
-        "T"
-        "    1.50"
+        std::string("\x2c\x01\0\0", 4) + "T" + std::string("1.50\0 9\0", 8) +  // others end numbers so
         "M\xFCll ";
     records +=
         "*"
