@@ -78,7 +78,9 @@ Database Database::ofThread(const std::string& path, Mode mode) {
     // A forked process must not use what its parent opened.
     static thread_local ThreadValue<std::map<std::pair<std::string, pid_t>, std::weak_ptr<Connection>>> ofHere;
     auto& open = *ofHere;
-    const std::pair key{std::filesystem::weakly_canonical(path).string() + (mode == read ? "?" : ""), getpid()};
+    // A path stays as it is where there is no file yet, so it is made whole first.
+    const std::string real = std::filesystem::weakly_canonical(std::filesystem::absolute(path)).string();
+    const std::pair key{real + (mode == read ? "?" : ""), getpid()};
     std::erase_if(open, [](const auto& one) { return one.second.expired(); });
     Database base;
     base.connection_ = open[key].lock();
