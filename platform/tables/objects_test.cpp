@@ -128,6 +128,8 @@ TEST(TableObjects, TakeGiveAndFind) {
     EXPECT_EQ(count, 8);
     EXPECT_EQ(table->Search(newQueryFilter("Status = ").get(), search.out()), E_INVALID_CLAUSE);
     EXPECT_EQ(table->Search(newQueryFilter("Colour = 1").get(), search.out()), E_NO_SUCH_FIELD);
+    row->put_Value(2, Variant(45413.75).to(VT_DATE).get());
+    EXPECT_EQ(valueAt(row.get(), 2), Variant("2024-05-01T18:00:00.000Z"));
     ASSERT_EQ(table->AddField(field("More", FieldDouble).get()), S_OK);
     EXPECT_EQ(fieldIndex(table.get(), "MORE"), 6);
 }

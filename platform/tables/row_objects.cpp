@@ -6,6 +6,9 @@
 #include "platform/tables/feature_cursor.h"
 #include "platform/tables/gpkg.h"
 
+#include <cmath>
+#include <numeric>
+
 namespace vexa {
 
 RowHome::RowHome(const Table& table, const Ref<IFeatureWorkspace>& workspace, const Ref<ISpatialReference>& output)
@@ -62,6 +65,10 @@ HRESULT RowObject::put_Value(int32_t field, VARIANT value) {
         if (isShape(field)) return putref_Shape(given.object<IGeometry>().get());
         const size_t place = placeOf(field);
         row_.values[place] = valueOf(given);
+        if (given.type() == VT_DATE && table().schema().fields[place].type == FieldType::text) {
+            const double days = given.as<double>();
+            row_.values[place] = dateText(days).substr(0, days == std::floor(days) ? 10 : std::string::npos);
+        }
         put_[place] = true;
         return S_OK;
     });
