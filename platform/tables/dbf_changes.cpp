@@ -7,6 +7,7 @@
 #include "platform/tables/locked_file.h"
 
 #include <ctime>
+#include <filesystem>
 
 namespace vexa {
 namespace {
@@ -80,13 +81,26 @@ std::string rebuilt(const std::string& bytes, const DbfLayout& old, std::span<co
 
 }  // namespace
 
+namespace {
+
+// Where links lead, so that whoever comes by another name sees the same file.
+void replaceBehindLinks(const std::string& path, const std::string& whole, bool inUtf8) {
+    const auto behind = [](const std::string& name) { return std::filesystem::weakly_canonical(name).string(); };
+    const std::string real = behind(path);
+    if (inUtf8)
+        for (const std::string& page : std::set{behind(cpgOf(path)), behind(cpgOf(real))})
+            replaceFile(page, Recoder::utf8);
+    replaceFile(real, whole);
+}
+
+}  // namespace
+
 std::string readDbfBytes(const std::string& path) { return LockedFile(path, LockedFile::read).bytes(); }
 
 void recodeDbf(const std::string& path) {
     const LockedFile file(path, LockedFile::write);
-    const std::string bytes = file.bytes(), whole = rebuilt(bytes, DbfLayout::of(path, bytes), {}, true);
-    replaceFile(cpgOf(path), Recoder::utf8);
-    replaceFile(path, whole);
+    const std::string bytes = file.bytes();
+    replaceBehindLinks(path, rebuilt(bytes, DbfLayout::of(path, bytes), {}, true), true);
 }
 
 DbfColumn dbfColumnFor(const Field& field, std::string name) {
@@ -193,8 +207,7 @@ void DbfChanges::keep(const Table& table, const std::set<int64_t>& rows) {
         const std::vector<Field>& fields = table.schema().fields;
         if (inUtf8 || fields.size() > now.columns.size()) {
             const std::string whole = rebuilt(file.bytes(), now, std::span(fields).subspan(now.columns.size()), inUtf8);
-            if (inUtf8) replaceFile(cpgOf(path_), Recoder::utf8);
-            replaceFile(path_, whole);
+            replaceBehindLinks(path_, whole, inUtf8);
             if (isOurs) stamp_ = stampOf(path_);
             layout_ = DbfLayout::of(path_, whole);
             inUtf8 = false;

@@ -459,6 +459,19 @@ TEST_F(DbfChanges, TextsOfAnyCodePageAreRead) {
 }
 
 // Made by other programs, whose columns and code pages are theirs.
+TEST_F(DbfChanges, FilesBehindLinksAreWrittenWhereTheyLie) {
+    Table made = Database::inMemory().createTable("t", {.fields = {{"A", FieldType::text, 9}}});
+    made.insert({.values = {"x"}});
+    writeDbf(path, made);
+    std::filesystem::remove(folder + "/t.cpg");  // in Latin-1 now
+    const std::string link = folder + "/link.dbf";
+    std::filesystem::create_symlink(path, link);
+    Table table = openDbf(link);
+    put(table, 1, 0, "\u0141\u00F3d\u017A");
+    for (const std::string& name : {path, link})
+        EXPECT_EQ(openDbf(name).get(1)->values[0], Value("\u0141\u00F3d\u017A"));
+}
+
 TEST_F(DbfChanges, ShapefilesOfOthersKeepAllThatIsWrittenOrRefuseIt) {
     GDALAllRegister();
     const std::string shapes = folder + "/t.shp";
