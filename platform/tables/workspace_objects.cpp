@@ -152,7 +152,10 @@ protected:
     }
     Table open(const std::string& name) override { return open(name, {}); }
     Table make(const std::string& name, const TableSchema& schema) override {
-        if (fileExists(fileOf(name))) fail(E_INVALIDARG, "There is a table " + name + " already.");
+        // A shapefile brings a dBASE table of its own.
+        const std::string bare = hasShapes(name) ? std::filesystem::path(name).stem().string() : name;
+        if (fileExists(fileOf(name)) || fileExists(fileOf(bare)))
+            fail(E_INVALIDARG, "There is a table " + name + " already.");
         if (schema.shape != ShapeKind::none) createShapefile(fileOf(hasShapes(name) ? name : name + ".shp"), schema);
         else writeDbf(fileOf(name), Database::inMemory().createTable(name, schema));
         return open(name, schema.fields);
