@@ -6,6 +6,7 @@
 #include "platform/tables/code_page.h"
 #include "platform/tables/dbf_changes.h"
 #include "platform/tables/field_names.h"
+#include "platform/tables/locked_file.h"
 
 #include <cmath>
 #include <ctime>
@@ -143,6 +144,8 @@ Table openDbf(const std::string& path, std::function<void(const Table*)> then, s
 }
 
 void removeDbf(const std::string& path) {
+void checkDbf(const std::string& path) { DbfLayout::of(path, LockedFile(path, LockedFile::read).bytes(65536)); }
+
     removeFile(path);
     removeFile(cpgOf(path));
 }

@@ -16,6 +16,7 @@ void writeDbf(const std::string& path, const Table& table);  // a new file, or a
 // was dropped, and the file with it. The file's names are short: who has just made it may go on with those that `fields`
 // have.
 Table openDbf(const std::string& path, std::function<void(const Table*)> then = {}, std::span<const Field> fields = {});
+void checkDbf(const std::string& path);  // raises for what is no dBASE table; only its head is read
 void removeDbf(const std::string& path);
 
 }  // namespace vexa

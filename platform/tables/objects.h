@@ -22,6 +22,7 @@ Ref<ITable> newTable(const Table& table, const Ref<IFeatureWorkspace>& home = {}
 // after Database::keep. Raises E_INVALIDARG for anything else.
 Table tableBehind(IUnknown* object);
 Ref<IName> newTableName(IDataset* table);
+Ref<IName> newTableName(const std::string& workspace, const std::string& name, vexaDatasetType type);
 Ref<IFeatureWorkspace> newWorkspace(const Database& base);
 Ref<IFeatureWorkspace> newFolderWorkspace(const std::string& folder);  // its tables are shapefiles and dBASE files
 

@@ -421,3 +421,8 @@ void removeShapefile(const std::string& path) {
 }
 
 }  // namespace vexa
+void checkShapefile(const std::string& path) {
+    const ShapefileLock lock(path, LockedFile::read);
+    open(path, GDAL_OF_READONLY);
+}
+

@@ -77,6 +77,12 @@ REGISTER_CLASS(TableName);
 
 }  // namespace
 
+Ref<IName> newTableName(const std::string& workspace, const std::string& name, vexaDatasetType type) {
+    const Ref<TableName> made = make<TableName>();
+    made->state = {workspace, name, type == DatasetFeatureClass ? "Feature Class" : "Table", type};
+    return made;
+}
+
 Ref<IName> newTableName(IDataset* table) {
     const Ref<TableName> made = make<TableName>();
     Ref<IWorkspace> workspace;

@@ -52,30 +52,16 @@ public:
     }
     HRESULT get_Datasets(vexaDatasetType type, IEnumDataset** datasets) override {
         return guarded([&] {
-            std::vector<Ref<IDataset>> found;
-            for (const std::string& name : names()) {
-                Ref<IDataset> dataset;
-                try {
-                    dataset = newTable(open(name), self()).query<IDataset>();
-                } catch (const Failure& failure) {
-                    if (traces(1)) writeTrace("tables.workspace", failure.text());
-                    continue;  // one that is damaged hides no others
-                }
-                vexaDatasetType own = 0;
-                check(dataset->get_Type(&own));
-                if (type == DatasetAny || type == own) found.push_back(dataset);
-            }
-            return give(datasets, enumerate<IEnumDataset>(std::move(found)));
+            return give(datasets, enumerate<IEnumDataset>(each<IDataset>(type, [&](const std::string& name) {
+                            return newTable(open(name), self()).query<IDataset>();
+                        })));
         });
     }
     HRESULT get_DatasetNames(vexaDatasetType type, IEnumDatasetName** names) override {
         return guarded([&] {
-            std::vector<Ref<IDatasetName>> found;
-            Ref<IEnumDataset> all;
-            check(get_Datasets(type, all.out()));
-            for (Ref<IDataset> one; check(all->Next(one.out())) == S_OK;)
-                found.push_back(newTableName(one.get()).query<IDatasetName>());
-            return give(names, enumerate<IEnumDatasetName>(std::move(found)));
+            return give(names, enumerate<IEnumDatasetName>(each<IDatasetName>(type, [&](const std::string& name) {
+                            return nameOf(name).template query<IDatasetName>();
+                        })));
         });
     }
     HRESULT get_PathName(BSTR* out) override { return give(out, path()); }
@@ -90,8 +76,29 @@ protected:
     virtual bool IsFolder() const = 0;
     virtual std::vector<std::string> names() const = 0;
     virtual Table open(const std::string& name) = 0;
+    virtual Ref<IName> nameOf(const std::string& name) {
+        return newTableName(newTable(open(name), self()).query<IDataset>().get());
+    }
     virtual Table make(const std::string& name, const TableSchema& schema) = 0;
     virtual void drop(const std::string& name) = 0;
+
+private:
+    template<class What, class Get> std::vector<Ref<What>> each(vexaDatasetType type, const Get& get) {
+        std::vector<Ref<What>> found;
+        for (const std::string& name : names()) {
+            Ref<What> one;
+            try {
+                one = get(name);
+            } catch (const Failure& failure) {
+                if (traces(1)) writeTrace("tables.workspace", failure.text());
+                continue;  // one that is damaged hides no others
+            }
+            vexaDatasetType own = 0;
+            check(one->get_Type(&own));
+            if (type == DatasetAny || type == own) found.push_back(std::move(one));
+        }
+        return found;
+    }
 };
 
 class DatabaseWorkspace final : public Object<DatabaseWorkspace, BasicWorkspace> {
@@ -151,6 +158,11 @@ protected:
         return found;
     }
     Table open(const std::string& name) override { return open(name, {}); }
+    Ref<IName> nameOf(const std::string& name) override {  // whole tables are read when they are opened
+        const std::string file = fileOf(name);
+        (hasShapes(file) ? checkShapefile : checkDbf)(file);
+        return newTableName(folder_, name, hasShapes(file) ? DatasetFeatureClass : DatasetTable);
+    }
     Table make(const std::string& name, const TableSchema& schema) override {
         // A shapefile brings a dBASE table of its own.
         const std::string bare = hasShapes(name) ? std::filesystem::path(name).stem().string() : name;
