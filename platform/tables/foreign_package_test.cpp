@@ -270,6 +270,7 @@ TEST_F(ForeignPackage, WorkOutWhatNewRowsLack) {
     EXPECT_EQ(textOf(stored.values[0]).substr(0, 2), "20");
     EXPECT_EQ(stored.values[1], Value("one"));
     EXPECT_EQ(stored.values[2], Value(int64_t{6}));
+    EXPECT_TRUE(isNull(notes.get(notes.insert(row, {2}))->values[2])) << "what was put in is empty on purpose";
 }
 
 }  // namespace

@@ -136,7 +136,7 @@ HRESULT RowObject::Delete() {
 bool RowObject::fill(Cursor& cursor) {
     if (!cursor.next(row_)) return false;
     std::fill(put_.begin(), put_.end(), false);
-    return isStored_ = true;
+    return isStored_ = isRead_ = true;
 }
 
 void RowObject::checkTable(const Table& other) const {
@@ -148,7 +148,9 @@ int64_t RowObject::insertInto(Table& target) const {
     checkTable(target);
     Row fresh = row_;
     fresh.id = 0;
-    return target.insert(fresh);
+    std::vector<int> places = putPlaces();
+    if (isRead_) places.resize(row_.values.size()), std::iota(places.begin(), places.end(), 0);
+    return target.insert(fresh, places);
 }
 
 // Only what was put in: the rest may have been changed by another since, or left out of the search.

@@ -54,7 +54,7 @@ private:
     const std::shared_ptr<const RowHome> home_;
     Row row_;
     std::vector<char> put_;  // for each field, and the shape at the end, whether it was put in
-    bool isStored_ = false;
+    bool isStored_ = false, isRead_ = false;
 };
 
 // As hosts count: behind the id and the shape. -1 when there is none.

@@ -225,7 +225,7 @@ std::optional<Row> Table::get(int64_t id) const {
     return rows({id}).next(row) ? std::optional(std::move(row)) : std::nullopt;
 }
 
-int64_t Table::insert(const Row& row) {
+int64_t Table::insert(const Row& row, const std::vector<int>& put) {
     checkWritable();
     const std::vector<Field>& fields = schema_->fields;
     if (row.values.size() != fields.size())
@@ -238,7 +238,9 @@ int64_t Table::insert(const Row& row) {
         bool& flag;
     } const holding(connection_->holding, together);
     std::vector<bool> isLeftOut(fields.size());
-    for (size_t i = 0; i < fields.size(); ++i) isLeftOut[i] = isNull(row.values[i]) && isWorkedOut(*schema_, i);
+    for (size_t i = 0; i < fields.size(); ++i)
+        isLeftOut[i] = isNull(row.values[i]) && isWorkedOut(*schema_, i) &&
+                       !(fields[i].nullable && std::ranges::find(put, static_cast<int>(i)) != put.end());
     const bool isWhole = std::ranges::find(isLeftOut, true) == isLeftOut.end();
     Statement statement(*connection_, isWhole ? sql_->insert : insertSql(name_, *schema_, isLeftOut));
     int place = 1;

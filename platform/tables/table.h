@@ -127,7 +127,9 @@ public:
 
     Row newRow() const;  // with the values that its fields begin with
     // Values are brought to the types of their fields; one that can't be is refused.
-    int64_t insert(const Row& row);  // gives the id; a row may bring its own
+    // Gives the id; a row may bring its own. Other programs have fields that the database fills where a new row has no value,
+    // unless that was `put` there, by its place: empty on purpose.
+    int64_t insert(const Row& row, const std::vector<int>& put = {});
     void update(const Row& row);
     static constexpr int shapePlace = -1;
     void update(const Row& row, const std::vector<int>& places);  // writes only these fields, by their places
