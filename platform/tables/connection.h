@@ -47,6 +47,11 @@ public:
     // Of a table in memory: writes the rows that have come, changed or gone since the last time to where they belong.
     std::function<void(const Database&, const std::set<int64_t>& rows)> keep;
     std::function<void(const Database&)> renew;  // brings it to what others have written there
+    std::function<void(int64_t row, size_t field, const Value& value)> check;  // refuses what can't be written there
+    Value checked(int64_t row, size_t field, Value value) const {
+        if (check && renew) check(row, field, value);  // while `renew` works it isn't here, and what it brings fits
+        return value;
+    }
     std::string keptTable;
     std::set<int64_t> touched;  // those rows; some may have been taken back
     int64_t undone = 0;         // transactions that were taken back

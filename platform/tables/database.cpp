@@ -130,9 +130,11 @@ void Database::flush() {
     if (result != SQLITE_OK) connection_->complain();
 }
 void Database::keepBy(std::function<void(const Database&, const std::set<int64_t>&)> way,
-                      std::function<void(const Database&)> renew) {
+                      std::function<void(const Database&)> renew,
+                      std::function<void(int64_t, size_t, const Value&)> check) {
     connection_->keep = std::move(way);
     connection_->renew = std::move(renew);
+    connection_->check = std::move(check);
     connection_->keptTable = tables().front();
     sqlite3_update_hook(
         connection_->handle(),

@@ -139,13 +139,14 @@ Table openDbf(const std::string& path, std::function<void(const Table*)> then, s
         },
         [changes, name = table.name()](const Database& base) {
             if (base.has(name)) changes->renew(base.table(name));
-        });
+        },
+        [changes](int64_t row, size_t field, const Value& value) { changes->check(row, field, value); });
     return table;
 }
 
-void removeDbf(const std::string& path) {
 void checkDbf(const std::string& path) { DbfLayout::of(path, LockedFile(path, LockedFile::read).bytes(65536)); }
 
+void removeDbf(const std::string& path) {
     removeFile(path);
     removeFile(cpgOf(path));
 }

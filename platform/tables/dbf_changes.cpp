@@ -194,6 +194,16 @@ DbfChanges::Pieces DbfChanges::piecesFor(const Table& table, const std::set<int6
     return pieces;
 }
 
+void DbfChanges::check(int64_t row, size_t field, const Value& value) const {
+    if (field >= layout_.columns.size() || layout_.columns[field].type == 'C') return;  // texts are cut
+    try {
+        layout_.columns[field].cellOf(value, Recoder(Recoder::utf8, Recoder::utf8));
+    } catch (const Failure&) {
+        const std::optional<Known> old = known(row);
+        if (!old || old->values.size() <= field || old->values[field] != value) throw;  // one that stays isn't written
+    }
+}
+
 void DbfChanges::keep(const Table& table, const std::set<int64_t>& rows) {
     if (!fileExists(path_)) fail(E_FAIL, "The table " + path_ + " has been deleted.");  // it stays so
     for (bool inUtf8 = false;;) {

@@ -27,6 +27,8 @@ public:
     DbfChanges(std::string path, std::string bytes, DbfLayout layout, const FileStamp& stamp);
     // `rows` are those that were added, changed or removed in the table since the last time.
     void keep(const Table& table, const std::set<int64_t>& rows);
+    // Refuses a new value that the file has no room for.
+    void check(int64_t row, size_t field, const Value& value) const;
     // Brings the table to what others have made of the file.
     void renew(Table table);
 

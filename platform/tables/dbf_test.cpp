@@ -410,6 +410,7 @@ TEST_F(DbfChanges, CellsKeepTheirTypesAndTheRestItsBytes) {
     bytes.replace(head + 58 + 11, 4, "\xFE\xFF\xFF\xFF");
     EXPECT_EQ(readFile(path), bytes + '\x1a');
     EXPECT_THROW(put(table, 1, 3, 123456789.5), Failure) << "too wide";
+    EXPECT_NO_THROW(put(table, 1, 2, int64_t{1})) << "one value keeps no others out";
     EXPECT_EQ(readFile(path), bytes + '\x1a');
     table = openDbf(path);
     EXPECT_THROW(put(table, 1, 0, "8"), Failure) << "a memo's place";
@@ -458,7 +459,6 @@ TEST_F(DbfChanges, TextsOfAnyCodePageAreRead) {
     }
 }
 
-// Made by other programs, whose columns and code pages are theirs.
 TEST_F(DbfChanges, FilesBehindLinksAreWrittenWhereTheyLie) {
     Table made = Database::inMemory().createTable("t", {.fields = {{"A", FieldType::text, 9}}});
     made.insert({.values = {"x"}});
@@ -472,6 +472,7 @@ TEST_F(DbfChanges, FilesBehindLinksAreWrittenWhereTheyLie) {
         EXPECT_EQ(openDbf(name).get(1)->values[0], Value("\u0141\u00F3d\u017A"));
 }
 
+// Made by other programs, whose columns and code pages are theirs.
 TEST_F(DbfChanges, ShapefilesOfOthersKeepAllThatIsWrittenOrRefuseIt) {
     GDALAllRegister();
     const std::string shapes = folder + "/t.shp";

@@ -144,16 +144,34 @@ struct Met {
 };
 using Records = std::map<int64_t, Met>;  // by the row's id
 
-std::vector<std::string> columnsOf(OGRLayer& layer) {
-    std::vector<std::string> names;
+struct Column {
+    explicit Column(const OGRFieldDefn& field)
+        : name(field.GetNameRef()),
+          width(field.GetType() == OFTReal ? field.GetWidth() : 0),
+          decimals(field.GetPrecision()) {}
+    bool operator==(const Column& other) const { return name == other.name; }
+
+    // GDAL writes all numbers of a row anew, and cuts those that are too long: that may cost decimals, and nothing more.
+    void check(double number) const {
+        const std::string text = CPLSPrintf("%.*f", decimals, number);
+        if (width > 0 && std::min(text.find('.'), text.size()) > static_cast<size_t>(width))
+            fail(E_INVALIDARG, "The value " + numberText(number) + " doesn't fit the field " + name + ".");
+    }
+
+    std::string name;
+    int width, decimals;  // of real numbers; others have all the room that they need
+};
+
+std::vector<Column> columnsOf(OGRLayer& layer) {
+    std::vector<Column> columns;
     for (int i = 0; i < layer.GetLayerDefn()->GetFieldCount(); ++i)
-        names.emplace_back(layer.GetLayerDefn()->GetFieldDefn(i)->GetNameRef());
-    return names;
+        columns.emplace_back(*layer.GetLayerDefn()->GetFieldDefn(i));
+    return columns;
 }
 
 struct OpenFile {
     const std::string path;
-    std::vector<std::string> columns;  // whose values the table has
+    std::vector<Column> columns;  // whose values the table has
     Records records;
     std::vector<FileStamp> stamps;  // when the table had all that the file has; none: others have changed it since
 
@@ -162,10 +180,11 @@ struct OpenFile {
         fail(E_FAIL, "The table " + path + " has got other fields since it was opened.");
     }
     void checkColumns(OGRLayer& layer) const {
-        const std::vector<std::string> now = columnsOf(layer);
+        const std::vector<Column> now = columnsOf(layer);
         if (now.size() < columns.size() || !std::equal(columns.begin(), columns.end(), now.begin())) failForColumns();
     }
     std::vector<std::pair<int64_t, Met>> findAgain(OGRLayer& layer);
+    void check(int64_t row, size_t field, const Value& value) const;
     void renew(Table table);
     void keep(const Table& table, const std::set<int64_t>& rows);
 };
@@ -191,16 +210,10 @@ std::vector<std::pair<int64_t, Met>> OpenFile::findAgain(OGRLayer& layer) {
     return news;
 }
 
-// GDAL writes all numbers of a row anew, and cuts those that are too long: that may cost decimals, and nothing more.
-void checkNumbers(const OGRFeature& feature) {
-    for (int i = 0; i < feature.GetFieldCount(); ++i) {
-        const OGRFieldDefn& field = *feature.GetFieldDefnRef(i);
-        if (field.GetType() != OFTReal || !feature.IsFieldSetAndNotNull(i)) continue;
-        const std::string text = CPLSPrintf("%.*f", field.GetPrecision(), feature.GetFieldAsDouble(i));
-        if (const int width = field.GetWidth(); width > 0 && std::min(text.find('.'), text.size()) > size_t(width))
-            fail(E_INVALIDARG, "The value " + numberText(feature.GetFieldAsDouble(i)) + " doesn't fit the field " +
-                                   field.GetNameRef() + ".");
-    }
+void OpenFile::check(int64_t row, size_t field, const Value& value) const {
+    if (field >= columns.size() || columns[field].width == 0 || !isNumber(value)) return;
+    const auto known = records.find(row);
+    if (known == records.end() || known->second.values[field] != value) columns[field].check(numberOf(value));
 }
 
 // What wasn't changed in the table stays as the file has it.
@@ -215,7 +228,9 @@ void put(OGRFeature& feature, const Row& row, const Met* met) {
         else if (const auto* real = std::get_if<double>(&value)) feature.SetField(i, *real);
         else feature.SetField(i, textOf(value).c_str());
     }
-    checkNumbers(feature);
+    for (int i = 0; i < feature.GetFieldCount(); ++i)
+        if (feature.GetFieldDefnRef(i)->GetType() == OFTReal && feature.IsFieldSetAndNotNull(i))
+            Column(*feature.GetFieldDefnRef(i)).check(feature.GetFieldAsDouble(i));
     if ((met && markOf(row.shape) == met->shape) || row.shape == shapeOf(feature.GetGeometryRef())) return;
     OGRGeometry* geometry = nullptr;
     if (!row.shape.isEmpty()) {
@@ -301,11 +316,11 @@ void OpenFile::keep(const Table& table, const std::set<int64_t>& rows) {
         checkRoomBeside(path, size);
     }
     FieldNames names(longestDbfName);
-    const std::vector<std::string> there = columnsOf(layer);
+    const std::vector<Column> there = columnsOf(layer);
     for (size_t i = 0; i < fields.size(); ++i) {
         const std::string name = names.take(fields[i].name);
         if (i < columns.size()) continue;
-        if (i < there.size() && there[i] != name) failForColumns();
+        if (i < there.size() && there[i].name != name) failForColumns();
         if (i < there.size()) continue;  // since a change that failed later
         const Complaints complaints;
         const auto definition = definitionOf(fields[i], name);
@@ -333,7 +348,8 @@ void OpenFile::keep(const Table& table, const std::set<int64_t>& rows) {
         changed.emplace(id, Met(feature->GetFID(), *row));
     }
     columns = columnsOf(layer);
-    columns.resize(fields.size());  // others may have added more
+    columns.erase(columns.begin() + static_cast<ptrdiff_t>(fields.size()),
+                  columns.end());  // others may have added more
     close(std::move(file), path);
     if (isOurs) stamps = stampsNow();
     for (auto& [id, met] : changed) records.insert_or_assign(id, std::move(met));
@@ -411,8 +427,14 @@ Table openShapefile(const std::string& path, std::span<const Field> fields) {
     // The connection holds the ways, so they must not hold the connection.
     base.keepBy([known, name = table.name()](const Database& own,
                                              const std::set<int64_t>& rows) { known->keep(own.table(name), rows); },
-                [known, name = table.name()](const Database& own) { known->renew(own.table(name)); });
+                [known, name = table.name()](const Database& own) { known->renew(own.table(name)); },
+                [known](int64_t row, size_t field, const Value& value) { known->check(row, field, value); });
     return table;
+}
+
+void checkShapefile(const std::string& path) {
+    const ShapefileLock lock(path, LockedFile::read);
+    open(path, GDAL_OF_READONLY);
 }
 
 void removeShapefile(const std::string& path) {
@@ -421,8 +443,3 @@ void removeShapefile(const std::string& path) {
 }
 
 }  // namespace vexa
-void checkShapefile(const std::string& path) {
-    const ShapefileLock lock(path, LockedFile::read);
-    open(path, GDAL_OF_READONLY);
-}
-

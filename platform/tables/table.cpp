@@ -246,7 +246,7 @@ int64_t Table::insert(const Row& row, const std::vector<int>& put) {
     int place = 1;
     statement.bind(place++, row.id != 0 ? Value(row.id) : Value());
     for (size_t i = 0; i < fields.size(); ++i)
-        if (!isLeftOut[i]) statement.bind(place++, fitted(row.values[i], fields[i]));
+        if (!isLeftOut[i]) statement.bind(place++, connection_->checked(row.id, i, fitted(row.values[i], fields[i])));
     if (schema_->shape != ShapeKind::none)
         statement.bind(place, packShape(row.shape, schema_->referenceId, schema_->ofOnePart));
     statement.next();
@@ -279,8 +279,9 @@ void Table::update(const Row& row, const std::vector<int>& places) {
     Box2 grown;
     for (const int place : places) {
         if (place != shapePlace) {
-            const Field& field = fields[static_cast<size_t>(place)];
-            values.push_back(fitted(row.values[static_cast<size_t>(place)], field));
+            const auto at = static_cast<size_t>(place);
+            const Field& field = fields[at];
+            values.push_back(connection_->checked(row.id, at, fitted(row.values[at], field)));
             sets += (sets.empty() ? "" : ", ") + quotedName(field.name) + " = ?";
             continue;
         }

@@ -189,9 +189,11 @@ public:
     void flush();
     // For a database in memory whose one table belongs elsewhere: whenever `keep` finds something new, `way` writes the
     // rows there that have come, changed or gone. Before the table answers or changes, `renew` may bring it to what others
-    // have made of that place; not while there is something to keep.
+    // have made of that place; not while there is something to keep. `check` refuses a new value of a row that the place can't
+    // hold, before the table takes it: at the end it would keep all others out.
     void keepBy(std::function<void(const Database&, const std::set<int64_t>& rows)> way,
-                std::function<void(const Database&)> renew = {});
+                std::function<void(const Database&)> renew = {},
+                std::function<void(int64_t row, size_t field, const Value& value)> check = {});
     void keep();
     void renew() const;
 
