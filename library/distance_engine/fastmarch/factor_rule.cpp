@@ -39,7 +39,9 @@ void FactorRule::make(FmmRunState& run, const Way& way, const Crossing& crossing
         !(crossing.value < capacity) || search_.isBarred(way, crossing.t))
         return;
     warned |= crossing.raised;
-    run.improve(way.target, way.a, crossing.value,
+    const CellIndex from =
+        crossing.t > 0.5 ? ancestor(tiles_, way.target, way.b, way.a) : ancestor(tiles_, way.target, way.a, way.b);
+    run.improve(way.target, from, crossing.value,
                 {tiles_.localDirection ? DirectionFromVector(search_.back(way, crossing.t)) : 0});
 }
 

@@ -255,6 +255,23 @@ TEST(FastMarch, SeveralSourcesAreAsNearAsTheNearestOfThem) {
     }
 }
 
+TEST(FastMarch, PlacesOnARoadAreTheNearestOnes) {
+    for (const bool surface : {false, true}) {
+        DistanceCase request = marchCase(60, 60, {});
+        const Box& raster = request.settings.raster;
+        for (int c = 0; c < 60; ++c) request.inputs[Input::source].valid[raster.at(c, 10 + c / 2)] = 1;
+        if (surface) request.bind(Input::surface, rasterOf(raster, [](int, int) { return 0; }));
+        request.settings.outputs.sourceLocation = true;
+        const DistanceResults results = runDistance(request);
+        const auto& places = results.bands.at(Output::sourceLocation);  // rows, columns
+        for (int i = 0; i < 3600; ++i) {
+            double nearest = 1e9;
+            for (int c = 0; c < 60; ++c) nearest = std::min(nearest, std::hypot(c - i % 60, 10 + c / 2 - i / 60));
+            ASSERT_LE(std::hypot(places[1][i] - i % 60, places[0][i] - i / 60), 1.1 * nearest + 0.5) << i;
+        }
+    }
+}
+
 TEST(FastMarch, DirectionsPointBack) {
     const int n = 31, middle = n / 2;
     for (const bool surface : {false, true}) {

@@ -88,7 +88,14 @@ private:
         const CellIndex target = taken.cell + run.tiles.steps()[d];
         if (!(offer.value < run.tiles.cells[target].value) || !(offer.value <= taken.characteristics.capacity)) return;
         warned |= offer.raised;
-        run.improve(target, taken.cell, offer.value, {run.tiles.localDirection ? back(taken, d, offer) : 0});
+        CellIndex from = taken.cell;
+        if (offer.side != 0 && run.tiles.sourceLocation) {
+            const CellIndex corner = taken.cell + run.tiles.steps()[(d + offer.side) & 7];
+            const double length = lengths_[d], aside = lengths_[(d + 2) & 7];
+            const bool isNearer = offer.aboveCorner / (aside * aside) > (offer.value - taken.value) / (length * length);
+            from = isNearer ? ancestor(run.tiles, target, corner, from) : ancestor(run.tiles, target, from, corner);
+        }
+        run.improve(target, from, offer.value, {run.tiles.localDirection ? back(taken, d, offer) : 0});
     }
 
     // The way back runs down the slope of the values.

@@ -24,6 +24,28 @@ struct Taken {
     }
 };
 
+// Between two cells the front is a line, and they may owe their values to different places of one source, such as a road. A
+// target behind them takes after the one that its way came through nearer to. But where both places are nearer to each other
+// than to the target, the nearer one counts: otherwise it would fall behind along the road.
+inline CellIndex ancestor(const Tiles& tiles, CellIndex target, CellIndex nearer, CellIndex other) {
+    if (!tiles.sourceLocation || tiles.sourceLocation[nearer] == tiles.sourceLocation[other]) return nearer;
+    const DistanceSettings& settings = tiles.settings();
+    double width = settings.cellWidth;
+    if (settings.inDegrees) {  // they get narrower towards the poles
+        const GeocentricPoint& at = tiles.surfacePoint[target];
+        width *= std::hypot(at.x, at.y) / std::hypot(at.x, at.y, at.z);
+    }
+    const auto apart = [&](Position a, Position b) {
+        const double columns = b.column - a.column;
+        return std::hypot((settings.wrapAround ? std::remainder(columns, settings.raster.width) : columns) * width,
+                          (b.row - a.row) * settings.cellHeight);
+    };
+    const Position place = unpackLocation(tiles.sourceLocation[nearer]),
+                   next = unpackLocation(tiles.sourceLocation[other]), own = tiles.positionOf(target);
+    const double distance = apart(place, own), diagonal = std::hypot(width, settings.cellHeight);
+    return apart(next, own) < distance && apart(place, next) <= std::max(distance, diagonal) ? other : nearer;
+}
+
 // The cost of a cell. A way through a cell of no cost is free, with a warning.
 inline double costOf(const Cell& cell, bool& warned) {
     if (cell.cost > 0) return cell.cost;

@@ -91,7 +91,11 @@ public:
             isBest({taken.value + rate * toHere.length(), taken.value, 1}, isFree);
             if (!(best.value < ring[d]->value) || !(best.value <= taken.characteristics.capacity)) continue;
             warned |= isFree;
-            run.improve(taken.cell + tiles.steps()[d], taken.cell, best.value,
+            const CellIndex target = taken.cell + tiles.steps()[d];
+            CellIndex from = taken.cell;
+            if (const CellIndex other = from + tiles.steps()[second]; second != d)
+                from = best.t < 0.5 ? ancestor(tiles, target, other, from) : ancestor(tiles, target, from, other);
+            run.improve(target, from, best.value,
                         {tiles.localDirection ? back(tiles, taken.cell, d, second, best.t) : 0});
         }
     }

@@ -65,6 +65,7 @@ struct DistanceSettings {
     bool geodesic = false;
     double semiMajorAxis = 6378137, flattening = 1 / 298.257223563;
     double radiansPerUnit = radiansPerDegree;  // of the geographic coordinates that the host gives
+    bool inDegrees = false;                    // the map's own coordinates are geographic
 
     // A raster around the world: its first and its last column are neighbours
     bool wrapAround = false;

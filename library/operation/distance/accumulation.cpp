@@ -140,6 +140,7 @@ private:
         settings_.semiMajorAxis = reference.ellipsoid().semiMajorAxis;
         settings_.flattening = reference.ellipsoid().flattening;
         settings_.radiansPerUnit = geographic.unitFactor();
+        settings_.inDegrees = reference.isGeographic();
         const double width = grid.columns * grid.cellWidth;
         isTorn_ = seamless && isTornAround(reference, grid.left, grid.left + width, grid.cellWidth);
         if (!seamless || !wrapsAround(reference, grid.left, grid.left + width, grid.cellWidth)) return;
