@@ -111,8 +111,9 @@ ZoneVolume volumeOf(const SourceBands& surface, const Shape& given, const Volume
     }
     // The surface's own cells, so that each counts with its height when its centre lies in the zone.
     const GridGeometry cells{own.left, own.top, cellWidth, cellHeight};
-    const GridGeometry grid =
-        cellsOver(cells.extentOf(cells.window(extentOf(zone))), cellWidth, cellHeight, options.blocks);
+    const CellWindow covered = cells.window(extentOf(zone).common(own.extent()));
+    if (covered.columns < 1 || covered.rows < 1) return volume;  // they lie apart
+    const GridGeometry grid = cellsOver(cells.extentOf(covered), cellWidth, cellHeight, options.blocks);
     std::function<void(int32_t, const Plane&)> takeRows;
     if (take) takeRows = [&](int32_t row, const Plane& differences) { take(grid, row, differences); };
     volume.differences = cutAndFill(grid, heightsOf(surface), reference, rowsFor(options.blocks), takeRows);
