@@ -8,7 +8,9 @@ namespace vexa {
 BlockGrid NearestSourceOperation::grid(const Box2* extent) const {
     BlockGrid grid = Operation::grid(extent);
     const int64_t cells = int64_t{grid.blockWidth} * grid.blockHeight, width = std::max(1, grid.area.width);
-    int64_t height = std::max<int64_t>(cells / width, 1);
+    // Each block keeps two rows of sources, so in very wide rasters there must not be thousands of blocks.
+    const double fewest = std::sqrt(grid.area.height) / 3;
+    int64_t height = std::max<int64_t>({cells / width, static_cast<int64_t>(fewest), 1});
     // A tile that lies in two blocks is unpacked for both.
     for (const auto& [name, input] : inputs())
         if (const int64_t tile = input.shape->blockHeight; tile > 1 && tile * width <= 4 * cells)
