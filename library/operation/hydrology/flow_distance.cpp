@@ -4,6 +4,7 @@
 #include "operation/engine/operation_object.h"
 #include "operation/hydrology/flow_estimate.h"
 #include "operation/hydrology/flow_field.h"
+#include "platform/core/messages.h"
 
 #include <deque>
 
@@ -27,6 +28,10 @@ class FlowDistance final : public StateOperation {
                      : equalNoCase(statistic, "WEIGHTED_MEAN")              ? Statistic::mean
                                                                             : Statistic::greatest;
         output("Distance", {.type = PT_F32, .noData = rangeOf(PT_F32).least});
+    }
+    void prepare(const BlockGrid& grid) override {
+        StateOperation::prepare(grid);
+        if (!vertical_ && shape().reference.isGeographic()) warn(message::notProjected);
     }
     std::vector<rstPixelType> layout() const override { return {PT_F64, PT_F64}; }  // distances, heights
 
