@@ -379,7 +379,9 @@ expect "they were moved together" 0 'is written' "$vexa" copy moved/flight/City.
 mv moved/flight . && rm hiked.tif
 expect "they stand on nothing any more" 1 "no $folder/heights.tif" "$vexa" copy flight/City.qmd hiked.tif cellsize=5
 expect "and still lie somewhere" 0 'extent' "$vexa" info flight/City.qmd
-mv moved/heights.tif . && rmdir moved
+cp flight/City.qmd moved
+expect "heights moved with their catalog alone" 0 'is written' "$vexa" copy moved/City.qmd hiked.tif cellsize=5
+mv moved/heights.tif . && rm -r moved hiked.tif
 expect "the same again, for scripts" 0 '"adjusted": 24, "images": 24, ' "$vexa" adjust flight/City.qmd --json
 expect "two adjustments at once" 1 'Another adjustment of .*City.qmd is running' \
   flock flight/City.qmd.adjusting "$vexa" adjust flight/City.qmd

@@ -7,6 +7,7 @@
 #include "platform/com/class_entry.h"
 #include "platform/core/containers.h"
 #include "platform/core/enumerator.h"
+#include "platform/core/file.h"
 #include "platform/core/pack.h"
 #include "platform/geometry/objects.h"
 #include "platform/core/path.h"
@@ -199,6 +200,7 @@ protected:
             const auto stored = UnpackObject(record_.function).query<IFunctionTemplate>();
             if (!stored) fail(E_FAIL, "The function of an image in " + place_.catalog + " is damaged.");
             chain = chainOf(stored.get());
+            findGround(chain.arguments);
         }
         Variant raster;
         if (chain.arguments->GetValue(Bstr("Raster"), raster.out()) != S_OK)
@@ -211,6 +213,20 @@ protected:
     }
 
 private:
+    // Heights that lay beside the catalog may have moved with it, though the images didn't.
+    void findGround(const Ref<IRasterFunctionArguments>& arguments) const {
+        Variant ground;
+        if (arguments->GetValue(Bstr("DEM"), ground.out()) != S_OK || lostGroundOf(ground).empty()) return;
+        const std::string folder = splitPath(absolutePath(place_.catalog)).folder;
+        const auto name = ground.object<IDatasetName>();
+        Bstr file;
+        Ref<IWorkspaceName> workspace;
+        check(name->get_Name(file.out()));
+        check(name->get_WorkspaceName(workspace.out()));
+        if (!place_.catalog.empty() && workspace && fileExists(joinPath(folder, file.str())))
+            check(workspace->put_PathName(Bstr(folder)));
+    }
+
     // What the bands tell is the row's, as long as the function only puts the image somewhere; null where it does more.
     std::shared_ptr<RasterSource> toldBands() {
         Ref<IRasterFunctionArguments> arguments;
