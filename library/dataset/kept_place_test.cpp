@@ -7,6 +7,7 @@
 #include "platform/com/numbers.h"
 #include "platform/geometry/projection.h"
 #include "platform/raster_core/raster_grid.h"
+#include "xform/control_points.h"
 
 #include <gdal_alg.h>
 #include <gdal_priv.h>
@@ -391,6 +392,48 @@ TEST_F(KeptPlaceTest, CopiesLeaveTheirSourceAsItIs) {
     EXPECT_TRUE(
         failed(full(open("t.tif")).query<ISaveAs>()->SaveAs(Bstr("t.rst"), place.get(), Bstr("RST"), saved.out())));
     EXPECT_GT(gridOf(full(open("t.tif")).get()).left, left + 69);
+}
+
+// They drop what they don't know of its companion, tell what its place is measured in, and correct it.
+TEST_F(KeptPlaceTest, OtherProgramsChangeAFileThatWasMoved) {
+    const std::vector<Coord> pixels{{0, 0}, {70, 0}, {0, -60}, {70, -60}},
+        map{{left, top}, {left + 700, top + 60}, {left + 50, top - 600}, {left + 750, top - 540}};
+    const auto file = [&](unsigned access, const std::function<void(GDALDataset&)>& work) {
+        const std::unique_ptr<GDALDataset> other(GDALDataset::Open(path("a.tif").c_str(), access));
+        work(*other);
+    };
+    for (const bool isScan : {false, true}) {
+        SCOPED_TRACE(isScan);
+        image("a.tif", isScan ? [](GDALDataset&) {} : six({left, 10, 0, top, 0, -10}));
+        {
+            const Ref<IRaster> raster = full(open("a.tif"));
+            if (isScan) ASSERT_EQ(proc->Warp(newPoints(pixels).get(), newPoints(map).get(), 1, raster.get()), S_OK);
+            else ASSERT_EQ(proc->Shift(70, 30, raster.get()), S_OK);
+            ASSERT_EQ(proc->StoreGeoreference(raster.get()), S_OK);
+        }
+        const GridGeometry moved = gridOf(full(open("a.tif")).get());
+        file(GDAL_OF_READONLY, [](GDALDataset& other) {
+            double numbers[4];
+            other.GetRasterBand(1)->ComputeStatistics(FALSE, &numbers[0], &numbers[1], &numbers[2], &numbers[3],
+                                                      nullptr, nullptr);
+        });
+        EXPECT_EQ(gridOf(full(open("a.tif")).get()), moved);
+        file(GDAL_OF_UPDATE, [](GDALDataset& other) {
+            OGRSpatialReference reference;
+            reference.importFromEPSG(25832);
+            other.SetSpatialRef(&reference);
+        });
+        Ref<ISpatialReference> reference;
+        check(full(open("a.tif")).query<IRasterProps>()->get_SpatialReference(reference.out()));
+        if (isScan) EXPECT_EQ(systemOf(reference.get()).code(), 25832);
+        EXPECT_EQ(gridOf(full(open("a.tif")).get()), moved);
+        file(GDAL_OF_UPDATE, [](GDALDataset& other) {
+            std::array<double, 6> place{left + 100, 10, 0, top, 0, -10};
+            other.SetGeoTransform(place.data());
+        });
+        EXPECT_EQ(gridOf(full(open("a.tif")).get()), (GridGeometry{left + 100, top, 10, 10, width, height}));
+        check(open("a.tif").query<IDataset>()->Delete());
+    }
 }
 
 }  // namespace

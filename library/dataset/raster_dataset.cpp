@@ -341,7 +341,7 @@ HRESULT RasterDataset::AlterSpatialReference(ISpatialReference* reference) {
     if (!reference) return E_POINTER;
     return guarded([&] {
         // Beside a part of a file GDAL keeps no reference; a transform, which has one of its own, may stand there.
-        if (!storedXform(ownPath()) && !IsSubDataset(ownPath())) return file()->setReference(systemOf(reference));
+        if (!storedXform(*file()->info()) && !IsSubDataset(ownPath())) return file()->setReference(systemOf(reference));
         const Ref<IGeodataXform> changed = xform() ? copyOf(xform()) : affineXform({}, reference);
         check(changed->putref_SpatialReference(reference));
         check(AlterGeodataXform(changed.get()));
@@ -354,7 +354,7 @@ HRESULT RasterDataset::AlterGeodataXform(IGeodataXform* xform) {
         if (isComputedRaster(ownPath())) fail(E_NOTIMPL, "A computed raster lies where its sources do.");
         const auto info = file()->info();
         const bool needless = queryAs<IIdentityXform>(xform) && !info->isTilted() && info->groundPoints.empty();
-        storeXform(ownPath(), needless ? nullptr : xform);
+        storeXform(*info, needless ? nullptr : xform);
         const std::lock_guard lock(placing_);
         placed_ = nullptr;
     });

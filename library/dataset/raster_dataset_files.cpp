@@ -205,8 +205,8 @@ HRESULT RasterDataset::Write() {
         if (!place || target.empty()) return S_FALSE;
         replaceFile(target, worldFileText(*place));
         // Whoever opens it next may find that its format looks at such files, and counts from there.
-        if (const RasterInfo next = describedAnew(ownPath()); way && next.grid() != info->grid())
-            storeXform(ownPath(), untoldWay(next, way.get(), info->grid(), true).get());
+        if (const RasterInfo next = describedAnew(ownPath()); way && next.transform != info->transform)
+            storeXform(next, untoldWay(next, way.get(), info->grid(), true).get());
         return S_OK;
     });
 }

@@ -168,8 +168,13 @@ bool hasLinks(IGeodataXform* way) {
 }
 
 Ref<IGeodataXform> xformOfFile(const RasterInfo& info) {
-    if (auto stored = storedXform(info.path).query<IGeodataXform>()) return isIdentity(stored.get()) ? nullptr : stored;
-    return ownWay(info);
+    auto stored = storedXform(info).query<IGeodataXform>();
+    if (!stored) return ownWay(info);
+    if (isIdentity(stored.get())) return nullptr;
+    // Somebody may have told the file in what its place is measured since.
+    if (info.reference.isKnown() && !referenceBehind(stored.get(), {}).isKnown())
+        check(stored->putref_SpatialReference(newReference(info.reference).get()));
+    return stored;
 }
 
 std::optional<std::array<double, 6>> sixNumbersOf(IGeodataXform* way, const GridGeometry& cells) {
@@ -236,7 +241,7 @@ void tellPlace(const std::string& path) {
         if (failure.code() != E_NOTIMPL) throw;
     }
     const Ref<IGeodataXform> whole = way ? way : create<IGeodataXform>(classes::IdentityXform);
-    storeXform(path, untoldWay(*file->info(), whole.get(), cells, true).get());
+    storeXform(*file->info(), untoldWay(*file->info(), whole.get(), cells, true).get());
 }
 
 }  // namespace vexa

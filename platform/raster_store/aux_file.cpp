@@ -35,11 +35,42 @@ std::string ownFile(const std::string& path) { return IsSubDataset(path) ? Extra
 std::string fileOf(const std::string& path) { return ownFile(path) + ".aux.xml"; }
 
 // False when there is no such file, or an empty one, as full disks leave it.
-bool load(const std::string& path, pugi::xml_document& document) {
+bool loadAsItIs(const std::string& path, pugi::xml_document& document) {
     std::string text;
     if (!readFileIfThere(fileOf(path), text) || text.empty()) return false;
     if (!document.load_buffer(text.data(), text.size(), pugi::parse_full) || !document.document_element())
         fail(E_FAIL, fileOf(path) + " is damaged.");
+    return true;
+}
+
+// What we put there has a copy among the metadata: these stay when GDAL writes the file for another program.
+constexpr auto copies = "xml:vexa";
+
+pugi::xml_node copiesIn(pugi::xml_document& document) {
+    return document.document_element().find_child_by_attribute("Metadata", "domain", copies);
+}
+
+void copyToMetadata(pugi::xml_document& document, const char* name) {
+    if (std::ranges::find(gdalElements, name) != gdalElements.end() || name == std::string_view("Subdataset")) return;
+    pugi::xml_node root = document.document_element(), domain = copiesIn(document);
+    if (!domain) {
+        domain = root.append_child("Metadata");
+        domain.append_attribute("domain") = copies;
+        domain.append_attribute("format") = "xml";
+        domain.append_child("Copies");
+    }
+    pugi::xml_node home = domain.first_child();
+    while (home.remove_child(name)) {}
+    for (const pugi::xml_node& element : root.children(name)) home.append_copy(element);
+    if (!home.first_child()) root.remove_child(domain);
+}
+
+bool load(const std::string& path, pugi::xml_document& document) {
+    if (!loadAsItIs(path, document)) return false;
+    pugi::xml_node root = document.document_element();
+    const auto all = copiesIn(document).first_element_by_path("Copies").children();
+    if (std::ranges::none_of(all, [&](const pugi::xml_node& copy) { return !!root.child(copy.name()); }))
+        for (const pugi::xml_node& copy : all) root.append_copy(copy);
     return true;
 }
 
@@ -141,6 +172,7 @@ void putElements(const std::string& path, const std::string& name, const std::ve
         home.append_copy(added.document_element());
     }
     if (home != root && !home.first_child()) root.remove_child(home);
+    copyToMetadata(document, home == root ? name.c_str() : "Part");
     if (root.first_child()) replaceFile(file, textOf(document));
     else removeFile(file);
 }
@@ -244,7 +276,7 @@ std::vector<std::string> foreignAuxElements(const std::string& path) {
 void restoreAuxElements(const std::string& path, const std::vector<std::string>& elements) {
     pugi::xml_document written;
     try {
-        load(path, written);  // GDAL doesn't tell when it could write only a part
+        loadAsItIs(path, written);  // GDAL doesn't tell when it could write only a part
     } catch (const Failure&) {
         fail(STG_E_MEDIUMFULL, fileOf(path) + " can't be written whole: the disk is full.");
     }
@@ -254,7 +286,7 @@ void restoreAuxElements(const std::string& path, const std::vector<std::string>&
         byName[parse(element, document).name()].push_back(element);
     }
     for (const auto& [name, all] : byName)
-        if (!auxElement(path, name)) putElements(path, name, all);
+        if (!homeOf(path, written).child(name.c_str())) putElements(path, name, all);
 }
 
 }  // namespace vexa

@@ -8,6 +8,7 @@
 #include "platform/core/path.h"
 #include "platform/core/xml.h"
 #include "platform/raster_store/aux_file.h"
+#include "platform/raster_store/file_place.h"
 #include "platform/raster_store/files.h"
 #include "platform/raster_store/raster_describe.h"
 #include "platform/raster_store/raster_source.h"
@@ -16,6 +17,7 @@
 #include <cpl_vsi.h>
 #include <pugixml.hpp>
 
+#include <algorithm>
 #include <cmath>
 #include <cstring>
 #include <filesystem>
@@ -27,7 +29,7 @@
 namespace vexa {
 namespace {
 
-constexpr auto xformName = "GeodataXform";
+constexpr auto xformName = "GeodataXform", beginning = "from";  // an element, and the six numbers of the place before
 
 // The first of these files that is there.
 std::optional<std::string> textBeside(const std::string& raster, std::span<const char* const> endings) {
@@ -72,19 +74,41 @@ std::map<std::string, std::vector<double>> namedNumbers(const std::string& text)
 
 }  // namespace
 
-void storeXform(const std::string& raster, IUnknown* xform) {
-    if (!xform) return setAuxElement(raster, xformName, std::nullopt);
+void storeXform(const RasterInfo& raster, IUnknown* xform) {
+    if (!xform) return setAuxElement(raster.path, xformName, std::nullopt);
     pugi::xml_document document;
     document.load_string(toXml(xform).c_str(), pugi::parse_default | pugi::parse_ws_pcdata_single);
-    document.document_element().set_name(xformName);
+    pugi::xml_node element = document.document_element();
+    element.set_name(xformName);
+    std::string place;
+    for (const double number : raster.transform.value_or(std::array<double, 6>()))
+        place += (place.empty() ? "" : " ") + numberText(number);
+    element.append_attribute(beginning) = raster.transform ? place.c_str() : "";
     std::ostringstream text;
-    document.document_element().print(text, "", pugi::format_raw);
-    setAuxElement(raster, xformName, text.str());
+    element.print(text, "", pugi::format_raw);
+    setAuxElement(raster.path, xformName, text.str());
 }
 
-Ref<IUnknown> storedXform(const std::string& raster) {
-    const auto element = auxElement(raster, xformName);
-    return element ? fromXml(*element) : Ref<IUnknown>();
+namespace {
+
+bool beginsThere(const std::string& element, const RasterInfo& raster) {
+    pugi::xml_document document;
+    document.load_string(element.c_str());
+    const pugi::xml_attribute place = document.document_element().attribute(beginning);
+    if (!place) return true;  // other programs don't tell
+    const std::vector<double> numbers = numbersIn(place.value());
+    RasterInfo before = raster;
+    before.transform.reset();
+    if (numbers.size() == 6) std::ranges::copy(numbers, before.transform.emplace().begin());
+    if (!raster.transform) return before.grid() == raster.grid();
+    return before.transform && areSamePlace(*before.transform, *raster.transform, raster.columns, raster.rows);
+}
+
+}  // namespace
+
+Ref<IUnknown> storedXform(const RasterInfo& raster) {
+    const auto element = auxElement(raster.path, xformName);
+    return element && beginsThere(*element, raster) ? fromXml(*element) : Ref<IUnknown>();
 }
 
 std::string prjFileOf(const std::string& raster) {

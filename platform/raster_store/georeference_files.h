@@ -16,9 +16,10 @@ class GDALDataset;
 namespace vexa {
 
 // A transform from the raster's own coordinates to the map, in its XML form in the companion a.tif.aux.xml. Null takes it
-// away.
-void storeXform(const std::string& raster, IUnknown* xform);
-Ref<IUnknown> storedXform(const std::string& raster);  // null when there is none
+// away. It begins where the file says that its cells lie: once another program has said another place there, that one counts,
+// and the transform would move it on.
+void storeXform(const RasterInfo& raster, IUnknown* xform);
+Ref<IUnknown> storedXform(const RasterInfo& raster);  // null when there is none that counts
 
 // a.prj beside a.tif: the reference of rasters that tell none themselves. Empty without one.
 std::string prjFileOf(const std::string& raster);

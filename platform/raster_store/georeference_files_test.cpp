@@ -8,6 +8,7 @@
 #include "platform/raster_core/nodata.h"
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_store/dataset_files.h"
+#include "platform/raster_store/file_place.h"
 #include "platform/raster_store/gdal.h"
 #include "platform/raster_store/open_raster.h"
 #include "platform/raster_store/raster_describe.h"
@@ -231,14 +232,15 @@ TEST_F(GeoreferenceFilesTest, readsControlPoints) {
 }
 
 TEST_F(GeoreferenceFilesTest, keepsProjectionsAndTransforms) {
-    EXPECT_FALSE(storedXform(path("a.tif")));
+    const auto now = [&] { return describedAnew(path("a.tif")); };
+    EXPECT_FALSE(storedXform(now()));
     const Ref<IPropertySet> object = newPropertySet();  // any object with an XML form
     setProperty(object.get(), "Order", 3);
-    storeXform(path("a.tif"), object.get());
+    storeXform(now(), object.get());
     RasterSource::open(path("a.tif"))->setStatistics(1, {1, 2, 3, 4});
-    const auto stored = storedXform(path("a.tif")).query<IPropertySet>();
+    const auto stored = storedXform(now()).query<IPropertySet>();
     ASSERT_TRUE(stored);
     EXPECT_EQ(property(stored.get(), "Order"), Variant(3));
-    storeXform(path("a.tif"), nullptr);
-    EXPECT_FALSE(storedXform(path("a.tif")));
+    storeXform(now(), nullptr);
+    EXPECT_FALSE(storedXform(now()));
 }
