@@ -98,6 +98,17 @@ void removeWrong(const Job& job, Links& links, int32_t order, double tolerance, 
 }
 bool isFitted(int32_t order) { return order == -3 || order == -2 || (order >= 1 && order <= 3); }
 
+// Links of a scan without a place count its pixels. Once it has one, they would lead thousands of kilometres away.
+void checkBeginOn(const Ref<IRaster>& raster, const Links& links) {
+    Ref<IEnvelope> extent;
+    check(raster.query<IRasterProps>()->get_Extent(extent.out()));
+    const Box2 box = boxOf(extent.get());
+    if (links.size() > 0 && std::ranges::none_of(links.from, [&](Coord p) { return box.contains(p); }))
+        fail(E_INVALIDARG,
+             "None of the links begins on the raster, which lies in a map. Links that count pixels are for one without "
+             "a place: RESET takes an earlier registration back.");
+}
+
 // How an image lay before anybody aligned it: as its file says itself, or in a catalog as the image behind it does.
 TransformChain wayBefore(const Ref<IRasterDataset>& dataset) {
     Ref<IGeodataXform> way;
@@ -209,6 +220,7 @@ void registerRaster(const Job& job, const Ref<IRaster>& given, const Ref<IRaster
     if (!terms.linkSource.empty()) {
         const auto table = args.has("IMAGEID") ? tableAt(terms.linkSource) : std::nullopt;
         links = table ? linksInTable(*table, args.number("IMAGEID", 0), resects) : readLinkFile(terms.linkSource);
+        if (!table && !resects) checkBeginOn(raster, links);
     } else {
         const FoundLinks found = linksBetween(job, raster.get(), reference.get());
         for (const MapLink& link : found.links) links.add(link.from, link.to);
@@ -240,10 +252,14 @@ void registerRaster(const Job& job, const Ref<IRaster>& given, const Ref<IRaster
                   : proc->MapPointsThroughEdits(points.get(), forward, raster.get(), result.out()));
         return result;
     };
-    const Ref<IPointCollection> from = newPoints(links.from), to = collectionOf(links, map),
+    Links ends = links;
+    if (links.size() == 2) ends.add(links.from[1], links.to[1], links.heights[1]);  // similarities ask for a third pair
+    const Ref<IPointCollection> from = newPoints(ends.from), to = collectionOf(ends, map),
                                 own = moved(from, VARIANT_FALSE);
+    constexpr int32_t shift = -2, similarity = -4;
     if (links.size() > 2) check(proc->Warp(own.get(), to.get(), terms.order, raster.get()));
-    else if (links.size() == 2) check(proc->FitTwoPointSimilarity(own.get(), to.get(), raster.get()));
+    else if (links.size() == 2) check(proc->Warp(own.get(), to.get(), similarity, raster.get()));
+    else if (!isFittedAlready) check(proc->Warp(own.get(), to.get(), shift, raster.get()));
     else check(proc->Shift(links.to[0].x - links.from[0].x, links.to[0].y - links.from[0].y, raster.get()));
     if (!terms.residualFile.empty()) writeLinkFile(terms.residualFile, links, pointsOf(moved(own, VARIANT_TRUE).get()));
     if (!equalNoCase(terms.mode, "CREATE_LINKS")) store();

@@ -215,6 +215,32 @@ TEST_F(Registering, TwoLinksAreObeyed) {
     EXPECT_TRUE(SensorView(CatalogImages(city.get())[0].dataset().get()).map().sameAs(testMap()));
 }
 
+// Links count the pixels of a scan until it lies somewhere. However few they were, they are taken back.
+TEST_F(Registering, ScansArePlacedOnceAndGoBack) {
+    for (const size_t count : {1, 2, 4}) {
+        SCOPED_TRACE(count);
+        const auto scan = write(
+            "scan.tif", 500, 400, [](Coord p) { return p; }, nullptr);
+        std::string text;
+        for (size_t i = 0; i < count; ++i) {
+            const double x = 10 + 450.0 * static_cast<double>(i % 2), y = -20 - 350.0 * static_cast<double>(i / 2);
+            for (const double value : {x, y, 400000 + x, 5000000 + y}) text += numberText(value) + '\t';
+            text.back() = '\n';
+        }
+        replaceFile(path("links.txt"), text);
+        const auto done = [&](const char* mode) {
+            registerRaster(Job({}, newPropertySet(), nullptr), full(scan), nullptr, {mode, 1, path("links.txt"), ""});
+            check(scan->OpenFromFile(Bstr(path("scan.tif"))));
+            std::vector<WKSPointZ> place{{250, 200, 0}};
+            SensorView(scan.get(), {}).toMap(place);
+            return place[0].x;
+        };
+        EXPECT_NEAR(done(""), 400250, 1e-3);
+        EXPECT_THROW(done(""), Failure);
+        EXPECT_NEAR(done("RESET"), 250, 1e-3);
+    }
+}
+
 TEST(Links, ThatStayKeepTheirHeights) {
     const auto from = create<IPointCollectionZ>(classes::Multipoint),
                to = create<IPointCollectionZ>(classes::Multipoint);
