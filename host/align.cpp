@@ -30,11 +30,33 @@ Ref<ISpatialReference> referenceOf(const Ref<IRaster>& raster) {  // null when n
     return reference && !reference.query<IUnknownCoordinateSystem>() ? reference : nullptr;
 }
 
-Ref<IPointCollection> cornersOf(const Ref<IRaster>& raster) {
-    Ref<IEnvelope> extent;
+struct Extent {
     double west = 0, south = 0, east = 0, north = 0;
+};
+
+Extent extentOf(const Ref<IRaster>& raster) {
+    Ref<IEnvelope> extent;
+    Extent box;
     check(raster.query<IRasterProps>()->get_Extent(extent.out()), "reading the extent");
-    check(extent->QueryCoords(&west, &south, &east, &north), "reading the extent");
+    check(extent->QueryCoords(&box.west, &box.south, &box.east, &box.north), "reading the extent");
+    return box;
+}
+
+// By its file. Columns and rows are no place.
+bool isPlaced(const std::string& path) {
+    VARIANT_BOOL is = VARIANT_TRUE;
+    if (const auto dataset = openRaster(path).query<IRasterDatasetImpl>())
+        check(dataset->get_IsGeoreferenced(&is), "reading the place of " + path);
+    return is != VARIANT_FALSE;
+}
+
+// Map tiles often have a world file and no reference. Those that lie in the map have its reference.
+bool liesIn(const Extent& image, const Extent& map) {
+    return image.west < map.east && image.east > map.west && image.south < map.north && image.north > map.south;
+}
+
+Ref<IPointCollection> cornersOf(const Ref<IRaster>& raster) {
+    const auto [west, south, east, north] = extentOf(raster);
     const auto corners = create<IPointCollection>(classes::Multipoint);
     const WKSPoint points[]{{west, north}, {east, north}, {east, south}, {west, south}};
     check(corners->AddPoints(4, points), "reading the extent");
@@ -43,10 +65,7 @@ Ref<IPointCollection> cornersOf(const Ref<IRaster>& raster) {
 }
 
 void tellPlace(const Ref<IRaster>& image, bool json) {
-    Ref<IEnvelope> extent;
-    double west = 0, south = 0, east = 0, north = 0;
-    check(image.query<IRasterProps>()->get_Extent(extent.out()), "reading the extent");
-    check(extent->QueryCoords(&west, &south, &east, &north), "reading the extent");
+    const auto [west, south, east, north] = extentOf(image);
     const std::string places[]{number(west), number(south), number(east), number(north)};
     std::printf(
         json ? "{\"xmin\": %s, \"ymin\": %s, \"xmax\": %s, \"ymax\": %s}\n" : "the image now lies in %s %s %s %s\n",
@@ -153,11 +172,9 @@ void alignImage(const Arguments& arguments) {
     }
     const Ref<IRaster> image = rasterAt(words[0]), reference = rasterAt(words[1]);
     // Columns and rows would become a place that hides where a photo was taken.
-    VARIANT_BOOL isPlaced = VARIANT_TRUE;
-    if (const auto dataset = openRaster(words[1]).query<IRasterDatasetImpl>(); dataset && !referenceOf(reference))
-        check(dataset->get_IsGeoreferenced(&isPlaced), "reading the reference");
-    if (!isPlaced) throw std::runtime_error(words[1] + " lies nowhere itself");
-    if (!referenceOf(image) && referenceOf(reference))
+    if (!referenceOf(reference) && !isPlaced(words[1])) throw std::runtime_error(words[1] + " lies nowhere itself");
+    if (!referenceOf(image) && referenceOf(reference) &&
+        !(isPlaced(words[0]) && liesIn(extentOf(image), extentOf(reference))))
         check(create<IRasterGeometryProc>(classes::RasterGeometryProc)
                   ->Warp(cornersOf(image).get(), cornersOf(reference).get(), 1, image.get()),
               "laying the image over the reference");
