@@ -32,6 +32,7 @@
 #include <cctype>
 #include <chrono>
 #include <filesystem>
+#include <ranges>
 #include <unistd.h>
 
 namespace vexa {
@@ -180,6 +181,13 @@ std::string worldFileOf(const std::string& path) {
     std::string capital = letters;
     for (char& letter : capital) letter = static_cast<char>(std::toupper(static_cast<unsigned char>(letter)));
     return !isThere(small) && isThere(stem + capital) ? stem + capital : small;
+}
+
+std::vector<std::string> placeFilesOf(const std::string& path) {
+    std::vector<std::string> files{worldFileOf(path), withExtension(path, "hdr"), path + ".hdr"};
+    for (const std::string& extension : {extensionOf(path) + "w", std::string("wld"), std::string("sgrd")})
+        files.push_back(withExtension(path, extension));
+    return files;
 }
 
 namespace {
@@ -456,6 +464,9 @@ std::vector<FileStamp> companionsOf(const std::string& path, FolderNames* names)
     if (isWholeName(path) || !fileExists(path)) return stamps;
     for (const std::string& file : filesNamedBy(path, {}, names)) stamps.push_back(BlockStore::stampOf(file));
     stamps.push_back(stampOf(withExtension(path, "hdr")));
+    constexpr size_t known = 2;  // are among them already
+    for (const std::string& file : placeFilesOf(path) | std::views::drop(known))
+        if ((!names || names->mayHave(file)) && fileExists(file)) stamps.push_back(stampOf(file));
     if (hasExtension(path, ".ers")) stamps.push_back(stampOf(withoutExtension(path)));
     if (!names || names->mayHave(withExtension(path, "prj")))
         if (const std::string prj = prjFileOf(path); !prj.empty()) stamps.push_back(stampOf(prj));

@@ -42,6 +42,8 @@ void checkCompanions(const std::string& path, const std::map<std::string, std::s
 // With the first and the last letter of the extension: a.tfw for a.tif, and for a.TIF unless there is an a.TFW; empty without an
 // extension.
 std::string worldFileOf(const std::string& path);
+// All that formats may read the place from, in texts that people correct: a.tfw, a.tifw, a.wld, a.hdr, a.tif.hdr, a.sgrd.
+std::vector<std::string> placeFilesOf(const std::string& path);
 
 // All three raise an error and leave everything as it was when the new name is taken or a file can't be written.
 void copyRasterFiles(const std::string& from, const std::string& to);

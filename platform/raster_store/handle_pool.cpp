@@ -4,6 +4,7 @@
 #include "platform/core/coarse_time.h"
 #include "platform/core/file.h"
 #include "platform/core/path.h"
+#include "platform/raster_store/dataset_files.h"
 #include "platform/raster_store/open_raster.h"
 #include "platform/raster_store/path_tests.h"
 #include "platform/raster_store/variable_path.h"
@@ -79,6 +80,14 @@ bool arePyramidsInTheMaking(const std::string& raster, const FileStamp& own, dou
 }
 constexpr double atOnce = -60, whenSettled = 0.1;
 
+// The first that is there, else the one that somebody is most likely to write.
+std::string placeFileOf(const std::string& path) {
+    if (isWholeName(path)) return "";
+    const std::vector<std::string> files = placeFilesOf(path);
+    const auto found = std::ranges::find_if(files, fileExists);
+    return found == files.end() ? files[0] : *found;
+}
+
 }  // namespace
 
 HandlePool::HandlePool(std::string path)
@@ -86,6 +95,7 @@ HandlePool::HandlePool(std::string path)
       sharedFile_(IsSubDataset(path_)                                         ? ExtractFileName(path_)
                   : hasExtension(path_, ".nc") || hasExtension(path_, ".nc4") ? path_
                                                                               : ""),
+      placeFile_(placeFileOf(path_)),
       files_(wholeFiles()) {
     newFilesSeen_ = newFiles.load(), lastLook_ = hundredthsOfSecond();
     if (files_[0].number != 0 && files_[0].seconds == 0)
@@ -105,12 +115,13 @@ HandlePool::~HandlePool() {
 }
 
 constexpr std::array besideRaster{".aux.xml", ".ovr", ".msk"};
-constexpr size_t ofPyramids = 2, ofMask = 3;  // among the files, of which the raster's own is the first
+constexpr size_t ofPyramids = 2, ofMask = 3, ofPlace = 4;  // among the files, of which the raster's own is the first
 
 HandlePool::Files HandlePool::filesNow(std::chrono::milliseconds age) const {
     Files files{stampOfRaster(path_, age)};
     if (isWholeName(path_)) return files;
     for (size_t i = 0; i < besideRaster.size(); ++i) files[i + 1] = stampOf(path_ + besideRaster[i]);
+    files[ofPlace] = stampOf(placeFile_);
     return files;
 }
 
@@ -235,7 +246,8 @@ bool HandlePool::isOutdated(std::chrono::milliseconds age) {
         const std::lock_guard lock(mutex_);
         known = files_, isYoung = isYoung_;
     }
-    bool is = now[0] != known[0] || now[1] != known[1] || (isYoung && !mayChangeUnseen(now));
+    bool is = now[0] != known[0] || now[1] != known[1] || now[ofPlace] != known[ofPlace] ||
+              (isYoung && !mayChangeUnseen(now));
     // Until they are whole, what was there before serves; but no new handle finds pyramids that were begun anew.
     const auto isNew = [&](size_t i) { return now[i] != known[i]; };
     const FileStamp &pyramids = now[ofPyramids], &mask = now[ofMask], &before = known[ofPyramids];

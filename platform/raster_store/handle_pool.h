@@ -66,7 +66,7 @@ public:
     const std::string& path() const { return path_; }
 
 private:
-    using Files = std::array<FileStamp, 4>;  // the raster's own, then those beside it
+    using Files = std::array<FileStamp, 5>;  // the raster's own, then those beside it
     Files filesNow(std::chrono::milliseconds age = std::chrono::milliseconds(100)) const;
     Files wholeFiles() const;
     bool isOutdated(std::chrono::milliseconds age);  // of what a server said
@@ -81,6 +81,7 @@ private:
 
     const std::string path_;
     const std::string sharedFile_;  // that other pools may have open, too; empty for most rasters
+    const std::string placeFile_;   // a text that tells where the raster lies
     mutable std::mutex mutex_;
     std::condition_variable resting_;
     std::vector<Idle> idle_;
