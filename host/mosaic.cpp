@@ -120,11 +120,15 @@ public:
         return *out = static_cast<ILog*>(&log_), S_OK;
     }
     const std::vector<std::string>& said() const { return log_.said; }
+    const std::vector<std::string>& changed() const { return log_.changed; }  // images that were there already
 
 private:
     struct Log final : Callback<ILog> {
-        HRESULT AddMessage(int32_t, int32_t, BSTR text) override { return said.push_back(bstrToUtf8(text)), S_OK; }
-        std::vector<std::string> said;
+        HRESULT AddMessage(int32_t level, int32_t, BSTR text) override {
+            (level == 3 ? changed : said).push_back(bstrToUtf8(text));
+            return S_OK;
+        }
+        std::vector<std::string> said, changed;
     } log_;
 };
 
@@ -185,12 +189,15 @@ void fillMosaic(const Arguments& arguments) {
     Problems refusals, lost = lostPhotos(path, images, which);
     for (size_t i = 0; i < which.size(); ++i) refusals.emplace_back(which[i], why[i]);
     if (arguments.json) {
-        std::printf("{\"added\": %lld, \"refused\": %s, \"known\": %lld, \"withoutPlace\": %s, \"notShown\": %s}\n",
-                    static_cast<long long>(added), json(refusals).c_str(), static_cast<long long>(known),
-                    json(lost).c_str(), host::list(interrupt.said()).c_str());
+        std::printf(
+            "{\"added\": %lld, \"refused\": %s, \"known\": %lld, \"withoutPlace\": %s, \"notShown\": %s, "
+            "\"changed\": %s}\n",
+            static_cast<long long>(added), json(refusals).c_str(), static_cast<long long>(known), json(lost).c_str(),
+            host::list(interrupt.said()).c_str(), host::list(interrupt.changed()).c_str());
     } else {
         for (const auto& [image, reason] : refusals) std::fprintf(stderr, "%s: %s\n", image.c_str(), reason.c_str());
-        for (const std::string& text : interrupt.said()) std::fprintf(stderr, "%s\n", text.c_str());
+        for (const auto& texts : {interrupt.said(), interrupt.changed()})
+            for (const std::string& text : texts) std::fprintf(stderr, "%s\n", text.c_str());
         for (const auto& [image, reason] : lost) std::fprintf(stderr, "%s: %s\n", image.c_str(), reason.c_str());
         std::printf("%lld added", static_cast<long long>(added));
         if (known > 0) std::printf(", %lld were there already", static_cast<long long>(known));

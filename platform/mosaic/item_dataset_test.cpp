@@ -7,6 +7,7 @@
 #include "platform/mosaic/item_source.h"
 #include "platform/mosaic/test_folder.h"
 #include "platform/raster_store/files.h"
+#include "platform/raster_store/save_raster.h"
 
 #include <barrier>
 #include <future>
@@ -233,6 +234,14 @@ TEST_F(ItemDatasetTest, CorrectsFilesOnlyWhereTheyLay) {
     Row row = catalog.get(1).value();
     row.values[alignment] = int64_t{2};
     catalog.update(row);
+
+    // Another clip of the same map is no other place.
+    image("whole.tif", 500000, 7);
+    files::remove(path("a.tif"));
+    saveRaster(*RasterSource::open(path("whole.tif")), path("a.tif"), formatNamed("TIFF"),
+               {.part = CellWindow{3, 2, 5, 6}});
+    city.add({path("a.tif")});
+    EXPECT_NEAR(extentOfDataset(item()).xMin, 501030, 1e-3);
 
     struct Case {
         double left;

@@ -21,6 +21,7 @@
 #include "platform/raster_core/pixel_source_object.h"
 #include "platform/raster_store/acquisition_date.h"
 #include "platform/raster_store/computed_raster.h"
+#include "platform/raster_store/dataset_files.h"
 #include "platform/raster_store/files.h"
 #include "platform/raster_store/histogram_bins.h"
 #include "platform/raster_store/key_properties.h"
@@ -249,6 +250,9 @@ ItemRecord ItemRecord::of(const std::string& image) {
     source->checkIsWhole();  // or whatever looks at the whole catalog would fail at it
     ItemRecord record{.raster = *source->info(), .stamp = source->stamp()};
     record.raster.path = path;
+    // Virtual rasters are built anew with more files.
+    if (const auto files = companionsOf(path); record.raster.driver == "VRT" && !files.empty())
+        record.stamp = stampOfAll(files);
     const auto dataset = create<IRasterDataset>(datasetClass(path));
     Ref<IGeodataXform> xform;
     if (const auto own = dataset.query<IRasterDatasetPrivate>()) check(own->put_Registered(VARIANT_FALSE));
@@ -325,7 +329,8 @@ bool ItemRecord::keepsOwnStatistics() const {
 }
 void ItemRecord::learnStatistics() {
     if (!keepsOwnStatistics()) return;
-    if (stamp != 0 && RasterSource::open(raster, stamp)->stamp() != stamp) {  // they may be those of an earlier image
+    // They may be those of an earlier image.
+    if (stampOfPixels() != 0 && RasterSource::open(raster, stamp)->stamp() != stamp) {
         histograms.clear();
         for (BandInfo& band : raster.bands) band.statistics.reset(), band.hasHistogram = false;
     }

@@ -25,12 +25,15 @@ struct ItemRecord {
     Variant function;
     Colors colors;                          // for which the values of the only band stand
     std::vector<Description> descriptions;  // the image's own, then each band's; none in older rows
-    int64_t stamp = 0;           // that the image's files had when they were described; 0: they have to be each time
+    int64_t stamp = 0;           // that the image's files had when they were described; 0: nobody can tell by them
     std::optional<double> date;  // when it was taken; stands in a field of its own, and isn't packed
     std::vector<uint8_t> file;   // a GeoTIFF with the pixels, when the row holds them itself; there is no path then
 
     static ItemRecord of(const std::string& image);        // opens it
     static ItemRecord holding(const SourceBands& pixels);  // a copy of them
+
+    // The stamp, while its files say all of an image; 0 where these show other files, and it has to be described each time.
+    int64_t stampOfPixels() const { return raster.driver == "VRT" ? 0 : stamp; }
 
     // Whether it shows the pixels of the image itself, where `xform` puts them. A function may do more, or show another one.
     bool showsImageItself() const;

@@ -76,7 +76,7 @@ public:
         : item_{.raster = std::move(item.raster),
                 .colors = std::move(item.colors),
                 .descriptions = std::move(item.descriptions),
-                .stamp = item.stamp,
+                .stamp = item.stampOfPixels(),
                 .file = std::move(item.file)},
           shape_(std::make_shared<const SourceShape>(shapeOf(item_.raster))),
           key_(key) {}

@@ -297,13 +297,21 @@ private:
         if (!images) return E_POINTER;
         return guarded([&] {
             std::vector<std::string> names, texts;
-            for (MosaicStore::Refused& one : add(valuesOf(images)).refused) {
+            MosaicStore::Added added = add(valuesOf(images));
+            for (MosaicStore::Refused& one : added.refused) {
                 names.push_back(std::move(one.image));
                 texts.push_back(std::move(one.reason));
             }
-            if (const auto log = queryAs<ILog>(cancel))
+            for (std::string& image : store().dropOldCorrections(added.ids))
+                added.changed.push_back(
+                    {std::move(image),
+                     "is younger than the correction of its colors, which is gone until new images get theirs."});
+            if (const auto log = queryAs<ILog>(cancel)) {
+                for (const MosaicStore::Refused& one : added.changed)
+                    check(log->AddMessage(3, 0, Bstr(one.image + " " + one.reason)));
                 for (const MosaicStore::Refused& one : imagesOfOtherKinds(store()))
                     check(log->AddMessage(2, 0, Bstr(one.image + " " + one.reason)));
+            }
             if (refused) give(refused, newStringArray(names));
             if (reasons) give(reasons, newStringArray(texts));
         });

@@ -7,6 +7,7 @@
 #include "platform/com/activation.h"
 #include "platform/com/error.h"
 #include "platform/com/text.h"
+#include "platform/core/date.h"
 #include "platform/core/draft.h"
 #include "platform/core/file.h"
 #include "platform/core/folder_names.h"
@@ -20,6 +21,7 @@
 #include "platform/mosaic/item_dataset.h"
 #include "platform/mosaic/mosaic_definition.h"
 #include "platform/mosaic/photo_height.h"
+#include "platform/raster_store/acquisition_date.h"
 #include "platform/raster_store/dataset_files.h"
 #include "platform/raster_store/path_tests.h"
 #include "platform/raster_store/sensor_product.h"
@@ -140,6 +142,20 @@ bool hasOtherExtent(const RasterInfo& before, const RasterInfo& now) {
                    std::min(std::abs(grid.cellWidth), std::abs(grid.cellHeight)));
 }
 
+// The same cells in the same places, only more or fewer of them.
+bool isClipOf(const RasterInfo& before, const RasterInfo& now) {
+    const GridGeometry a = before.grid(), b = now.grid();
+    if (a == b || !before.isUpright() || !now.isUpright() || !(before.reference == now.reference)) return false;
+    const Coord corner = a.cellsAt({b.left, b.top}), end = a.cellsAt({b.extent().xMax, b.extent().yMin});
+    const auto isWhole = [](double cells) { return std::abs(cells - std::round(cells)) < 0.01; };
+    const auto isWithin = [](const GridGeometry& part, const GridGeometry& whole) {
+        return whole.extent().grown(whole.cellWidth / 100, whole.cellHeight / 100).holds(part.extent());
+    };
+    return isWhole(corner.x) && isWhole(corner.y) && isWhole(end.x) && isWhole(end.y) &&
+           std::abs(end.x - corner.x - b.columns) < 0.01 && std::abs(end.y - corner.y - b.rows) < 0.01 &&
+           (isWithin(a, b) || isWithin(b, a));
+}
+
 // Puts an image where its file lies. The catalog keeps what else was said of images that have a function.
 Variant functionWithoutCorrection(const ItemRecord& image) {
     const auto arguments = create<IRasterFunctionArguments>(classes::GeometricFunctionArguments);
@@ -158,7 +174,8 @@ std::optional<Place> correctAsBefore(ItemRecord& now, const ItemRecord& before, 
     corrected.xform = PackObject(xform.get());
     const Place place = placeOf(corrected, catalog);
     // One that only tells the reference is no correction, and a function may do more than put the image somewhere.
-    if (before.showsImageItself() && !xform.query<IIdentityXform>()) {
+    if (before.showsImageItself() && !xform.query<IIdentityXform>() &&
+        !(now.xform.empty() && isClipOf(before.raster, now.raster))) {
         try {
             if (!isNear(extentOf(placeOf(before, catalog).footprint), extentOf(place.footprint), place.finest))
                 return {};
@@ -181,6 +198,16 @@ bool shows(const std::string& image, const std::string& catalog, std::set<std::s
     } catch (const Failure&) {
         return false;  // nobody can read it
     }
+}
+
+// Whether somebody has put another date into the catalog than the image told.
+bool isCorrected(const Value& date, const ItemRecord& image) {
+    std::map<std::string, std::string> told;
+    for (const auto& [name, value] : image.properties)
+        if (value.type() == VT_BSTR) told.emplace(name, value.text());
+    const std::optional<double> own = acquisitionDate(told);
+    double days = 0;
+    return own && readDate(textOf(date), days) && std::abs(days - *own) > 1.0 / 86400;
 }
 
 struct Found {  // what opening an image brought
@@ -367,12 +394,15 @@ MosaicStore::Added MosaicStore::add(const std::vector<std::string>& images, ITra
         } else {
             row.id = known->second;
             std::vector<int> changed{static_cast<int>(raster), static_cast<int>(lowest), static_cast<int>(highest)};
-            if (taken >= 0 && !isNull(row.values[static_cast<size_t>(taken)])) changed.push_back(taken);
             // What was said of the image in this catalog stays: a place of its own, properties, and a footprint that somebody
             // drew, unless the image has moved.
             const ItemRecord before = item(row.id);
             ItemRecord now = recordIn(std::get<Blob>(row.values[raster]));
-            if (hasOtherExtent(before.raster, now.raster)) leaveOutPoints(row.id);
+            if (taken >= 0 && !isNull(row.values[static_cast<size_t>(taken)]) &&
+                !isCorrected(rows.get(row.id)->values[static_cast<size_t>(taken)], before))
+                changed.push_back(taken);
+            if (hasOtherExtent(before.raster, now.raster) && !isClipOf(before.raster, now.raster))
+                leaveOutPoints(row.id);
             if (!before.function.empty()) {
                 now.properties.insert(before.properties.begin(), before.properties.end());
                 if (const auto place = correctAsBefore(now, before, reference)) {
@@ -381,6 +411,9 @@ MosaicStore::Added MosaicStore::add(const std::vector<std::string>& images, ITra
                 } else {
                     now.function = functionWithoutCorrection(now);
                     now.properties.erase("AdjustmentQuality");
+                    added.changed.push_back(
+                        {now.raster.path,
+                         "lies elsewhere than before: it has lost its place of its own in this catalog."});
                     if (const int alignment = rows.schema().find("Alignment"); alignment >= 0)
                         row.values[static_cast<size_t>(alignment)] = int64_t{0}, changed.push_back(alignment);
                 }
@@ -393,6 +426,30 @@ MosaicStore::Added MosaicStore::add(const std::vector<std::string>& images, ITra
     }
     all.commit();
     return added;
+}
+
+std::vector<std::string> MosaicStore::dropOldCorrections(const std::vector<int64_t>& images) {
+    std::vector<std::string> dropped;
+    Table rows = catalog();
+    const std::optional<Table> corrections = colorCorrection();
+    const int corrected = rows.schema().find("ItemTS");
+    if (corrected < 0 || !corrections) return dropped;
+    Table colors = *corrections;
+    Transaction all(base_);
+    Cursor items = rows.rows(images, "ItemTS");
+    for (Row row; items.next(row);) {
+        const Value& time = row.values[static_cast<size_t>(corrected)];
+        if (isNull(time)) continue;
+        const std::string path = item(row.id).raster.path;
+        constexpr double dayZero = 25569;  // of files
+        if (dayZero + static_cast<double>(stampOf(path).seconds) / 86400 < numberOf(time)) continue;
+        const Query own{.where = "ASSOCOBJECTID = " + std::to_string(row.id)};
+        if (colors.count(own) == 0) continue;
+        colors.remove(own);
+        dropped.push_back(path);
+    }
+    all.commit();
+    return dropped;
 }
 
 void MosaicStore::leaveOutPoints(int64_t image) {

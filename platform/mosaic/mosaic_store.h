@@ -36,6 +36,7 @@ public:
     struct Added {
         std::vector<int64_t> ids;  // of the new rows, in the order of the images
         std::vector<Refused> refused;
+        std::vector<Refused> changed;  // images that were there, and what doesn't hold for them any more
     };
     // Images that can't be opened, or lie nowhere in the map, are told and stop nobody. All others come in together: when
     // the caller cancels, none does. One that is there already is looked at anew and keeps its row, and its corrections
@@ -46,6 +47,10 @@ public:
     // somebody else is sooner, they are added to that.
     static Added createOf(const std::string& path, const SpatialReference& reference,
                           const std::vector<std::string>& images, ITrackCancel* cancel = nullptr);
+
+    // What was corrected in the colours of these rows' images, where another file has come since: they count as new ones then.
+    // Tells which.
+    std::vector<std::string> dropOldCorrections(const std::vector<int64_t>& images);
 
     std::vector<std::string> images() const;  // their paths
 

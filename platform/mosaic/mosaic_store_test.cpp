@@ -111,6 +111,21 @@ TEST_F(MosaicStoreTest, AddsImagesThatOtherProgramsSee) {
     EXPECT_EQ(catalog.count({.where = "Category = 5"}), 1);
 }
 
+TEST_F(MosaicStoreTest, VirtualRastersAreFollowedWhenTheyGrow) {
+    ASSERT_EQ(LoadServer(RASTER_LIBRARY), S_OK);
+    const std::string whole = image("whole.tif", 500000, 5000000, 2), shown = path("shown.vrt");
+    saveRaster(*RasterSource::open(whole), path("part.tif"), formatNamed("TIFF"), {.part = CellWindow{0, 0, 300, 400}});
+    MosaicStore city = newCity();
+    for (const std::string& file : {path("part.tif"), whole}) {
+        const std::unique_ptr<GDALDataset> from(GDALDataset::Open(file.c_str()));
+        GDALClose(GetGDALDriverManager()->GetDriverByName("VRT")->CreateCopy(shown.c_str(), from.get(), FALSE, nullptr,
+                                                                             nullptr, nullptr));
+        if (file != whole) city.add({shown});
+        else city.followImages();
+        EXPECT_EQ(city.item(1).raster.columns, from->GetRasterXSize());
+    }
+}
+
 // A photo tells where its camera was: 300 m above the ground as long as it says no more, and as wide as that.
 TEST_F(MosaicStoreTest, PutsPhotosWhereTheyWereTaken) {
     ASSERT_EQ(LoadServer(RASTER_LIBRARY), S_OK);
@@ -132,6 +147,19 @@ TEST_F(MosaicStoreTest, PutsPhotosWhereTheyWereTaken) {
     const Table catalog = city.catalog();
     const Row row = catalog.get(added.ids[0]).value();
     EXPECT_TRUE(textOf(valueIn(catalog, row, "AcquisitionDate")).starts_with("2016-06-23T16:32:06"));
+    // Whoever knows better than the camera is believed, until the camera is corrected, too.
+    Table rows = city.catalog();
+    for (const auto& [inCatalog, ofCamera, shown] :
+         {std::tuple("2015-01-02T03:04:05.000Z", "2016:06:23 16:32:07", "2015-01-02T03:04:05"),
+          {"2016-06-23T16:32:07.000Z", "2018:06:23 16:32:06", "2018-06-23T16:32:06"}}) {
+        Row corrected = rows.get(row.id).value();
+        const int date = rows.schema().find("AcquisitionDate");
+        corrected.values[static_cast<size_t>(date)] = std::string(inCatalog);
+        rows.update(corrected, {date});
+        RasterSource::open(path("photo.tif"))->setMetadata("EXIF_DateTimeOriginal", ofCamera);
+        city.followImages();
+        EXPECT_TRUE(textOf(valueIn(rows, rows.get(row.id).value(), "AcquisitionDate")).starts_with(shown)) << shown;
+    }
     const Box2 area = extentOf(row.shape);
     EXPECT_NEAR(area.centre().x, 500000, 1e-3);
     EXPECT_NEAR(area.centre().y, 4999613.719, 1e-3);

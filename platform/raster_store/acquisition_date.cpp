@@ -7,11 +7,14 @@
 namespace vexa {
 
 std::optional<double> acquisitionDate(const RasterSource& image) {
+    return acquisitionDate(image.metadata(""), image.metadata("IMAGERY"), image.metadata("IMD"));
+}
+
+std::optional<double> acquisitionDate(const Metadata& own, const Metadata& beside, const Metadata& landsat) {
     const auto told = [&](const auto& items, const char* name) {
         const auto found = items.find(name);
         return found == items.end() ? std::string() : found->second;
     };
-    const auto own = image.metadata(""), beside = image.metadata("IMAGERY");
     std::string seconds = told(own, "NITF_IDATIM");  // 20081203184207
     if (seconds.size() == 14) {
         seconds.insert(12, ":").insert(10, ":").insert(8, "T").insert(6, "-").insert(4, "-");
@@ -20,7 +23,6 @@ std::optional<double> acquisitionDate(const RasterSource& image) {
     }
     // Landsat's names begin with their groups, which are others from one collection to the next. GDAL makes a date of its own
     // of them, which is often none, or 1970.
-    const auto landsat = image.metadata("IMD");
     const auto inAnyGroup = [&](std::string_view name) {
         const auto found = std::ranges::find_if(landsat, [&](const auto& item) { return item.first.ends_with(name); });
         std::string text = found == landsat.end() ? "" : found->second;

@@ -3,11 +3,16 @@
 
 #include "platform/raster_store/raster_source.h"
 
+#include <map>
+#include <optional>
 #include <string>
 
 namespace vexa {
 
 std::optional<double> acquisitionDate(const RasterSource& image);  // days since 1899-12-30
+// By its metadata; those of some suppliers stand in domains of their own.
+using Metadata = std::map<std::string, std::string>;
+std::optional<double> acquisitionDate(const Metadata& own, const Metadata& imagery = {}, const Metadata& landsat = {});
 
 // Photos tell it in whole seconds of their camera's clock.
 inline constexpr auto photoDateProperty = "EXIF_DateTimeOriginal";
