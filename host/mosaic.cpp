@@ -51,12 +51,12 @@ std::vector<std::string> linesOf(const std::string& path) {
     return lines;
 }
 
-int64_t imagesIn(const std::string& path) {
+Ref<IFeatureClass> catalogOf(const std::string& path) {
     const auto mosaic = create<IMosaicDataset>(classes::MosaicDataset);
     Ref<IFeatureClass> catalog;
     check(mosaic->Open(Bstr(path)), "opening " + path);
     check(mosaic->get_Catalog(catalog.out()), "opening the catalog");
-    return countOf(catalog.get(), "");
+    return catalog;
 }
 
 // A new catalog gets the reference of the first image that has one, or else of the first photo that tells where it was taken.
@@ -175,7 +175,7 @@ void fillMosaic(const Arguments& arguments) {
     if (!source.empty())
         std::fprintf(stderr, "%s gets the reference of %s, %s; reference=... chooses another.\n", path.c_str(),
                      source.c_str(), referenceText(reference.get()).c_str());
-    const int64_t before = isNew ? 0 : imagesIn(path);
+    const int64_t last = isNew ? 0 : lastRowOf(catalogOf(path).get());
     Listener interrupt;
     {
         const Bar bar;
@@ -185,7 +185,9 @@ void fillMosaic(const Arguments& arguments) {
     const std::vector<std::string> which = textsIn(refused.get()), why = textsIn(reasons.get());
     const auto taken = static_cast<int64_t>(images.size() - which.size());
     // Others may add theirs meanwhile.
-    const int64_t added = std::clamp<int64_t>(imagesIn(path) - before, 0, taken), known = taken - added;
+    const int64_t added =
+                      std::min(countOf(catalogOf(path).get(), ("OBJECTID > " + std::to_string(last)).c_str()), taken),
+                  known = taken - added;
     Problems refusals, lost = lostPhotos(path, images, which);
     for (size_t i = 0; i < which.size(); ++i) refusals.emplace_back(which[i], why[i]);
     if (arguments.json) {

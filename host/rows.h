@@ -17,22 +17,30 @@ namespace host {
 
 using namespace vexa;
 
+// The highest id of its rows; 0 where it has none.
+inline int64_t lastRowOf(ITable* table) {
+    Bstr id;
+    check(table->get_OIDFieldName(id.out()), "reading a table");
+    const auto filter = create<IQueryFilter>(classes::QueryFilter);
+    check(filter->put_SubFields(id), "reading a table");
+    check(filter.query<IQueryFilterDefinition>()->put_PostfixClause(Bstr("ORDER BY " + id.str() + " DESC")),
+          "reading a table");
+    Ref<ICursor> rows;
+    Ref<IRow> row;
+    int64_t last = 0;
+    check(table->Search(filter.get(), rows.out()), "reading a table");
+    if (check(rows->NextRow(row.out()), "reading a table") == S_OK) check(row->get_OID(&last), "reading a table");
+    return last;
+}
+
 // What stands in a table already stays until there is something new, which takes its place by `remove`. Without that the new rows go:
 // those of a run that somebody ended are no whole.
 class EarlierRows {
 public:
-    explicit EarlierRows(Ref<ITable> table) : table_(std::move(table)) {
+    explicit EarlierRows(Ref<ITable> table) : table_(std::move(table)), last_(lastRowOf(table_.get())) {
         Bstr id;
         check(table_->get_OIDFieldName(id.out()), "reading a table");
         id_ = id.str();
-        const auto filter = create<IQueryFilter>(classes::QueryFilter);
-        check(filter->put_SubFields(id), "reading a table");
-        check(filter.query<IQueryFilterDefinition>()->put_PostfixClause(Bstr("ORDER BY " + id_ + " DESC")),
-              "reading a table");
-        Ref<ICursor> rows;
-        Ref<IRow> row;
-        check(table_->Search(filter.get(), rows.out()), "reading a table");
-        if (check(rows->NextRow(row.out()), "reading a table") == S_OK) check(row->get_OID(&last_), "reading a table");
     }
     ~EarlierRows() {
         try {

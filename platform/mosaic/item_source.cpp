@@ -135,8 +135,8 @@ private:
         } catch (const Failure& failure) {
             if (failure.code() != STG_E_FILENOTFOUND) throw;
             fail(failure.code(), failure.text() +
-                                     " It is an image of a mosaic dataset: bring it back, or delete its row from the "
-                                     "catalog, which programs for GeoPackages can do.");
+                                     " It is an image of a mosaic dataset: bring it back, or add another one of its "
+                                     "folder, and the catalog forgets those that are gone.");
         }
         const auto now = file->shape();
         if (now->grid != shape_->grid || now->bands != shape_->bands) {

@@ -200,6 +200,17 @@ bool shows(const std::string& image, const std::string& catalog, std::set<std::s
     }
 }
 
+// A file that was deleted or renamed, and not the part of another one or what lies on a disk that is out of reach.
+bool isGone(const std::string& image) {
+    if (!image.starts_with('/') || isWholeName(image) || fileExists(image)) return false;
+    try {
+        RasterSource::open(image);
+        return false;
+    } catch (const Failure& failure) {
+        return failure.code() == STG_E_FILENOTFOUND;
+    }
+}
+
 // Whether somebody has put another date into the catalog than the image told.
 bool isCorrected(const Value& date, const ItemRecord& image) {
     std::map<std::string, std::string> told;
@@ -424,6 +435,13 @@ MosaicStore::Added MosaicStore::add(const std::vector<std::string>& images, ITra
         }
         added.ids.push_back(known->second);
     }
+    std::set<std::string> folders;
+    for (const std::string& path : paths) folders.insert(splitPath(path).folder);
+    for (const auto& [path, id] : there)
+        if (folders.contains(splitPath(path).folder) && isGone(path)) {
+            rows.remove(id);
+            added.changed.push_back({path, "is gone, so this catalog no longer shows it."});
+        }
     all.commit();
     return added;
 }

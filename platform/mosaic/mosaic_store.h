@@ -36,11 +36,12 @@ public:
     struct Added {
         std::vector<int64_t> ids;  // of the new rows, in the order of the images
         std::vector<Refused> refused;
-        std::vector<Refused> changed;  // images that were there, and what doesn't hold for them any more
+        std::vector<Refused>
+            changed;  // images that were there, and what doesn't hold for them any more; also those that are gone
     };
     // Images that can't be opened, or lie nowhere in the map, are told and stop nobody. All others come in together: when
     // the caller cancels, none does. One that is there already is looked at anew and keeps its row, and its corrections
-    // as long as its file lies where it did.
+    // as long as its file lies where it did. Rows go whose images were deleted or renamed in the folders of these.
     Added add(const std::vector<std::string>& images, ITrackCancel* cancel = nullptr);
 
     // A new dataset, which is seen when its first images are in, and leaves nothing where that fails. When there is one, or

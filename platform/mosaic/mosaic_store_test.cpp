@@ -316,6 +316,18 @@ TEST_F(MosaicStoreTest, FollowsImagesThatWereMoved) {
     EXPECT_EQ(extentOf(city.catalog().get(ids[0])->shape), (Box2{0, -400, 600, 0}));
 }
 
+TEST_F(MosaicStoreTest, ForgetsImagesThatAreGoneWhenTheirFolderIsAddedAgain) {
+    for (const char* folder : {"tiles", "others"}) std::filesystem::create_directories(path(folder));
+    MosaicStore city = newCity();
+    city.add({image("tiles/a.tif", 0, 0, 1), image("tiles/b.tif", 0, 0, 1), image("others/c.tif", 0, 0, 1)});
+    std::filesystem::rename(path("tiles/b.tif"), path("tiles/d.tif"));
+    std::filesystem::rename(path("others"), path("away"));
+    const auto added = city.add({path("tiles/a.tif"), path("tiles/d.tif")});
+    ASSERT_EQ(added.changed.size(), 1u);
+    EXPECT_EQ(added.changed[0].image, path("tiles/b.tif"));
+    EXPECT_EQ(city.images(), (std::vector{path("tiles/a.tif"), path("others/c.tif"), path("tiles/d.tif")}));
+}
+
 TEST_F(MosaicStoreTest, IsMadeOnceAndOpenedByAnyName) {
     {
         MosaicStore city = newCity();
