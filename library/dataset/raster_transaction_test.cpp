@@ -415,8 +415,47 @@ TEST_F(RasterTransactionTest, LeavesEditsWithTheirRaster) {
         edit(bandOf(dataset), 10, 8, 12, 10, 7);
     }
     EXPECT_EQ(resume(open("b.tif")), four(7));
-    std::filesystem::copy_file(path("a.tif"), path("b.tif"), std::filesystem::copy_options::overwrite_existing);
-    EXPECT_EQ(resume(open("b.tif"))[0], valueAt(11, 9));
+    std::filesystem::rename(path("b.tif"), path("old.tif"));
+    {
+        const Ref<IRasterDataset> other = make("b.tif");
+        check(full(other).query<IRasterEdit>()->Write(newPnt(0, 0).get(), filled(64, 48, 3, PT_U8).get()));
+    }
+    EXPECT_EQ(resume(open("b.tif"))[0], 3);
+    std::filesystem::rename(path("old.tif"), path("b.tif"));
+    EXPECT_EQ(resume(open("b.tif")), four(7));
+}
+
+TEST_F(RasterTransactionTest, KeepsEditsWhereOtherProgramsTouchTheFile) {
+    const std::pair<const char*, void (*)(const std::string&)> changes[] = {
+        {"time", [](const std::string& file) { std::filesystem::last_write_time(file, {}); }},
+        {"copy",
+         [](const std::string& file) {
+             std::filesystem::copy_file(file, file + ".copy");
+             std::filesystem::rename(file + ".copy", file);
+         }},
+        {"pyramids",
+         [](const std::string& file) {
+             int levels[] = {2, 4};
+             GDALDataset* const dataset = GDALDataset::Open(file.c_str(), GDAL_OF_UPDATE);
+             EXPECT_EQ(dataset->BuildOverviews("AVERAGE", 2, levels, 0, nullptr, nullptr, nullptr), CE_None);
+             GDALClose(dataset);
+         }},
+        {"property", [](const std::string& file) {
+             GDALDataset* const dataset = GDALDataset::Open(file.c_str(), GDAL_OF_UPDATE);
+             EXPECT_EQ(dataset->SetMetadataItem("Mark", "x"), CE_None);
+             GDALClose(dataset);
+         }}};
+    {
+        const Ref<IRasterDataset> dataset = make("a.tif");
+        check(bandOf(dataset).query<IRasterTransaction2>()->put_MaxOperations(5));
+        edit(bandOf(dataset), 10, 8, 12, 10, 7);
+    }
+    for (const auto& [what, change] : changes) {
+        change(path("a.tif"));
+        const Ref<IRasterDataset> dataset = open("a.tif");
+        check(bandOf(dataset).query<IRasterTransaction2>()->put_MaxOperations(5));
+        EXPECT_EQ(seen(dataset, 11, 9), four(7)) << what;
+    }
 }
 
 // While nobody has the edits open.

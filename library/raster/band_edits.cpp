@@ -13,6 +13,8 @@
 #include "raster/edited_band.h"
 #include "raster/raster_band.h"
 
+#include <cmath>
+
 namespace vexa {
 
 namespace {
@@ -22,12 +24,33 @@ std::string nameOfEdits(const RasterSource& file, size_t band) {
     const auto info = file.info();
     return std::to_string(info->columns) + "x" + std::to_string(info->rows) + ":" + std::to_string(band);
 }
+// What some of its pixels are, one by one: pyramids have others. Empty for formats that take long to unpack for that, and
+// which nobody changes in place.
+std::string markOfPixels(const RasterSource& file, int32_t band) {
+    const auto info = file.info();
+    if (!formatNamed(info->driver).canEdit) return {};
+    const PixelSource& source = file;
+    constexpr int32_t side = 8;
+    uint64_t hash = 0xcbf29ce484222325;  // the same in every version and process
+    const HRESULT result = vexa::guarded([&] {
+        const OwnedPlane pixel(1, 1, info->bands.at(static_cast<size_t>(band - 1)).type);
+        const auto bytes = static_cast<size_t>(bytesPerPixel(pixel.plane().type));
+        for (int32_t i = 0; i < side * side; ++i) {
+            const auto place = [&](int32_t cells, int32_t part) { return std::floor(cells * (part + 0.5) / side); };
+            source.read(band, {place(info->columns, i % side), place(info->rows, i / side), 1, 1}, pixel.plane());
+            for (size_t byte = 0; byte < bytes; ++byte)
+                hash = (hash ^ static_cast<const uint8_t*>(pixel.plane().pixels)[byte]) * 0x100000001b3;
+        }
+    });
+    return result == S_OK ? std::to_string(hash) : "";
+}
 std::unique_ptr<EditJournal> openJournal(RasterSource& file, int32_t band) {
-    const std::string name = nameOfEdits(file, static_cast<size_t>(band));
+    const std::string name = nameOfEdits(file, static_cast<size_t>(band)), pixels = markOfPixels(file, band);
     const rstPixelType type = file.info()->bands.at(static_cast<size_t>(band - 1)).type;
     std::unique_ptr<EditJournal> journal;
     file.whileAtRest([&] {
-        journal = std::make_unique<EditJournal>(journalPath(file.path(), name), type, stateOfRaster(file.path(), name));
+        journal = std::make_unique<EditJournal>(journalPath(file.path(), name), type,
+                                                stateOfRaster(file.path(), name, pixels));
     });
     return journal;
 }
@@ -52,10 +75,13 @@ std::shared_ptr<EditJournal> RasterBand::edits() {
     // Somebody may still read through those that were closed.
     if (!state_->edits) state_->edits = state_->closedEdits.lock();
     if (!state_->edits) {
-        const auto end = [file, name = nameOfEdits(*file, static_cast<size_t>(number()))](EditJournal* edits) {
+        const auto end = [file, band = number(),
+                          name = nameOfEdits(*file, static_cast<size_t>(number()))](EditJournal* edits) {
             vexa::guarded([&] {
+                const bool isWaiting = !edits->isEmpty() && fileExists(file->path());
+                const std::string pixels = isWaiting ? markOfPixels(*file, band) : "";
                 file->whileAtRest([&] {  // whoever else has changed it
-                    if (fileExists(file->path())) edits->follow(stateOfRaster(file->path(), name));
+                    if (fileExists(file->path())) edits->follow(stateOfRaster(file->path(), name, pixels));
                 });
             });
             delete edits;

@@ -39,12 +39,13 @@ const std::string& inOwnFolder(const std::string& path) {
 
 }  // namespace
 
-EditJournal::File::File(const std::string& path) : path_(path) {
+EditJournal::File::File(const std::string& path) : path_(path) { reopen(); }
+void EditJournal::File::reopen() {
     do {  // one that ended meanwhile has removed it
-        held_ = HeldFile(::open(path.c_str(), O_RDWR | O_CREAT | O_NOFOLLOW | O_CLOEXEC, 0600));
+        held_ = HeldFile(::open(path_.c_str(), O_RDWR | O_CREAT | O_NOFOLLOW | O_CLOEXEC, 0600));
         if (!held_) failed("can't be opened");
         if (held_.lock(LOCK_EX | LOCK_NB) || knowsNoLocks(errno)) continue;
-        if (errno == EWOULDBLOCK) fail(E_FAIL, "Somebody else is editing these pixels: " + path + " is in use.");
+        if (errno == EWOULDBLOCK) fail(E_FAIL, "Somebody else is editing these pixels: " + path_ + " is in use.");
         failed("can't be locked");
     } while (!isInPlace());
 }
@@ -85,14 +86,38 @@ EditJournal::EditJournal(const std::string& path, rstPixelType type, const std::
     static_assert(sizeof(Header) == 20 && sizeof(Operation) == 32 && sizeof(Record) == 24);
     static_assert(std::endian::native == std::endian::little);
     if (!isPixelType(type) || type > 0xFFFF) fail(E_INVALIDARG, "Pixels of this type can't be edited.");
-    if (!resume()) size_ = 0, first_ = 0, current_ = -1, settled_ = {}, operations_.clear();
+    if (!resume()) forget();
     if (state.empty()) return;
-    std::string before;
-    if (!isEmpty() && readFileIfThere(ownerOf(path), before) && !isSameState(before, state)) {
-        if (traces(1)) writeTrace("Raster.Edits", "Edits of another raster are dropped: " + path + ".");
-        start(size_);
-    }
+    setAside(path, state);
     follow(state);
+}
+
+void EditJournal::forget() { size_ = 0, first_ = 0, current_ = -1, settled_ = {}, operations_.clear(), byteEnd_ = 0; }
+
+// Nobody's work is thrown away because somebody put another raster in the place of his.
+void EditJournal::setAside(const std::string& path, const std::string& state) {
+    const auto move = [&](const std::string& from, const std::string& to) {
+        for (const auto& name : {indexOf, ownerOf}) renameFile(name(from), name(to));
+        renameFile(from, to);
+        pixels_.reopen(), index_.reopen();
+    };
+    std::string before;
+    const bool hasOthers = size_ > 0 ? !isEmpty() : index_.size() > 0;  // those of another pixel type, too
+    if (hasOthers && readFileIfThere(ownerOf(path), before) && !isSameState(before, state)) {
+        const std::string aside = keptAside(path, before);
+        if (traces(1)) writeTrace("Raster.Edits", "Edits of another raster are kept as " + aside + ".");
+        const int32_t size = size_;
+        move(path, aside);
+        forget();
+        if (size > 0) start(size);
+    } else if (hasOthers) {
+        return;
+    }
+    if (const std::string aside = keptAside(path, state); fileExists(aside)) {
+        move(aside, path);
+        forget();
+        if (!resume()) forget();
+    }
 }
 
 EditJournal::~EditJournal() {

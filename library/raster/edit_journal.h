@@ -46,8 +46,8 @@ struct EditedArea {
 
 class EditJournal {
 public:
-    // Files that hold no sound journal of this pixel type are left alone until `start`. Edits of another state of the raster
-    // are dropped, unless nobody says which it is in.
+    // Files that hold no sound journal of this pixel type are left alone until `start`. Edits of another raster are kept
+    // aside until that is back, unless nobody says which one it is.
     EditJournal(const std::string& path, rstPixelType type, const std::string& state = "");
     ~EditJournal();
     EditJournal(const EditJournal&) = delete;
@@ -74,6 +74,7 @@ public:
     void undo(int32_t steps);
     int32_t undoable() const;
     bool hasEdits() const;                       // in effect
+    bool isEmpty() const;                        // nothing to show, undo or redo
     uint64_t revision() const;                   // as a PixelSource has one
     uint64_t starts() const { return starts_; }  // how often
 
@@ -107,6 +108,7 @@ private:
         void resize(uint64_t size) const;
         uint64_t size() const;
         bool isInPlace() const;  // nobody renamed or removed it
+        void reopen();           // the one that has its name now
         const std::string& path() const { return path_; }
 
     private:
@@ -127,7 +129,8 @@ private:
 
     Header header() const;
     bool resume();
-    bool isEmpty() const;  // nothing to show, undo or redo
+    void forget();
+    void setAside(const std::string& path, const std::string& state);
     bool hasSoundRecords(Kept& operation, uint64_t dataSize);
     void startAnew(int32_t maxOperations);
     void finish();

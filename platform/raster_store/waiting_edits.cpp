@@ -7,6 +7,7 @@
 #include "platform/core/scratch.h"
 #include "platform/core/trace.h"
 
+#include <algorithm>
 #include <filesystem>
 #include <fstream>
 #include <functional>
@@ -30,13 +31,22 @@ std::string wholeName(std::string_view dataset) {
 std::string startOfJournal(std::string_view dataset) { return splitPath(stemOf(dataset)).name.substr(0, 64) + "-"; }
 
 struct Owner {
-    std::string state, dataset, band;
-    std::string text() const { return state + "\n" + dataset + "\n" + band; }
+    std::string state, dataset, band, pixels;
+    std::string text() const { return state + "\n" + dataset + "\n" + band + "\n" + pixels; }
 };
-Owner ownerIn(const std::string& text) {
-    const size_t first = text.find('\n'), second = text.find('\n', first + 1);
-    if (first == std::string::npos || second == std::string::npos) return {text, "", ""};
-    return {text.substr(0, first), text.substr(first + 1, second - first - 1), text.substr(second + 1)};
+Owner ownerIn(std::string_view text) {
+    Owner owner;
+    for (std::string* part : {&owner.state, &owner.dataset, &owner.band, &owner.pixels}) {
+        const size_t end = std::min(text.find('\n'), text.size());
+        *part = text.substr(0, end);
+        text.remove_prefix(std::min(end + 1, text.size()));
+    }
+    return owner;
+}
+// Disks that are plugged in or mounted again have another number, and some number their files anew, too.
+std::string_view sizeAndTime(std::string_view state) {
+    for (int number = 0; number < 2; ++number) state.remove_prefix(state.find(' ') + 1);
+    return state;
 }
 
 // work(journal, owner) with all that begin so. Nothing here stops whoever has changed a raster.
@@ -80,22 +90,23 @@ void removeJournal(const std::string& path) {
     for (const std::string& file : {path, indexOf(path), ownerOf(path)}) removeFile(file);
 }
 
-std::string stateOfRaster(const std::string& path, std::string_view band) {
+std::string stateOfRaster(const std::string& path, std::string_view band, std::string_view pixels) {
     const FileStamp stamp = stampOf(path);
     std::string text;
     for (const uint64_t part : {stamp.device, stamp.number, stamp.size, static_cast<uint64_t>(stamp.seconds),
                                 static_cast<uint64_t>(stamp.nanoseconds)})
         text += std::to_string(part) + " ";
-    return Owner{text, wholeName(path), std::string(band)}.text();
+    return Owner{text, wholeName(path), std::string(band), std::string(pixels)}.text();
 }
-// By size and time: disks that are plugged in or mounted again have another number, and some number their files anew, too.
 bool isSameState(std::string_view before, std::string_view now) {
-    const auto sizeAndTime = [](std::string_view state) {
-        state = state.substr(0, state.find('\n'));
-        for (int number = 0; number < 2; ++number) state.remove_prefix(state.find(' ') + 1);
-        return state;
-    };
-    return sizeAndTime(before) == sizeAndTime(now);
+    const Owner old = ownerIn(before), raster = ownerIn(now);
+    return sizeAndTime(old.state) == sizeAndTime(raster.state) || (!old.pixels.empty() && old.pixels == raster.pixels);
+}
+// Not among those that `forEachJournal` finds: they stay where they are when another raster of this name moves.
+std::string keptAside(const std::string& journal, std::string_view state) {
+    std::string name(sizeAndTime(ownerIn(state).state));
+    std::ranges::replace(name, ' ', '-');
+    return journal + "-" + name;
 }
 
 WaitingEdits::~WaitingEdits() {

@@ -14,10 +14,14 @@ std::string indexOf(const std::string& journal);  // its other files
 std::string ownerOf(const std::string& journal);
 void removeJournal(const std::string& path);
 
-// Which raster a file holds, and for which of its bands a journal is: another text after each change of the file.
-std::string stateOfRaster(const std::string& path, std::string_view band = {});
-// Whether the raster is still as it was when somebody told `before`.
+// Which raster a file holds, and for which of its bands a journal is: another text after each change of the file. `pixels`
+// is any text that another raster wouldn't have.
+std::string stateOfRaster(const std::string& path, std::string_view band = {}, std::string_view pixels = {});
+// Whether the raster is still as it was when somebody told `before`: by the size and time of its file, or by its pixels, as
+// other programs build pyramids and write properties into it.
 bool isSameState(std::string_view before, std::string_view now);
+// Where a journal waits for a raster in this state while another one has its name.
+std::string keptAside(const std::string& journal, std::string_view state);
 
 // While it lives, this process changes the raster's file, and nobody else does.
 class WaitingEdits {
