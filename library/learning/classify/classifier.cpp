@@ -16,6 +16,7 @@
 #include "platform/core/progress.h"
 #include "platform/core/record.h"
 #include "platform/geometry/objects.h"
+#include "platform/geometry/projection.h"
 #include "platform/geometry/shape_algebra.h"
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_core/convert.h"
@@ -123,6 +124,7 @@ public:
         if (size) check(size->get_X(&dx)), check(size->get_Y(&dy));
         if (dx > 0 && dy > 0) grid = GridGeometry::fitted(grid.extent(), dx, dy);
         const Shape area = polygonOf(args_.has("Extent") ? asked() : grid.extent());
+        const SpatialReference system = systemOf(reference_.get());
         // In degrees the usual length would reach far away, and the middle of what lies in the area be another place.
         const double aroundPoint = std::min(0.1, std::min(grid.cellWidth, grid.cellHeight) / 2);
 
@@ -148,13 +150,15 @@ public:
                 add(row, copyOf(shape), {grid, 0, 0, grid.columns, grid.rows}, nullptr);
                 continue;
             }
-            for (const Shape& part : partsOf(shapeIn(shape.get(), reference_.get()), area, aroundPoint)) {
+            const Shape own = shapeIn(shape.get(), reference_.get()), there = inTurnOf(extentOf(area), own, system);
+            const bool isTurned = extentOf(there).xMin != extentOf(own).xMin;  // 290 degrees are 70 west to its table
+            for (const Shape& part : partsOf(there, area, aroundPoint)) {
                 const Box2 box = extentOf(part);
                 const auto cells = [&](double length, double cell, int32_t atMost) {
                     return isFixed ? atMost
                                    : static_cast<int32_t>(std::clamp(length / cell + 0.5, 1.0, double(atMost)));
                 };
-                add(row, newGeometry(part, reference_.get()),
+                add(row, newGeometry(isTurned ? folded(part, system, -180) : part, reference_.get()),
                     TileFrame::around(grid, box.centre(), cells(box.width(), grid.cellWidth, wide),
                                       cells(box.height(), grid.cellHeight, high)),
                     &part);

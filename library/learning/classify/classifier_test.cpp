@@ -13,6 +13,8 @@
 #include "platform/raster_core/raster_grid.h"
 
 #include <atomic>
+#include <cmath>
+#include <map>
 
 namespace vexa {
 namespace {
@@ -205,6 +207,35 @@ TEST_F(LabelsOfFeatures, PointsAreWhatTheImageShowsThereInAnyUnit) {
         Cursor cursor = classes.search();
         for (Row row; cursor.next(row);) found.insert(std::get<std::string>(row.values[0]));
         EXPECT_EQ(found, (std::multiset<std::string>{"150", "160"})) << name;
+    }
+}
+
+// Longitudes from 0 to 360, a part of which lies on both sides of Greenwich; tables count from -180 on.
+TEST_F(LabelsOfFeatures, FeaturesLieInTheTurnOfTheirImage) {
+    transform_ = {0, 0.36, 0, 80, 0, -0.2}, reference_ = SpatialReference::fromCode(4326);
+    const Ref<IUnknown> raster = finderOver("climate.tif", {}, make<MainClass>().query<IUnknown>(),
+                                            {{100, 100, 150}, {800, 100, 160}, {960, 100, 170}});
+    TableSchema schema;
+    schema.reference = reference_, schema.shape = ShapeKind::polygon, schema.fields = {{"Owner"}};
+    Database base = Database::open(path("found.gpkg"), Database::create);
+    Table features = base.createTable("Fields", schema);
+    for (const double left : {36.0, 288.0 - 360, 345.6 - 360})
+        features.insert({0, {"a"}, polygonOf({left + 0.5, 58, left + 3.5, 59.5})});
+    set("Classify", Variant(true));
+    set("ClassLabelFieldName", Variant("Class"));
+    set("Features", Variant(newTable(features)));
+    schema.fields = {{"Class"}};
+    const auto reference = newReference(reference_);
+    for (const auto& [name, area, expected] :
+         {std::tuple("All", Ref<IEnvelope>(), std::map<std::string, double>{{"150", 36}, {"160", -72}, {"170", -14.4}}),
+          {"Part", newEnvelope({-30, 20, 45, 70}, reference.get()), {{"150", 36}, {"170", -14.4}}}}) {
+        const Table classes = base.createTable(name, schema);
+        check(helper_->Generate(raster.get(), area.get(), newTable(classes).get(), nullptr));
+        std::map<std::string, double> found;
+        Cursor cursor = classes.search();
+        for (Row row; cursor.next(row);)
+            found[std::get<std::string>(row.values[0])] = std::round((extentOf(row.shape).xMin - 0.5) * 100) / 100;
+        EXPECT_EQ(found, expected) << name;
     }
 }
 

@@ -8,6 +8,7 @@
 #include "platform/core/record.h"
 #include "platform/geometry/objects.h"
 #include "platform/geometry/reference_questions.h"
+#include "platform/geometry/shape_algebra.h"
 #include "platform/raster_core/raster_grid.h"
 #include "platform/tables/connection.h"
 #include "platform/tables/objects.h"
@@ -25,6 +26,17 @@ size_t chipsOf(const Ref<IRow>& row) {
     if (shape.kind != ShapeKind::polygon || shape.partCount() < 2) return 1;
     const auto around = ringsAround(shape);
     return static_cast<size_t>(std::ranges::count_if(around, [](const auto& rings) { return rings.size() % 2 == 0; }));
+}
+
+// Tables count longitudes from -180 on, or from 0.
+Ref<IGeometry> areaAmong(ITable* features, const Ref<IEnvelope>& area) {
+    Ref<IFields> fields;
+    check(features->get_Fields(fields.out()));
+    const Ref<ISpatialReference> own = newReference(schemaOf(fields.get()).reference);
+    const double half = 180 / systemOf(own.get()).degreesPerUnit();
+    std::vector<Shape> boxes;
+    for (const Box2& box : boxesIn(area.get(), own.get(), {-half, 0, 2 * half, 0})) boxes.push_back(polygonOf(box));
+    return boxes.size() > 1 ? newGeometry(unionOf(boxes), own.get()) : area.query<IGeometry>();
 }
 
 }  // namespace
@@ -58,10 +70,10 @@ HRESULT TableCommands::Next(IRasterCommand** command) {
         if (ofCaller_ != stays) return S_FALSE;
         attributes_[++id_] = ofRaster_;
         const size_t at = next_++;
-        if (!search_.features)
-            return give(command, newTileCommand(run_, run_.tiles.cellsOf(run_.places[at]).common(wanted_), id_));
+        if (!search_.features) return give(command, newTileCommand(run_, windows_[at], id_));
         const Ref<IPropertySet> argument = copyOfValues(run_.common.get());
-        setProperty(argument.get(), "WhereClause", Variant(chosen_[at]));
+        setProperty(argument.get(), "WhereClause", Variant(chosen_[at].clause));
+        setProperty(argument.get(), "Extent", chosen_[at].extent);
         return give(command, newCommand(run_.command, id_, Variant(argument)));
     });
 }
@@ -95,7 +107,7 @@ void TableCommands::cut(const Ref<IUnknown>& object) {
     ofCaller_ = source_->stays;
     const Ref<IRaster> raster = rasterOf(finder.dataset.get(), inImageSpace_);
     run_ = {}, next_ = 0;
-    chosen_.clear();
+    windows_.clear(), chosen_.clear();
     run_.command = search_.classifies() ? "Classify" : "GenerateTable";
     check(raster.query<IRasterProps>()->get_SpatialReference(run_.reference.out()));
     GridGeometry& cells = run_.tiles.cells = gridOf(raster.get());
@@ -120,10 +132,12 @@ void TableCommands::cut(const Ref<IUnknown>& object) {
     constexpr auto noTiles = static_cast<HRESULT>(0x800482C8);
     if (run_.tiles.width < 1 || run_.tiles.height < 1) fail(noTiles, errorMessage(noTiles));
 
-    wanted_ = {0, 0, cells.columns, cells.rows};
-    if (extent) wanted_ = cells.window(boxIn(extent.get(), place.get()), CellCount::nearest).common(wanted_);
-    if (!wanted_.isEmpty()) run_.places = TileGrid::listed(run_.tiles.window(cells.extentOf(wanted_)));
-    else if (!rasters_) fail(E_FAIL, "The raster has no pixels in this area.");
+    std::vector<CellWindow> parts{{0, 0, cells.columns, cells.rows}};
+    if (extent) parts = windowsIn(extent.get(), place.get(), cells, CellCount::nearest);
+    for (const CellWindow& part : parts)
+        for (const TilePlace& at : TileGrid::listed(run_.tiles.window(cells.extentOf(part))))
+            windows_.push_back(run_.tiles.cellsOf(at).common(part));
+    if (windows_.empty() && !rasters_) fail(E_FAIL, "The raster has no pixels in this area.");
 
     run_.common = newPropertySet();
     const auto put = [&](const char* name, const Variant& value) { setProperty(run_.common.get(), name, value); };
@@ -136,22 +150,23 @@ void TableCommands::cut(const Ref<IUnknown>& object) {
     Ref<IFields> fields;
     check(search_.output->get_Fields(fields.out()));
     put("OutRecordsetFields", Variant(fields));
-    if (search_.features && !wanted_.isEmpty()) choose(finder, place.get());
+    if (!search_.features) return;
+    for (const CellWindow& part : parts) choose(finder, part, place.get());
 }
 
 // Those that the raster shows, some at a time.
-void TableCommands::choose(const PreparedFunction& finder, ISpatialReference* place) {
+void TableCommands::choose(const PreparedFunction& finder, const CellWindow& part, ISpatialReference* place) {
     const TableSource features(search_.features);
     ofCaller_ = ofCaller_ || features.stays;
     const GridGeometry& cells = run_.tiles.cells;
-    const Box2 area = cells.extentOf(wanted_);
+    const Box2 area = cells.extentOf(part);
     const auto put = [&](const char* name, const Variant& value) { setProperty(run_.common.get(), name, value); };
     put("Features", features.value);
-    put("Extent", Variant(newEnvelope(area, run_.reference.get())));
+    const Variant extent(newEnvelope(area, run_.reference.get()));
     put("DX", cells.cellWidth);
     put("DY", cells.cellHeight);
     const auto shown = create<ISpatialFilter>(classes::SpatialFilter);
-    check(shown->putref_Geometry(newEnvelope(area, place).query<IGeometry>().get()));
+    check(shown->putref_Geometry(areaAmong(search_.features.get(), newEnvelope(area, place)).get()));
     check(shown->put_SpatialRel(SpatialIntersects));
     const auto wanted = property(search_.options.get(), "FeatureFilter").object<IQueryFilter>();
     ITable* const table = search_.features.get();
@@ -165,6 +180,7 @@ void TableCommands::choose(const PreparedFunction& finder, ISpatialReference* pl
     Bstr idName;
     Ref<ICursor> rows;
     check(table->get_OIDFieldName(idName.out())), check(table->Search(both.get(), rows.out()));
+    const size_t first = chosen_.size();
     const auto most = static_cast<size_t>(5 * std::clamp(finder.number("batch_size", 4), 1, 1000));
     size_t chips = most;  // of the last clause
     for (Ref<IRow> row; check(rows->NextRow(row.out())) == S_OK; row = nullptr) {
@@ -172,11 +188,11 @@ void TableCommands::choose(const PreparedFunction& finder, ISpatialReference* pl
         check(row->get_OID(&id));
         if (image.isFeature && id != image.id) continue;
         const bool isFull = chips >= most;
-        if (isFull) chosen_.emplace_back(), chips = 0;
-        chosen_.back() += (isFull ? quotedName(idName.str()) + " IN (" : ", ") + std::to_string(id);
+        if (isFull) chosen_.push_back({"", extent}), chips = 0;
+        chosen_.back().clause += (isFull ? quotedName(idName.str()) + " IN (" : ", ") + std::to_string(id);
         chips += chipsOf(row);
     }
-    for (std::string& clause : chosen_) clause += ")";
+    for (size_t i = first; i < chosen_.size(); ++i) chosen_[i].clause += ")";
 }
 
 // The host's own set stays as it is.

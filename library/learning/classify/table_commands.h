@@ -40,10 +40,15 @@ public:
     bool stays = false;
 
 private:
-    size_t size() const { return search_.features ? chosen_.size() : run_.places.size(); }
+    struct Chosen {
+        std::string clause;
+        Variant extent;
+    };
+
+    size_t size() const { return search_.features ? chosen_.size() : windows_.size(); }
     bool findTiles();
     void cut(const Ref<IUnknown>& object);
-    void choose(const PreparedFunction& finder, ISpatialReference* place);
+    void choose(const PreparedFunction& finder, const CellWindow& part, ISpatialReference* place);
     void tellOfRaster(const char* name, const Variant& value);
     Ref<IFields> fieldsOfRows() const;
 
@@ -54,8 +59,8 @@ private:
     bool wakes_ = false;  // graphics processors have their own last command
     std::optional<TileSource> source_;
     TileRun run_;
-    CellWindow wanted_;
-    std::vector<std::string> chosen_;  // clauses
+    std::vector<CellWindow> windows_;  // one after the other
+    std::vector<Chosen> chosen_;       // features of a part of the raster
     bool ofCaller_ = false;            // only the calling thread can read what these commands need
     size_t next_ = 0;
     int32_t id_ = 0;

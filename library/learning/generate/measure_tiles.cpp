@@ -56,31 +56,30 @@ bool TileStatistics::keepWith(const Ref<IRasterDataset>& dataset, int32_t skipX,
 void measureTiles(const TileSettings& settings, const Ref<IRasterDataset>& dataset, const TileSample& sample,
                   ITrackCancel* cancel) {
     SourceShape shape = shapeOf(dataset);
-    if (sample.extent) {
-        const CellWindow part = shape.grid.window(boxIn(sample.extent.get(), newReference(shape.reference).get()))
-                                    .common({0, 0, shape.grid.columns, shape.grid.rows});
-        if (part.isEmpty()) fail(E_INVALIDARG, "The raster has no pixels in this area.");
-        shape.grid = GridGeometry::divided(shape.grid.extentOf(part), static_cast<int32_t>(part.columns),
-                                           static_cast<int32_t>(part.rows));
-    }
-    const auto coarser = [&](int32_t cells, int32_t skip) {
-        return std::max(1, (cells >> settings.halvings()) / skip);
+    const GridGeometry whole = shape.grid;
+    std::vector<CellWindow> parts{{0, 0, whole.columns, whole.rows}};
+    if (sample.extent) parts = windowsIn(sample.extent.get(), newReference(shape.reference).get(), whole);
+    if (parts.empty()) fail(E_INVALIDARG, "The raster has no pixels in this area.");
+    const auto coarser = [&](int64_t cells, int32_t skip) {
+        return std::max(1, (static_cast<int32_t>(cells) >> settings.halvings()) / skip);
     };
-    shape.grid = GridGeometry::divided(shape.grid.extent(), coarser(shape.grid.columns, sample.skipX),
-                                       coarser(shape.grid.rows, sample.skipY));
     const auto slices = slicesIn(dataset);
-    TileRun run = settings.runOver(shape, slices.empty() ? 0 : 1);
-    run.slices = slices;
-    run.places = sample.everywhere ? TileGrid::listed(run.tiles.all()) : settings.placesOf(dataset, run);
     const TileSource source(dataset);
-    put(run, "Raster", source.value);
-    put(run, "ResamplingType", static_cast<int32_t>(ResampleNearest));
-    put(run, "OutputURI", "*");
-    put(run, "ComputeStatistics", true);
-    if (!sample.ignored.empty()) put(run, "IgnoreValues", Variant(sample.ignored));
     const TileStatistics statistics(static_cast<int32_t>(shape.bands.size()), slices.empty());
-    runTiles(run, settings.terms(source, message::computingStatistics, cancel),
-             [&](TilePlace, size_t slice, CommandResult& result) { statistics.add(result, slice); });
+    for (const CellWindow& part : parts) {
+        shape.grid = GridGeometry::divided(whole.extentOf(part), coarser(part.columns, sample.skipX),
+                                           coarser(part.rows, sample.skipY));
+        TileRun run = settings.runOver(shape, slices.empty() ? 0 : 1);
+        run.slices = slices;
+        run.places = sample.everywhere ? TileGrid::listed(run.tiles.all()) : settings.placesOf(dataset, run);
+        put(run, "Raster", source.value);
+        put(run, "ResamplingType", static_cast<int32_t>(ResampleNearest));
+        put(run, "OutputURI", "*");
+        put(run, "ComputeStatistics", true);
+        if (!sample.ignored.empty()) put(run, "IgnoreValues", Variant(sample.ignored));
+        runTiles(run, settings.terms(source, message::computingStatistics, cancel),
+                 [&](TilePlace, size_t slice, CommandResult& result) { statistics.add(result, slice); });
+    }
     if (!statistics.keepWith(dataset, sample.skipX, sample.skipY, sample.ignored) && !sample.everywhere)
         fail(E_FAIL, "A band has no valid pixels.");
 }

@@ -13,6 +13,8 @@
 #include "raster/raster_band.h"
 #include "server/raster_log.h"
 
+#include <algorithm>
+
 namespace vexa {
 namespace {
 
@@ -96,6 +98,21 @@ TableSource::TableSource(const Ref<ITable>& table) : value(table) {
     if (path.str().empty() || path.str() == ":memory:") return;
     value = PackObject(newTableName(dataset.get()).get());
     stays = false;
+}
+
+std::vector<CellWindow> windowsIn(IEnvelope* area, ISpatialReference* reference, const GridGeometry& cells,
+                                  CellCount count) {
+    std::vector<CellWindow> windows;
+    for (const Box2& box : boxesIn(area, reference, cells.extent()))
+        windows.push_back(cells.window(box, count).common({0, 0, cells.columns, cells.rows}));
+    std::ranges::sort(windows, {}, &CellWindow::column);
+    int64_t end = 0;
+    for (CellWindow& window : windows) {
+        window = window.common({end, 0, cells.columns, cells.rows});
+        if (!window.isEmpty()) end = window.column + window.columns;
+    }
+    std::erase_if(windows, &CellWindow::isEmpty);
+    return windows;
 }
 
 Ref<IRasterCommand> newTileCommand(const TileRun& run, const CellWindow& cells, int32_t id, size_t slice) {

@@ -47,6 +47,10 @@ struct Workers {
 // What the options of such an object tell commands about processors and models.
 void passOn(IPropertySet* options, IPropertySet* common);
 
+// A raster's cells in an area, which may lie on both sides of it: those of 179 to 181 degrees do. None of them is told twice.
+std::vector<CellWindow> windowsIn(IEnvelope* area, ISpatialReference* reference, const GridGeometry& cells,
+                                  CellCount count = CellCount::covering);
+
 Ref<IRasterCommand> newTileCommand(const TileRun& run, const CellWindow& cells, int32_t id, size_t slice = 0);
 void runTiles(const TileRun& run, CommandTerms terms,
               const std::function<void(TilePlace, size_t slice, CommandResult&)>& take);
