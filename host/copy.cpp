@@ -266,6 +266,37 @@ void tellLosses(const Ref<IRaster>& raster, const Ref<IRasterDataset>& saved, co
                      path.c_str());
 }
 
+// JPEG has no room for opacity in a picture, and would blur its edge in a map: a mask takes its place.
+bool isJpeg(const std::string& target, const Options& options) {
+    const auto is = [](std::string text, std::initializer_list<const char*> names) {
+        std::ranges::transform(text, text.begin(), [](unsigned char letter) { return std::tolower(letter); });
+        return std::ranges::find(names, text) != names.end();
+    };
+    if (options.has("compress") && is(options.at("compress"), {"jpeg"})) return true;
+    if (options.has("format") && !options.at("format").empty())
+        return is(options.at("format"), {"jpeg", "jpg", "jfif"});
+    return is(std::filesystem::path(target).extension(), {".jpeg", ".jpg", ".jfif"});
+}
+void maskByOpacity(const Ref<IRasterDataset>& dataset, const Ref<IRaster>& raster) {
+    Bstr format;
+    int32_t count = 0;
+    const auto bands = dataset.query<IRasterBandCollection>();
+    check(dataset->get_Format(format.out()), "reading the format");
+    check(bands->get_Count(&count), "counting the bands");
+    if ((count != 2 && count != 4) || format.str() == "CRF") return;  // there each band has a mask of its own
+    for (int32_t i = 0; i < count; ++i) {
+        Ref<IRasterBand> band;
+        vexaBandValidity validity = AllCellsValid;
+        check(bands->Item(i, band.out()), "reading a band");
+        if (const auto file = band.query<IRasterBandValidity>())
+            check(file->get_Validity(&validity), "looking for a mask");
+        if ((validity == ValidByMask) != (i < count - 1)) return;  // opacity masks all others, and has no holes
+    }
+    check(raster.query<IRasterBandCollection>()->Remove(count - 1), "leaving out the opacity");
+    std::fprintf(
+        stderr, "JPEG has no opacity: a mask takes its place, and what can be seen through in part is seen in full.\n");
+}
+
 // What stands beside the file and others don't read: a transform, or the exact place where the format rounds it.
 bool isPlacedForUsAlone(const std::string& path, const Ref<IRasterDataset>& saved) {
     std::ifstream file(path + ".aux.xml");
@@ -319,6 +350,7 @@ void copyRaster(const Arguments& arguments) {
         std::fprintf(stderr, "This copies %s.\n", text(variables).c_str());
     Ref<IRaster> raster;
     check(dataset->CreateDefaultRaster(raster.out()), "reading the raster");
+    if (isJpeg(target, options)) maskByOpacity(dataset, raster);
     shape(dataset, raster, options);
     const bool isUrl = target.find("://") != std::string::npos;
     const auto folder = workspaceOf(isUrl ? target.substr(0, target.rfind('/'))
