@@ -37,7 +37,8 @@ struct Facts {
     std::string placedBy;  // empty: its cells lie in the map
     std::optional<PhotoPlace> photo;
     double extent[4] = {}, cell[2] = {};
-    std::vector<std::optional<double>> noData;  // one for each band
+    std::vector<std::string> names;  // one for each band, as all of these
+    std::vector<std::optional<double>> noData;
     std::vector<bool> masked;
     std::vector<std::optional<Statistics>> statistics;
     std::vector<std::vector<Color>> colors;
@@ -71,6 +72,8 @@ Facts factsOf(const std::string& name) {
             cell->get_Y(&facts.cell[1]);
             check(band.query<IRasterPyramid>()->get_Levels(&facts.pyramids), "reading the pyramids");
         }
+        if (const auto named = band.query<IDataset>()) check(named->get_Name(text.out()), "reading a band's name");
+        facts.names.push_back(text.str());
         check(shape->get_NoDataValue(&noData), "reading the NoData value");
         facts.noData.push_back(noData.vt == VT_R8 ? std::optional(noData.r8) : std::nullopt);
         vexaBandValidity validity = AllCellsValid;
@@ -287,7 +290,8 @@ void rasterInfo(const Arguments& arguments) {
         std::printf(
             "{\"columns\": %d, \"rows\": %d, \"bands\": %d, \"pixelType\": %s, \"noData\": %s, \"extent\": %s, "
             "\"cellSize\": %s, \"reference\": %s, \"placedBy\": %s, \"photo\": %s, "
-            "\"pyramids\": %d, \"format\": %s, \"compression\": %s, \"others\": %s, \"statistics\": [",
+            "\"pyramids\": %d, \"format\": %s, \"compression\": %s, \"others\": %s, \"names\": %s, "
+            "\"statistics\": [",
             facts.columns, facts.rows, facts.bands, host::quoted(nameOf(facts.type)).c_str(),
             !noData                    ? "null"
             : facts.noData.size() == 1 ? holeOf(facts.noData[0]).c_str()
@@ -295,7 +299,7 @@ void rasterInfo(const Arguments& arguments) {
             list(facts.extent).c_str(), list(facts.cell).c_str(), host::quoted(facts.reference).c_str(),
             facts.placedBy.empty() ? "null" : host::quoted(facts.placedBy).c_str(), json(facts.photo).c_str(),
             facts.pyramids, host::quoted(facts.format).c_str(), host::quoted(facts.compression).c_str(),
-            list(facts.variables.others).c_str());
+            list(facts.variables.others).c_str(), list(facts.names).c_str());
         for (size_t i = 0; i < facts.statistics.size(); ++i)
             std::printf("%s%s", i > 0 ? ", " : "", json(facts.statistics[i]).c_str());
         std::printf("], \"masks\": [");
@@ -341,6 +345,7 @@ void rasterInfo(const Arguments& arguments) {
     std::printf("  pyramids    %d %s\n", facts.pyramids, facts.pyramids == 1 ? "level" : "levels");
     for (size_t i = 0; i < facts.statistics.size(); ++i) {
         std::printf("  band %-6zu ", i + 1);
+        if (const std::string& name = facts.names[i]; !name.starts_with("Band_")) std::printf(" \"%s\"", name.c_str());
         if (facts.noData[i]) std::printf(" NoData %s", number(*facts.noData[i]).c_str());
         if (facts.masked[i]) std::printf(" a mask");
         if (const auto& s = facts.statistics[i]) std::printf(" %s", text(*s).c_str());

@@ -4,7 +4,7 @@
 //     const auto raster = create<IRasterBandCollection>(classes::GenericRaster);  // those that datasets make can't choose
 //     check(raster->AppendBands(ocean.query<IRasterBandCollection>().get()));     // of the dataset "ocean.nc/temp"
 //     const auto month = create<IDimensionFilter>(classes::DimensionFilter);
-//     check(month->put_DimensionName(Bstr("StdTime")));
+//     check(month->put_DimensionName(Bstr("time")));        // as the file calls it; those of mosaics are "StdTime"
 //     check(month->putref_Values(from.get(), to.get()));    // lists of as many numbers
 //     const auto shown = create<IMultidimensionalDefinition>(classes::MultidimensionalDefinition);
 //     check(shown->Add(month.get()));
