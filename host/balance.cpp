@@ -2,6 +2,7 @@
 #include <vexa/color_correction.h>
 #include <vexa/commands.h>
 #include <vexa/mosaic.h>
+#include <vexa/spatial_reference.h>
 #include <vexa/statistics.h>
 
 #include "host/bands.h"
@@ -141,6 +142,24 @@ Ref<IMosaicDataset> openMosaic(const std::vector<std::string>& words) {
     return mosaic;
 }
 
+// A mask that lies elsewhere would change nothing. In degrees places have several names, and nobody is refused for that.
+void checkMask(const Ref<IRaster>& mask, const Ref<IMosaicDataset>& mosaic) {
+    const auto images = mosaic.query<IGeoDataset>();
+    Ref<ISpatialReference> reference, own;
+    Ref<IEnvelope> extent, there;
+    check(images->get_SpatialReference(reference.out()), "reading the mosaic dataset");
+    check(images->get_Extent(extent.out()), "reading the mosaic dataset");
+    check(mask.query<IRasterProps>()->get_SpatialReference(own.out()), "reading the mask");
+    check(mask.query<IRasterProps>()->get_Extent(there.out()), "reading the mask");
+    if (!reference || !own || reference.query<IGeographicCoordinateSystem>()) return;
+    check(there->Project(reference.get()), "placing the mask");
+    double a[4], b[4];
+    check(extent->QueryCoords(&a[0], &a[1], &a[2], &a[3]), "reading the extent");
+    check(there->QueryCoords(&b[0], &b[1], &b[2], &b[3]), "reading the extent");
+    if (a[0] >= b[2] || b[0] >= a[2] || a[1] >= b[3] || b[1] >= a[3])
+        throw std::runtime_error("the mask shows nothing of these images: it lies elsewhere");
+}
+
 }  // namespace
 
 void balanceMosaic(const Arguments& arguments) {
@@ -166,7 +185,10 @@ void balanceMosaic(const Arguments& arguments) {
         check(correction->put_Incremental(adds ? VARIANT_TRUE : VARIANT_FALSE), "choosing images");
         check(correction->put_GroupingField(Bstr(group)), "choosing groups");
         Ref<IRaster> valid;
-        if (!mask.empty()) check(openRaster(mask)->CreateDefaultRaster(valid.out()), ("opening " + mask).c_str());
+        if (!mask.empty()) {
+            check(openRaster(mask)->CreateDefaultRaster(valid.out()), ("opening " + mask).c_str());
+            checkMask(valid, mosaic);
+        }
         check(correction->putref_SourceMask(nullptr, valid.get()), "choosing a mask");
         Ref<IRaster> model;
         if (!like.empty())

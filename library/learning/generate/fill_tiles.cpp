@@ -1,8 +1,10 @@
 #include "learning/generate/fill_tiles.h"
 
 #include <vexa/empty_raster.h>
+#include <vexa/mosaic.h>
 #include <vexa/raster_edit.h>
 
+#include "command/dataset_lock.h"
 #include "command/images_below.h"
 #include "learning/generate/bundle_log.h"
 #include "learning/generate/measure_tiles.h"
@@ -10,6 +12,7 @@
 #include "platform/core/messages.h"
 #include "platform/core/record.h"
 #include "platform/geometry/objects.h"
+#include "platform/mosaic/mosaic_store.h"
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_core/convert.h"
 #include "platform/raster_core/nodata.h"
@@ -23,6 +26,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <filesystem>
 
 namespace vexa {
 namespace {
@@ -178,6 +182,15 @@ void write(const Ref<IRaster>& raster, const CommandResult& result) {
     check(raster.query<IRasterEdit>()->Refresh());
 }
 
+bool isCatalogOf(const Ref<IRasterDataset>& dataset, const std::filesystem::path& image) {
+    if (!dataset.query<IMosaicDataset>()) return false;
+    const auto images = MosaicStore::open(completeName(dataset.get()), Database::read).images();
+    return std::ranges::any_of(images, [&](const std::filesystem::path& one) {
+        std::error_code none;
+        return one.filename() == image.filename() && std::filesystem::equivalent(one, image, none);
+    });
+}
+
 }  // namespace
 
 void fillTiles(const TileSettings& settings, const TileFilling& job, ITrackCancel* cancel) {
@@ -192,7 +205,7 @@ void fillTiles(const TileSettings& settings, const TileFilling& job, ITrackCance
         return;
     }
     // Tiles would see each other's results.
-    if (std::ranges::any_of(imagesBelow(job.input.get()), isOutput))
+    if (std::ranges::any_of(imagesBelow(job.input.get()), isOutput) || (file && isCatalogOf(job.input, file->path())))
         fail(E_INVALIDARG, "A raster isn't made of itself.");
     if (merges && !file) fail(E_INVALIDARG, "Rasters are merged into files.");
 
