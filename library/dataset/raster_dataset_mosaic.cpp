@@ -69,10 +69,10 @@ void checkCells(const RasterSource& file, const RasterInfo& expected) {
     if (file.info()->grid() != expected.grid()) throw OtherCells();
 }
 
-// A dataset without pixels of its own, and without a scale, gets one along with the numbers.
+// A dataset without pixels of its own, and without a scale, gets one along with the numbers; floats hold the true values.
 bool takesNumbers(const RasterSource& file, const SourceBands& pixels) {
     const auto info = file.info();
-    return info->columns == 1 && info->rows == 1 &&
+    return info->columns == 1 && info->rows == 1 && isInteger(info->type()) &&
            typeHolding(info->type(), pixels.source->shape()->type()) == info->type() &&
            std::ranges::none_of(descriptionsOf(file), &Description::hasScale);
 }

@@ -329,10 +329,14 @@ TEST_F(KeptMeaning, PixelsBecomeThoseOfFilesWithAnotherScale) {
     check(filled->Generate(from.get(), nullptr, to.get(), nullptr));
     EXPECT_EQ(valueIn(plain), 60);
     // Reflectances would all be 0 there.
+    const std::string reflectances =
+        image("light.tif", 0, 200, {.type = PT_S16, .descriptions = {{}, {.scale = 0.0001}}});
     const auto light = create<IRasterDataset>(classes::RasterDataset);
-    check(light->OpenFromFile(
-        Bstr(image("light.tif", 0, 200, {.type = PT_S16, .descriptions = {{}, {.scale = 0.0001}}}))));
+    check(light->OpenFromFile(Bstr(reflectances)));
     EXPECT_TRUE(failed(filled->Generate(light.get(), nullptr, to.get(), nullptr)));
+    const Ref<IRaster> wide = full(reflectances);
+    check(wide.query<IRasterProps>()->put_PixelType(PT_S32));
+    EXPECT_TRUE(failed(to.query<IRasterDatasetEdit>()->Mosaic(wide.get(), 0)));
     EXPECT_EQ(valueIn(plain), 60);
 }
 

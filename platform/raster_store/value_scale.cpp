@@ -122,11 +122,21 @@ std::shared_ptr<const PixelSource> trueValues(const std::shared_ptr<const PixelS
 
 namespace {
 
+// The type that a band's numbers fit into. On their way they are often put into a larger one, and don't grow by that.
+rstPixelType typeOfNumbers(const PixelSource& source, int32_t band) {
+    const rstPixelType type = source.shape()->bands.at(static_cast<size_t>(band - 1)).type;
+    const Origin origin = source.originOf(band);
+    if (!origin.source || origin.kept == Kept::role) return type;
+    const rstPixelType before = typeOfNumbers(*origin.source, origin.band);
+    return typeHolding(type, before) == type ? before : type;
+}
+
 // Reflectances of 0 to 1 would all become 0 or 1 where whole numbers stand for themselves; heights in whole metres are still heights.
 bool areLost(const ValueScale& scale, rstPixelType type, rstPixelType other) {
     constexpr double fewest = 10;
     const ValueRange range = rangeOf(type);
-    return isInteger(type) && isInteger(other) && (range.greatest - range.least) * std::abs(scale.factor) < fewest;
+    return std::abs(scale.factor) < 1 && isInteger(type) && isInteger(other) &&
+           (range.greatest - range.least) * std::abs(scale.factor) < fewest;
 }
 
 }  // namespace
@@ -134,7 +144,7 @@ bool areLost(const ValueScale& scale, rstPixelType type, rstPixelType other) {
 SourceBands storedAs(const SourceBands& pixels, const PixelSource& other) {
     std::vector<ValueScale> scales = scalesOf(*pixels.source), there(scales.size());
     const std::vector<ValueScale> wanted = scalesOf(other);
-    const auto shape = pixels.source->shape(), otherShape = other.shape();
+    const rstPixelType otherType = other.shape()->type();
     for (size_t i = 0; i < wanted.size(); ++i)
         if (const size_t band = i + static_cast<size_t>(pixels.first) - 1; band < there.size()) there[band] = wanted[i];
     for (size_t i = 0; i < scales.size(); ++i) {
@@ -144,7 +154,7 @@ SourceBands storedAs(const SourceBands& pixels, const PixelSource& other) {
                   : ValueScale{own.factor / there[i].factor, (own.offset - there[i].offset) / there[i].factor};
         const int64_t place = static_cast<int64_t>(i) + 1 - pixels.first;
         if (place >= 0 && place < pixels.count && !own.isPlain() &&
-            areLost(own, shape->bands[i].type, otherShape->type())) {
+            areLost(own, typeOfNumbers(*pixels.source, static_cast<int32_t>(i) + 1), otherType)) {
             const auto* const file = dynamic_cast<const RasterSource*>(&other);
             fail(E_INVALIDARG,
                  (file ? file->path() : "The other raster") +
