@@ -273,26 +273,26 @@ void RasterBand::commitEdits() {
         if (file != this->file()) continue;  // it was renamed meanwhile
         const uint64_t revision = edits->revision();
         for (Other& other : others) other.revision = other.edits->revision();
+        std::shared_ptr<const PixelSource> shown = std::make_shared<EditedBand>(file, number(), edits);
+        std::vector<EditedArea> areas = edits->editedAreas();
         bool areTogether = false;
-        const auto write = [&](RasterSource& copy) {
-            std::shared_ptr<const PixelSource> shown = std::make_shared<EditedBand>(file, number(), edits);
-            std::vector<EditedArea> areas = edits->editedAreas();
-            areTogether = false;
-            try {
-                return writeEdits(*shown, number(), 1, areas, copy);
-            } catch (const Failure& failure) {
-                if (failure.code() != E_NOTIMPL || others.empty()) throw;
-            }
+        try {
+            changePixels(
+                file, pyramidMethod(), [&](RasterSource& copy) { writeEdits(*shown, number(), 1, areas, copy); }, true);
+        } catch (const Failure& failure) {
+            if (failure.code() != E_NOTIMPL || others.empty()) throw;
             // One mask tells of the holes of all bands: those that were edited in several go into it together.
             for (const Other& other : others) {
                 shown = std::make_shared<EditedBand>(shown, other.number, other.edits);
                 const std::vector<EditedArea> more = other.edits->editedAreas();
                 areas.insert(areas.end(), more.begin(), more.end());
             }
-            writeEdits(*shown, 1, copy.info()->bands.size(), areas, copy);
+            const auto writeAll = [&](RasterSource& copy) {
+                writeEdits(*shown, 1, copy.info()->bands.size(), areas, copy);
+            };
+            changePixels(file, pyramidMethod(), writeAll, true);
             areTogether = true;
-        };
-        changePixels(file, pyramidMethod(), write, true);
+        }
         if (areTogether)
             for (const Other& other : others) other.edits->clear(other.revision);
         if (edits->clear(revision)) return;  // else another thread has edited the band
