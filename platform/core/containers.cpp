@@ -6,6 +6,7 @@
 #include "platform/core/persisted.h"
 
 #include <algorithm>
+#include <unordered_map>
 
 namespace vexa {
 namespace {
@@ -99,21 +100,35 @@ public:
     };
     struct State {
         std::vector<Property> properties;
+        std::unordered_map<std::string, size_t> places;  // of all, in large sets; empty: they are looked through
         void fields(auto& a) {
-            if (a.reading) properties.clear();  // a text without properties is an empty set
+            if (a.reading) properties.clear(), places.clear();  // a text without properties is an empty set
             a("Properties", properties);
+            if (a.reading) findPlaces();
+        }
+        void findPlaces() {
+            places.clear();
+            if (properties.size() < large) return;
+            for (size_t i = 0; i < properties.size(); ++i) places.try_emplace(lowerCase(properties[i].name), i);
         }
     };
+    static constexpr size_t large = 50;
     State state;
 
     const Variant* find(std::string_view name) const {
+        if (!state.places.empty()) {
+            const auto found = state.places.find(lowerCase(name));
+            return found == state.places.end() ? nullptr : &state.properties[found->second].value;
+        }
         for (const Property& property : state.properties)
             if (equalNoCase(property.name, name)) return &property.value;
         return nullptr;
     }
     void set(std::string_view name, Variant value) {
-        if (const Variant* found = find(name)) const_cast<Variant&>(*found) = std::move(value);
-        else state.properties.push_back({std::string(name), std::move(value)});
+        if (const Variant* found = find(name)) return void(const_cast<Variant&>(*found) = std::move(value));
+        state.properties.push_back({std::string(name), std::move(value)});
+        if (!state.places.empty()) state.places.emplace(lowerCase(name), state.properties.size() - 1);
+        else if (state.properties.size() == large) state.findPlaces();
     }
 
     HRESULT get_Count(int32_t* count) override { return give(count, state.properties.size()); }
@@ -155,6 +170,7 @@ public:
             const std::string wanted = bstrToUtf8(name);
             const size_t removed =
                 std::erase_if(state.properties, [&](const Property& p) { return equalNoCase(p.name, wanted); });
+            if (removed > 0) state.places.clear();
             return removed > 0 ? S_OK : S_FALSE;
         });
     }

@@ -60,6 +60,21 @@ TEST(PropertySet, KeepsAllThatItHolds) {
     checkPersisted(set);
 }
 
+TEST(PropertySet, FindsAllOfMany) {
+    const Ref<IPropertySet> set = newPropertySet();
+    const auto expectAll = [](const Ref<IPropertySet>& of, int32_t from) {
+        for (int32_t i = 0; i < 120; ++i)
+            EXPECT_EQ(property<int32_t>(of.get(), "NAME" + std::to_string(i), -1), i < from ? -1 : i);
+    };
+    for (int32_t i = 0; i < 120; ++i) setProperty(set.get(), "Name" + std::to_string(i), Variant(i));
+    expectAll(set, 0);
+    checkPersisted(set);
+    expectAll(copyOf(set), 0);
+    check(set.query<IPropertySet2>()->RemoveProperty(Bstr("name0")));
+    setProperty(set.get(), "name7", Variant(7));
+    expectAll(set, 1);
+}
+
 TEST(PropertySet, ComparesByContentAndCopiesDeeply) {
     const Ref<IPropertySet> one = sample();
     Ref<IClone> cloned;
