@@ -449,6 +449,8 @@ TEST(TableObjects, KeepFoldersOfDbaseTables) {
     EXPECT_EQ(place, 2) << "whoever made it finds what the file has no room for";
     EXPECT_EQ(workspace->CreateTable(Bstr("longer.shp"), fieldsOfStones().get(), again.out()), E_INVALIDARG);
     EXPECT_FALSE(std::filesystem::exists(folder + "/longer.shp")) << "its attributes would take the place of the table";
+    EXPECT_EQ(workspace->CreateTable(Bstr("plain.shp"), longer.get(), again.out()), E_INVALIDARG);
+    EXPECT_FALSE(std::filesystem::exists(folder + "/plain.shp")) << "a dBASE table by this name can't be read";
     ASSERT_EQ(workspace->DeleteTable(Bstr("longer")), S_OK);
     ASSERT_EQ(workspace->CreateTable(Bstr("ground.tif.vat"), fields.get(), table.out()), S_OK);
     Ref<ICursor> insert;

@@ -213,7 +213,10 @@ std::vector<std::pair<int64_t, Met>> OpenFile::findAgain(OGRLayer& layer) {
 void OpenFile::check(int64_t row, size_t field, const Value& value) const {
     if (field >= columns.size() || columns[field].width == 0 || !isNumber(value)) return;
     const auto known = records.find(row);
-    if (known == records.end() || known->second.values[field] != value) columns[field].check(numberOf(value));
+    // Rows that were read before the field was added have no value for it.
+    const bool stays =
+        known != records.end() && field < known->second.values.size() && known->second.values[field] == value;
+    if (!stays) columns[field].check(numberOf(value));
 }
 
 // What wasn't changed in the table stays as the file has it.

@@ -168,7 +168,11 @@ protected:
         const std::string bare = hasShapes(name) ? std::filesystem::path(name).stem().string() : name;
         if (fileExists(fileOf(name)) || fileExists(fileOf(bare)))
             fail(E_INVALIDARG, "There is a table " + name + " already.");
-        if (schema.shape != ShapeKind::none) createShapefile(fileOf(hasShapes(name) ? name : name + ".shp"), schema);
+        const bool isShaped = schema.shape != ShapeKind::none;
+        if (isShaped ? equalNoCase(std::filesystem::path(name).extension().string(), ".dbf") : hasShapes(name))
+            fail(E_INVALIDARG,
+                 "A shapefile has a field of shapes, and a dBASE table none: " + name + " can't be made.");
+        if (isShaped) createShapefile(fileOf(hasShapes(name) ? name : name + ".shp"), schema);
         else writeDbf(fileOf(name), Database::inMemory().createTable(name, schema));
         return open(name, schema.fields);
     }
