@@ -20,6 +20,7 @@ std::vector<Shape> footprintsOf(const std::vector<PlannedImage>& images) {
 
 // Of a polygon within a box: each ring is cut at the four sides, which leaves edges along them that enclose nothing.
 double areaWithin(const Shape& polygon, const Box2& box) {
+    const auto around = ringsAround(polygon);
     double area = 0;
     std::vector<Coord> ring, cut;
     for (size_t part = 0; part < polygon.partCount(); ++part) {
@@ -47,7 +48,7 @@ double areaWithin(const Shape& polygon, const Box2& box) {
         if (ring.empty()) continue;
         ring.push_back(ring[0]);
         const double own = std::fabs(signedArea(ring));
-        area += polygon.partCount() > 1 && ringsAround(polygon, part).size() % 2 ? -own : own;
+        area += around[part].size() % 2 ? -own : own;
     }
     return area;
 }
