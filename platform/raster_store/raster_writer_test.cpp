@@ -85,11 +85,12 @@ protected:
 };
 
 // Who needs room in GDAL's cache writes what others have there. It is much too small here, as for many bands, and each row ends inside
-// of packed blocks.
+// of packed blocks. In some a valid pixel comes late that has the value for no data, so that a mask takes its place.
 TEST_F(RasterWriterTest, writersAtOnceLoseNothingWhileOthersRead) {
     constexpr int32_t columns = 4000, rows = 300;
     const auto valueAt = [](int number, int32_t row, int32_t column) {
-        return static_cast<uint8_t>(number * 50 + row * 7 + column);
+        const bool isLate = number > 0 && row == 200 && column == 0;
+        return static_cast<uint8_t>(isLate ? 255 : (number * 50 + row * 7 + column) % 255);
     };
     NewRaster shape = plain;
     shape.columns = columns, shape.rows = rows, shape.hasHoles = true, shape.options = {"COMPRESS=DEFLATE"};
@@ -100,7 +101,9 @@ TEST_F(RasterWriterTest, writersAtOnceLoseNothingWhileOthersRead) {
     std::vector<std::jthread> threads;
     for (int number = 0; number < 3; ++number)
         threads.emplace_back([&, number] {
-            RasterWriter writer(path(std::to_string(number) + ".tif"), formatNamed("TIFF"), shape, false);
+            NewRaster own = shape;
+            if (number > 0) own.noData = 255, own.noDataMayGo = true;
+            RasterWriter writer(path(std::to_string(number) + ".tif"), formatNamed("TIFF"), own, false);
             const OwnedPlane line(columns, 1, PT_U8);
             for (int32_t row = 0; row < rows; ++row) {
                 for (int32_t column = 0; column < columns; ++column)

@@ -102,6 +102,8 @@ void ToldHoles::tellByMask(GDALDataset& draft) {
     const GdalErrors errors(target_);
     if (!std::exchange(isLater_, false))
         for (GDALRasterBand* band : draft.GetBands()) band->DeleteNoDataValue();
+    // Blocks that another thread writes meanwhile, as it needs room in GDAL's cache, can't be read.
+    for (GDALRasterBand* band : draft.GetBands()) band->FlushCache(false);
     for (const CellWindow& part : std::exchange(written_, {})) {
         std::vector<OwnedPlane> owned;
         std::vector<Plane> planes;

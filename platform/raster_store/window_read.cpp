@@ -292,31 +292,42 @@ namespace {
 // All pixels are valid in it.
 void makeMask(GDALDataset& dataset, GDALRasterBand& band, const GdalErrors& errors) {
     const InternalMasks internal;
+    // Another thread that needs room in GDAL's cache could be writing a block while the header gets a further part.
+    for (GDALRasterBand* one : dataset.GetBands()) one->FlushCache(false);
     if (dataset.CreateMaskBand(GMF_PER_DATASET) != CE_None || band.GetMaskFlags() & GMF_ALL_VALID ||
         band.GetMaskBand()->Fill(255) != CE_None)
         errors.raise("can't keep which pixels hold no data");
+}
+
+bool isTiff(GDALDataset& dataset) { return dataset.GetDriver() && dataset.GetDriver() == GDALGetDriverByName("GTiff"); }
+
+void putMask(GDALDataset& dataset, GDALRasterBand& to, const CellWindow& part, const BitMask& valid,
+             const GdalErrors& errors) {
+    const auto width = static_cast<int>(part.columns), height = static_cast<int>(part.rows);
+    std::vector<uint8_t> mask(static_cast<size_t>(part.columns * part.rows));
+    maskToBytes(valid, 0, mask.size(), mask.data());
+    GDALRasterBand* const one[] = {&to};
+    std::optional<HeldBlocks> held;
+    if (isTiff(dataset)) held.emplace(one, part, true);
+    if (to.RasterIO(GF_Write, static_cast<int>(part.column), static_cast<int>(part.row), width, height, mask.data(),
+                    width, height, GDT_Byte, 0, 0, nullptr) != CE_None)
+        errors.raise("can't be written", STG_E_WRITEFAULT);
 }
 
 }  // namespace
 
 void writeMask(GDALDataset& dataset, int32_t column, int32_t row, std::span<const Plane> planes,
                const GdalErrors& errors) {
-    const auto put = [&](GDALRasterBand& to, const BitMask& valid) {
-        std::vector<uint8_t> mask(planes[0].size());
-        maskToBytes(valid, 0, mask.size(), mask.data());
-        if (to.RasterIO(GF_Write, column, row, planes[0].width, planes[0].height, mask.data(), planes[0].width,
-                        planes[0].height, GDT_Byte, 0, 0, nullptr) != CE_None)
-            errors.raise("can't be written", STG_E_WRITEFAULT);
-    };
+    const CellWindow part{column, row, planes[0].width, planes[0].height};
     std::vector<uint8_t> bits(BitMask::bytesFor(planes[0].size()), 0);
     const BitMask anyValid(bits.data(), planes[0].size());
     for (const Plane& plane : planes) anyValid.add(plane.valid);
     GDALRasterBand& first = *dataset.GetRasterBand(1);
     // GDAL goes on telling holes by a value that was taken away until there is a mask.
     if (first.GetMaskFlags() & (GMF_ALL_VALID | GMF_NODATA)) makeMask(dataset, first, errors);
-    if (first.GetMaskFlags() & GMF_PER_DATASET) return put(*first.GetMaskBand(), anyValid);
+    if (first.GetMaskFlags() & GMF_PER_DATASET) return putMask(dataset, *first.GetMaskBand(), part, anyValid, errors);
     for (size_t i = 0; i < planes.size(); ++i)
-        put(*dataset.GetRasterBand(static_cast<int>(i + 1))->GetMaskBand(), planes[i].valid);
+        putMask(dataset, *dataset.GetRasterBand(static_cast<int>(i + 1))->GetMaskBand(), part, planes[i].valid, errors);
 }
 
 bool writePlanes(GDALDataset& dataset, int32_t first, int32_t column, int32_t row, std::span<const Plane> planes,
@@ -328,21 +339,13 @@ bool writePlanes(GDALDataset& dataset, int32_t first, int32_t column, int32_t ro
             errors.raise("can't be written", STG_E_WRITEFAULT);
     };
     const GDALDriver* driver = dataset.GetDriver();
-    const bool isTiff = driver && driver == GDALGetDriverByName("GTiff");
-    const auto putMask = [&](GDALRasterBand& to, const Plane& size, const BitMask& valid) {
-        std::vector<uint8_t> mask(size.size());
-        maskToBytes(valid, 0, mask.size(), mask.data());
-        GDALRasterBand* const one[] = {&to};
-        std::optional<HeldBlocks> held;
-        if (isTiff) held.emplace(one, CellWindow{column, row, size.width, size.height}, true);
-        put(to, size, mask.data(), GDT_Byte);
-    };
     const bool validByWriting = driver && hasMaskForEachBand(driver->GetDescription());
     if (planes.empty()) return false;
     std::vector<GDALRasterBand*> bands;
     for (size_t i = 0; i < planes.size(); ++i) bands.push_back(dataset.GetRasterBand(first + static_cast<int32_t>(i)));
     std::optional<HeldBlocks> held;
-    if (isTiff) held.emplace(bands, CellWindow{column, row, planes[0].width, planes[0].height});
+    const CellWindow part{column, row, planes[0].width, planes[0].height};
+    if (isTiff(dataset)) held.emplace(bands, part);
     GDALRasterBand* shared = nullptr;  // the mask of all bands
     bool madeMask = false;
     std::vector<uint8_t> bits(BitMask::bytesFor(planes[0].size()), 0);
@@ -370,8 +373,10 @@ bool writePlanes(GDALDataset& dataset, int32_t first, int32_t column, int32_t ro
         if (!allValid && !isFilled && (isAlpha || !(hasNoData && fillInvalid(pixels, noData)))) fillInvalid(pixels, 0);
         // First, as some formats have none: the pixels stay as they are then.
         if (!allValid && !isAlpha && !laterNoData && band.GetMaskFlags() & GMF_ALL_VALID) {
+            held.reset();
             makeMask(dataset, band, errors);
             madeMask = true;
+            if (isTiff(dataset)) held.emplace(bands, part);
         }
         put(band, pixels, pixels.pixels, gdalTypeOf(type));
 
@@ -380,10 +385,10 @@ bool writePlanes(GDALDataset& dataset, int32_t first, int32_t column, int32_t ro
         if (flags & (GMF_ALL_VALID | GMF_NODATA | GMF_ALPHA)) continue;
         if (validByWriting && allValid) continue;
         if (flags & GMF_PER_DATASET) shared = band.GetMaskBand();
-        else putMask(*band.GetMaskBand(), source, pixels.valid);
+        else putMask(dataset, *band.GetMaskBand(), part, pixels.valid, errors);
     }
     if (!shared) return madeMask;
-    putMask(*shared, planes[0], anyValid);
+    putMask(dataset, *shared, part, anyValid, errors);
     return madeMask;
 }
 
