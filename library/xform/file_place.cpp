@@ -172,8 +172,11 @@ Ref<IGeodataXform> xformOfFile(const RasterInfo& info) {
     if (!stored) return ownWay(info);
     if (isIdentity(stored.get())) return nullptr;
     // Somebody may have told the file in what its place is measured since.
-    if (info.reference.isKnown() && !referenceBehind(stored.get(), {}).isKnown())
-        check(stored->putref_SpatialReference(newReference(info.reference).get()));
+    if (!referenceBehind(stored.get(), {}).isKnown()) {
+        const SpatialReference told =
+            info.reference.isKnown() || info.transform ? info.reference : referenceBeside(info.path);
+        if (told.isKnown()) check(stored->putref_SpatialReference(newReference(told).get()));
+    }
     return stored;
 }
 

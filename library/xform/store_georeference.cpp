@@ -87,10 +87,10 @@ Ref<IGeodataXform> storeForAll(RasterSource& file, const std::string& worldFile,
 
 // Of a scan whose place came from control points that are gone, or lead to where no six numbers do.
 void forgetPlace(RasterSource& file, const std::string& worldFile) {
-    if (file.info()->reference.isKnown()) file.setReference({});
     removeFile(worldFile);
     file.refresh();
     if (file.info()->transform) file.setTransform(plainPixels);
+    if (file.info()->reference.isKnown()) file.setReference({});  // a .prj file says nothing of rasters without a place
 }
 
 // The chain of a function raster, with this way to the map as its outermost function.

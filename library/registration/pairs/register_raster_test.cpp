@@ -219,6 +219,7 @@ TEST_F(Registering, TwoLinksAreObeyed) {
 TEST_F(Registering, ScansArePlacedOnceAndGoBack) {
     for (const size_t count : {1, 2, 4}) {
         SCOPED_TRACE(count);
+        removeFile(path("scan.prj"));
         const auto scan = write(
             "scan.tif", 500, 400, [](Coord p) { return p; }, nullptr);
         std::string text;
@@ -237,7 +238,9 @@ TEST_F(Registering, ScansArePlacedOnceAndGoBack) {
         };
         EXPECT_NEAR(done(""), 400250, 1e-3);
         EXPECT_THROW(done(""), Failure);
+        replaceFile(path("scan.prj"), testMap().prjText());
         EXPECT_NEAR(done("RESET"), 250, 1e-3);
+        EXPECT_TRUE(fileExists(path("scan.prj")));  // it will be true again
     }
 }
 
