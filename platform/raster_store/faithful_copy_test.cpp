@@ -183,9 +183,12 @@ TEST_F(FaithfulCopyTest, namesTheMapSoThatOthersFindThePlace) {
 TEST_F(FaithfulCopyTest, ofImagineFilesTakesAnyReference) {
     const auto copy =
         saveRaster(*RasterSource::open(make("a.tif", GDT_Byte, 1, {})), path("b.img"), formatNamed("IMG"));
-    for (const int code : {25833, 3035, 31468, 4326, 3857}) {
-        EXPECT_NO_THROW(copy->setReference(SpatialReference::fromCode(code))) << code;
-        EXPECT_TRUE(copy->info()->reference.isKnown()) << code;
+    for (const int code : {25833, 23033, 3035, 31468}) {
+        const SpatialReference wanted = SpatialReference::fromCode(code);
+        EXPECT_NO_THROW(copy->setReference(wanted)) << code;
+        const SpatialReference told = copy->info()->reference;
+        EXPECT_EQ(told.name(), wanted.name()) << code;
+        EXPECT_NO_THROW(copy->setReference(wanted)) << code;
     }
 }
 

@@ -11,6 +11,7 @@
 #include "platform/raster_store/file_change.h"
 #include "platform/raster_store/file_place.h"
 #include "platform/raster_store/georeference_files.h"
+#include "platform/raster_store/open_raster.h"
 #include "platform/raster_store/gdal_gaps/plain_header.h"
 #include "platform/raster_store/path_tests.h"
 #include "platform/raster_store/gdal_gaps/pyramid_build.h"
@@ -18,7 +19,6 @@
 #include "platform/raster_store/raster_describe.h"
 #include "platform/raster_store/raster_source.h"
 #include "platform/raster_store/gdal_gaps/tiff_pyramids.h"
-#include "platform/raster_store/written_file.h"
 
 #include <cpl_string.h>
 #include <gdal_rat.h>
@@ -326,6 +326,20 @@ void tellInPrjFile(const std::string& raster, const std::string& file, const Spa
     reference.isKnown() ? replaceFile(file, reference.prjText()) : removeFile(file);
 }
 
+// What comes back from such a file: it tells references in words of its own.
+SpatialReference inWordsOfImagine(const OGRSpatialReference& reference, const FilePlace& place) {
+    ScratchFileHelper scratch;
+    const std::string path = joinPath(scratch.makeFolder(), "a.img");
+    const GdalErrors errors(path);
+    DatasetHandle made(
+        GetGDALDriverManager()->GetDriverByName("HFA")->Create(path.c_str(), 1, 1, 1, GDT_Byte, nullptr));
+    if (!made) errors.raise("writing a reference");
+    if (place.transform) made->SetGeoTransform(const_cast<double*>(place.transform->data()));
+    made->SetSpatialRef(&reference);
+    closeChecked(std::move(made), errors);
+    return ownReferenceOf(*openRasterFile(path));
+}
+
 }  // namespace
 
 void RasterSource::setReference(const SpatialReference& reference) {
@@ -339,20 +353,17 @@ void RasterSource::setReference(const SpatialReference& reference) {
     const bool isShared = !beside.empty() && vexa::isShared(path(), beside);
     if (!reference.isKnown() && isShared) fail(E_FAIL, beside + " also tells the reference of others.");
     if (isShared) beside.clear();
-    const std::shared_ptr<const RasterInfo> before = info();
-    const OGRSpatialReference text = gdalReferenceOf(
-        before->driver == "HFA" ? FilePlace{reference, before->transform, {}, {}}.inHeader(formatNamed("IMG")).reference
-                                : reference);
+    const bool isImagine = info()->driver == "HFA";
+    const FilePlace place{reference, info()->transform, {}, {}};
+    const OGRSpatialReference text =
+        gdalReferenceOf(isImagine ? place.inHeader(formatNamed("IMG")).reference : reference);
+    const SpatialReference inItsWords = isImagine && reference.isKnown() ? inWordsOfImagine(text, place) : reference;
     change({.make = [&](GDALDataset& dataset) { return dataset.SetSpatialRef(reference.isKnown() ? &text : nullptr); },
             .isThere =
                 [&](GDALDataset& dataset) {
                     const SpatialReference found =
                         dataset.GetSpatialRef() ? ownReferenceOf(dataset) : SpatialReference();
-                    if (!reference.isKnown() || !found.isKnown()) return found.isKnown() == reference.isKnown();
-                    // These files have it in words of their own alone.
-                    return found.sameAs(reference) ||
-                           (before->driver == "HFA" &&
-                            !namesOtherPlaces(found, reference, before->transform, before->columns, before->rows));
+                    return reference.isKnown() ? found.sameAs(reference) || found.sameAs(inItsWords) : !found.isKnown();
                 },
             .tellBeside =
                 [&](const std::string& path) {

@@ -25,6 +25,32 @@ std::string numbersOf(rstPixelType type) {
     return (rangeOf(type).least < 0 ? "signed " : "unsigned ") + bits + "integers";
 }
 
+// Some formats write a reference in words of their own, and some forget its unit or take a sphere for an ellipsoid. Datums
+// don't count: few formats have words for those.
+bool namesOtherPlaces(const RasterInfo& info, const WantedFile& wanted) {
+    const SpatialReference &there = info.reference, &here = wanted.reference;
+    if (!there.isKnown() || there.isProjected() != here.isProjected() || there.isGeographic() != here.isGeographic())
+        return true;
+    if (here.isGeographic())
+        return there.degreesPerUnit() != here.degreesPerUnit() ||
+               std::abs(there.primeMeridian() - here.primeMeridian()) > 1e-6;
+    if (std::abs(there.unitFactor() / here.unitFactor() - 1) > 1e-5) return true;
+    if (!here.isProjected() || !wanted.transform) return false;
+    const auto& t = *wanted.transform;
+    std::vector<Coord> corners;
+    for (const double column : {0, wanted.columns})
+        for (const double row : {0, wanted.rows})
+            corners.push_back({t[0] + column * t[1] + row * t[2], t[3] + column * t[4] + row * t[5]});
+    std::vector<Coord> others = corners;
+    Projection(there, there.geographic()).apply(others);
+    Projection(here, here.geographic()).apply(others, nullptr, TransformReverse);
+    const double half = 0.5 * std::min(std::hypot(t[1], t[4]), std::hypot(t[2], t[5]));
+    for (size_t i = 0; i < corners.size(); ++i)
+        if (const double off = std::hypot(corners[i].x - others[i].x, corners[i].y - others[i].y); off > half)
+            return true;
+    return false;
+}
+
 // What the format has no place for goes into the companion of the draft. Raises E_NOTIMPL where nobody would look there.
 void complete(RasterSource& draft, const WantedFile& wanted) {
     const std::shared_ptr<const RasterInfo> info = draft.info();
@@ -40,8 +66,7 @@ void complete(RasterSource& draft, const WantedFile& wanted) {
             draft.setReference(wanted.reference);
         } catch (const Failure& failure) {
             if (failure.code() != E_NOTIMPL) throw;
-            if (namesOtherPlaces(info->reference, wanted.reference, wanted.transform, wanted.columns, wanted.rows))
-                fail(E_NOTIMPL, "its reference, " + wanted.reference.name() + ".");
+            if (namesOtherPlaces(*info, wanted)) fail(E_NOTIMPL, "its reference, " + wanted.reference.name() + ".");
         }
     for (size_t i = 0; i < wanted.noData.size(); ++i)
         if (const auto& value = wanted.noData[i]; !info->bands[i].isAlpha && !sameNoData(value, info->bands[i].noData))
@@ -72,30 +97,6 @@ void readWhole(const RasterSource& source, const RasterInfo& info) {
 }
 
 }  // namespace
-
-bool namesOtherPlaces(const SpatialReference& there, const SpatialReference& here,
-                      const std::optional<std::array<double, 6>>& transform, double columns, double rows) {
-    if (!there.isKnown() || there.isProjected() != here.isProjected() || there.isGeographic() != here.isGeographic())
-        return true;
-    if (here.isGeographic())
-        return there.degreesPerUnit() != here.degreesPerUnit() ||
-               std::abs(there.primeMeridian() - here.primeMeridian()) > 1e-6;
-    if (std::abs(there.unitFactor() / here.unitFactor() - 1) > 1e-5) return true;
-    if (!here.isProjected() || !transform) return false;
-    const auto& t = *transform;
-    std::vector<Coord> corners;
-    for (const double column : {0.0, columns})
-        for (const double row : {0.0, rows})
-            corners.push_back({t[0] + column * t[1] + row * t[2], t[3] + column * t[4] + row * t[5]});
-    std::vector<Coord> others = corners;
-    Projection(there, there.geographic()).apply(others);
-    Projection(here, here.geographic()).apply(others, nullptr, TransformReverse);
-    const double half = 0.5 * std::min(std::hypot(t[1], t[4]), std::hypot(t[2], t[5]));
-    for (size_t i = 0; i < corners.size(); ++i)
-        if (const double off = std::hypot(corners[i].x - others[i].x, corners[i].y - others[i].y); off > half)
-            return true;
-    return false;
-}
 
 void checkHoldsPixels(const std::string& path) {
     if (datasetClass(path) != classes::RasterDataset)

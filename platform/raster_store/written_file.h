@@ -49,11 +49,6 @@ struct WantedFile {
 void checkWritten(const std::string& target, const std::string& written, const WantedFile& wanted,
                   const std::function<bool(size_t band)>& hasHoles);
 
-// Some formats write a reference in words of their own, and some forget its unit or take a sphere for an ellipsoid. Datums
-// don't count: few formats have words for those.
-bool namesOtherPlaces(const SpatialReference& there, const SpatialReference& here,
-                      const std::optional<std::array<double, 6>>& transform, double columns, double rows);
-
 // Where the format can't, the pixels are worth more.
 void keepColors(RasterSource& raster, const Colors& colors);
 void keepClassNames(RasterSource& raster, const std::vector<std::string>& names);
