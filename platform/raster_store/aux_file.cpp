@@ -111,23 +111,36 @@ bool isOlder(const std::string& file, const char* companion) {
 // Files that are moved, unpacked or brought from elsewhere keep their time: one that is older than the statistics needn't be the
 // one that was counted. Copies of both are younger. Archives round the time.
 bool wasAnotherCounted(const std::string& file) {
-    constexpr std::string_view begin = "key=\"STATISTICS_FILE\">";
     std::string text;
-    if (!mayRead(file + ".aux.xml") || !readFileIfThere(file + ".aux.xml", text)) return false;
-    const size_t at = text.find(begin);
-    if (at == text.npos) return false;
+    std::error_code none;
+    if (!fs::is_regular_file(file, none) || !mayRead(file + ".aux.xml") || !readFileIfThere(file + ".aux.xml", text))
+        return false;
     const FileStamp now = stampOf(file);
-    long long size = 0, time = 0, counted = 0;
-    return std::sscanf(text.c_str() + at + begin.size(), "%lld %lld %lld", &size, &time, &counted) == 3 &&
-           now.seconds < counted && (std::abs(now.seconds - time) > 2 || static_cast<long long>(now.size) != size);
+    constexpr std::string_view begin = "key=\"STATISTICS_FILE\">";
+    for (size_t at = text.find(begin); at != text.npos; at = text.find(begin, at + 1)) {
+        long long size = 0, time = 0, counted = 0;
+        int length = 0;
+        if (std::sscanf(text.c_str() + at + begin.size(), "%lld %lld %lld %n", &size, &time, &counted, &length) != 3)
+            continue;
+        // Another program may have counted this band since, and leaves what it doesn't know.
+        const size_t mean = at + begin.size() + static_cast<size_t>(length);
+        const size_t first = std::min(text.rfind("<Metadata", at), at);
+        const std::string band = text.substr(first, text.find("</Metadata>", at) - first);
+        if (band.find("key=\"STATISTICS_MEAN\">" + text.substr(mean, text.find('<', mean) - mean) + '<') == band.npos)
+            continue;
+        if (now.seconds < counted && (std::abs(now.seconds - time) > 2 || static_cast<long long>(now.size) != size))
+            return true;
+    }
+    return false;
 }
 
 }  // namespace
 
-std::string markOfCounted(const std::string& path) {
+std::string markOfCounted(const std::string& path, double mean) {
     const FileStamp file = stampOf(ownFile(path));
     if (file == FileStamp{}) return "";
-    return std::to_string(file.size) + ' ' + std::to_string(file.seconds) + ' ' + std::to_string(std::time(nullptr));
+    return std::to_string(file.size) + ' ' + std::to_string(file.seconds) + ' ' + std::to_string(std::time(nullptr)) +
+           ' ' + numberText(mean);
 }
 bool isAuxOutdated(const std::string& path, const char* companion) {
     const std::string file = ownFile(path);

@@ -31,7 +31,8 @@ bool dropAuxStatistics(const std::string& path, bool ofAllParts = false);
 // Another program has put another raster into the place of the one that the companion tells of. The statistics there are those
 // of the earlier one, and count no more.
 bool isAuxOutdated(const std::string& path, const char* companion = ".aux.xml");
-std::string markOfCounted(const std::string& path);  // tells that later; kept with the statistics as STATISTICS_FILE
+// Tells that later; kept with the statistics of a band as STATISTICS_FILE.
+std::string markOfCounted(const std::string& path, double mean);
 // What it tells is true, although the raster's own file is younger.
 void renewAux(const std::string& path, const char* companion = ".aux.xml");
 

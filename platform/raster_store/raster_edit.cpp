@@ -214,7 +214,6 @@ std::function<void(const std::string&)> roomForHistograms(std::vector<int32_t> b
 void RasterSource::setStatistics(const std::vector<StatisticsOfBand>& bands) {
     std::vector<FileChange> changes;
     std::vector<int32_t> counted;
-    const std::string mark = markOfCounted(path());
     for (const StatisticsOfBand& one : bands) {
         changes.push_back(statisticsChange(one.band, one.statistics));
         if (!one.histogram) continue;
@@ -225,9 +224,11 @@ void RasterSource::setStatistics(const std::vector<StatisticsOfBand>& bands) {
                 [&](GDALDataset& dataset) {
                     for (const FileChange& one : changes)
                         if (const CPLErr made = one.make(dataset); made != CE_None) return made;
-                    for (const StatisticsOfBand& one : bands)
+                    for (const StatisticsOfBand& one : bands) {
+                        const std::string mark = markOfCounted(path(), one.statistics.mean);
                         bandOf(dataset, one.band)
                             .SetMetadataItem("STATISTICS_FILE", mark.empty() ? nullptr : mark.c_str());
+                    }
                     return CE_None;
                 },
             .isThere =

@@ -469,4 +469,9 @@ TEST_F(SharedFileTest, statisticsGoWithARasterThatIsOlderThanThey) {
     EXPECT_TRUE(hasStatistics("kept.tif"));
     std::filesystem::rename(path("older.tif"), path("a.tif"));
     EXPECT_FALSE(hasStatistics("a.tif"));
+    {  // another program counts that one
+        const GDALDatasetUniquePtr file(GDALDataset::Open(path("a.tif").c_str()));
+        ASSERT_EQ(file->GetRasterBand(1)->SetStatistics(3, 5, 4, 1), CE_None);
+    }
+    EXPECT_TRUE(hasStatistics("a.tif"));
 }
