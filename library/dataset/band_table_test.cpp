@@ -195,8 +195,21 @@ TEST_F(BandTable, KeepsWhatTwoWhoHaveItOpenChange) {
         check(row->Store());
     }
     EXPECT_EQ(std::next(column(one, "Count").begin(), 2)->second, "5");
+    std::vector<std::thread> writers;  // at the same moment
+    for (const int64_t begin : {10, 20, 30})
+        writers.emplace_back([&band, begin] {
+            const Ref<ITable> own = tableOf(band);
+            for (int64_t id = begin; id < begin + 4; ++id) {
+                Ref<IRow> row;
+                check(own->GetRow(id, row.out()));
+                check(row->put_Value(fieldIndex(own.get(), "Class"), Variant("town")));
+                check(row->Store());
+            }
+        });
+    for (std::thread& writer : writers) writer.join();
     for (const Ref<ITable>& table : {one, other, tableOf(bandOf(open("a.tif")))}) {
         auto names = column(table, "Class");
+        EXPECT_EQ(std::ranges::count(names, "town", [](const auto& row) { return row.second; }), 12);
         EXPECT_EQ(names.begin()->second, "water");
         EXPECT_EQ(std::next(names.begin())->second, "rock");
         EXPECT_EQ(names[302], "class 302");

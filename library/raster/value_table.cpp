@@ -12,6 +12,7 @@
 #include "platform/raster_store/aux_file.h"
 #include "platform/raster_store/band_slices.h"
 #include "platform/raster_store/derived_data.h"
+#include "platform/raster_store/turns.h"
 #include "platform/tables/dbf.h"
 #include "platform/tables/field_names.h"
 #include "platform/tables/objects.h"
@@ -255,8 +256,9 @@ AttributeTable tableInFile(const RasterSource& file, int32_t band) {
     return table;
 }
 
-// Rows are the same where their values are. Each table keeps the fields that it has: who works with it counts on them.
-void takeOver(Table table, const Table& stored) {
+// Rows are the same where their values are. Each table keeps the fields that it has: who works with it counts on them; and the
+// rows that were changed in it, which aren't in the file yet.
+void takeOver(Table table, const Table& stored, const std::set<int64_t>& changed = {}) {
     std::vector<std::pair<size_t, size_t>> places;  // of the fields that both have
     for (size_t i = 0; i < stored.schema().fields.size(); ++i)
         if (const int own = table.schema().find(stored.schema().fields[i].name); own >= 0)
@@ -273,6 +275,10 @@ void takeOver(Table table, const Table& stored) {
     Cursor rows = table.search();
     for (Row row; rows.next(row);) {
         const auto found = all.find(static_cast<int64_t>(numberOf(row.values[ownValue])));
+        if (changed.contains(row.id)) {
+            if (found != all.end()) all.erase(found);
+            continue;
+        }
         if (found == all.end()) {
             table.remove(row.id);
             continue;
@@ -282,11 +288,13 @@ void takeOver(Table table, const Table& stored) {
         if (row.values != before) table.update(row);
         all.erase(found);
     }
-    for (const auto& [number, from] : all) {
-        Row row = table.newRow();
-        take(row, from);
-        table.insert(row);
-    }
+    // Of a row that was deleted here nobody knows the value any more.
+    if (std::ranges::all_of(changed, [&](int64_t id) { return table.get(id).has_value(); }))
+        for (const auto& [number, from] : all) {
+            Row row = table.newRow();
+            take(row, from);
+            table.insert(row);
+        }
     change.commit();
 }
 
@@ -415,24 +423,29 @@ Table newValueTable(const std::shared_ptr<RasterSource>& file, int32_t band, con
         AttributeTable stored;  // by others
     };
     const auto seen = std::make_shared<Seen>(file->info());
+    const auto look = [file, band, seen, name = table.name()](const Database& base, const std::set<int64_t>& changed) {
+        const std::shared_ptr<const RasterInfo> now = file->info();
+        if (now == seen->info) return;
+        if (base.has(name) && infoOf(*now, band).hasTable) {
+            const Table stored = tableOf(name, tableInFile(*file, band));
+            takeOver(base.table(name), stored, changed);
+            seen->stored = columnsOf(stored);
+        }
+        seen->info = now;
+    };
     table.database().keepBy(
-        [file, band, seen, name = table.name(), companion = std::move(companion)](const Database& base,
-                                                                                  const std::set<int64_t>&) {
+        [file, band, seen, look, name = table.name(), companion = std::move(companion)](
+            const Database& base, const std::set<int64_t>& changed) {
+            const auto turn = file->turn();
+            look(base, std::set(changed));  // another thread may have been sooner by a moment
             AttributeTable now;
             if (base.has(name)) addFields(now = columnsOf(base.table(name)), seen->stored);
             file->setTable(band, now);
             seen->info = file->info();
         },
-        [file, band, seen, name = table.name()](const Database& base) {
+        [file, look](const Database& base) {
             file->follow();
-            const std::shared_ptr<const RasterInfo> now = file->info();
-            if (now == seen->info) return;
-            if (base.has(name) && infoOf(*now, band).hasTable) {
-                const Table stored = tableOf(name, tableInFile(*file, band));
-                takeOver(base.table(name), stored);
-                seen->stored = columnsOf(stored);
-            }
-            seen->info = now;
+            look(base, {});
         });
     return table;
 }
