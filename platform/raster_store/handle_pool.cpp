@@ -139,9 +139,9 @@ bool HandlePool::hasPyramidsBeside() const {
 
 void HandlePool::closeOlder() const {
     if (sharedFile_.empty()) return;
+    const FileStamp now = stampOfRaster(path_);   // servers take their time for it
     const std::lock_guard closing(closingMutex);  // another thread may still be at it
-    const FileStamp now = stampOfRaster(path_);
-    for (int turns = 100; turns > 0; --turns) {  // those who read go on for a moment
+    for (int turns = 100; turns > 0; --turns) {   // those who read go on for a moment
         std::vector<Idle> old;
         bool isInUse = false;
         {
