@@ -157,10 +157,13 @@ std::vector<MosaicSource::Part> MosaicSource::partsIn(const CellArea& area, int3
 }
 
 // Cells of another size are mixed from those of the mosaic: where each image is resampled by itself, its edge shows. Much coarser
-// ones are mixed from cells as coarse as pyramids have, of at most half of their size.
+// ones are mixed from cells as coarse as pyramids have, of at most half of their size. Heights and classes need that. In pictures
+// nobody sees the edge, and they are drawn all the time, which took up to six times as long.
 void MosaicSource::readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
                               Resampling resampling) const {
-    if (resampling == Resampling::nearest || images_.size() < 2) return readCells(first, area, planes, resampling);
+    const bool isPicture = shape_->bands.size() > 2 && shape_->type() == PT_U8;
+    if (resampling == Resampling::nearest || images_.size() < 2 || isPicture)
+        return readCells(first, area, planes, resampling);
     const double step = std::min(area.columns / planes[0].width, area.rows / planes[0].height);
     const bool readsAll = step < 4 || (!servesCoarser_ && (step < 64 || resampling == Resampling::majority));
     const double unit = readsAll ? 1 : std::exp2(std::floor(std::log2(step / 2 + 1e-6)));
