@@ -197,7 +197,9 @@ private:
             const double shift = agreeing[agreeing.size() / 2];
             if (axis != up && std::fabs(shift) > (agreeing.size() > 1 ? anywhere : farthestAlone(exact[0]))) continue;
             // Images that know their places better aren't drawn to where rough points are by chance.
-            if (const double rough = middleOf(exact); rough > middleOf(ofImages) && std::fabs(shift) < likely * rough)
+            if (const double rough = middleOf(exact);
+                rough > middleOf(ofImages) &&
+                std::fabs(shift) < likely * rough / std::sqrt(static_cast<double>(agreeing.size())))
                 continue;
             for (BlockImage& image : block_.images) image.centre[axis] += shift;
             for (Vector3& point : block_.points) point[axis] += shift;
@@ -217,7 +219,9 @@ private:
 
     // One point alone tells of no other datum: where it lies farther beside the images than receivers miss, it is wrong.
     double farthestAlone(double deviation) const {
-        return 4 * usualPlace / LocalMap(asked_.unit, {}).unit.x + likely * deviation;
+        std::vector<double> ofImages{usualPlace / LocalMap(asked_.unit, {}).unit.x};
+        for (const KnownPlace& known : terms_.centres) ofImages.push_back(known.deviations[0]);
+        return 4 * std::max(ofImages[0], middleOf(ofImages)) + likely * deviation;
     }
     bool isAloneAndWrong(const std::vector<KnownPlace>& controls) const {
         const KnownPlace& known = controls[0];
