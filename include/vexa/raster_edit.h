@@ -8,7 +8,9 @@
 //     check(edit->Undo(1, nullptr));             // Undo(-1, ...) does it again
 //     check(edit->Commit());                     // into the dataset
 //
-// Statistics and histograms tell of the dataset, and so know of edits once they are committed.
+// Statistics and histograms tell of the dataset, and so know of edits once they are committed. Edits that aren't committed belong to
+// the raster that they were made in: where another one has taken its file's place they are kept until it is back, and the trace
+// names where.
 #pragma once
 
 #include <vexa/raster_dataset.h>
