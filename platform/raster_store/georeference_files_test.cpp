@@ -16,6 +16,7 @@
 #include "platform/raster_store/test_folder.h"
 
 #include <cstring>
+#include <fstream>
 
 using namespace vexa;
 
@@ -175,6 +176,22 @@ TEST_F(GeoreferenceFilesTest, areNotThoseOfShapesElsewhere) {
         copyRasterFiles(path("a.tif"), path("b.tif"));
         EXPECT_EQ(fileExists(path("b.prj")), isOurs);
         removeRasterFiles(path("b.tif"));
+    }
+}
+
+// Whoever corrects one by hand needn't ask hosts to close the raster.
+TEST_F(GeoreferenceFilesTest, areFollowedWhileTheRasterIsOpen) {
+    for (const char* name : {"a.tfw", "a.wld"}) {
+        SCOPED_TRACE(name);
+        const auto say = [&](const char* left) {
+            std::ofstream(path(name)) << "10\n0\n0\n-10\n" << left << "\n4999995\n";
+        };
+        say("500005");
+        const auto host = RasterSource::open(path("a.tif"));
+        EXPECT_EQ(host->info()->transform.value()[0], 500000);
+        say("1600005");
+        EXPECT_EQ(RasterSource::open(path("a.tif"))->info()->transform.value()[0], 1600000);
+        removeFile(path(name));
     }
 }
 
