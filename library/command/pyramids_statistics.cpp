@@ -18,6 +18,7 @@
 
 #include <algorithm>
 #include <numeric>
+#include <unistd.h>
 
 namespace vexa {
 
@@ -69,8 +70,11 @@ bool hasPyramids(const Ref<IRasterDataset>& dataset) {
     VARIANT_BOOL present = VARIANT_FALSE;
     const auto pyramid = dataset.query<IRasterPyramid>();
     if (pyramid) check(pyramid->get_Present(&present));
-    // Those beside a raster that has taken another one's place since show that one.
-    return present && !isAuxOutdated(completeName(dataset.get()), ".ovr");
+    if (!present) return false;
+    // Those beside a raster that has taken another one's place since show that one. Archives that nobody can change stay as
+    // they are.
+    const std::string name = completeName(dataset.get());
+    return !isAuxOutdated(name, ".ovr") || ::access((name + ".ovr").c_str(), W_OK) != 0;
 }
 
 // ---- pyramids

@@ -195,21 +195,22 @@ TEST_F(BandTable, KeepsWhatTwoWhoHaveItOpenChange) {
         check(row->Store());
     }
     EXPECT_EQ(std::next(column(one, "Count").begin(), 2)->second, "5");
-    std::vector<std::thread> writers;  // at the same moment
-    for (const int64_t begin : {10, 20, 30})
-        writers.emplace_back([&band, begin] {
-            const Ref<ITable> own = tableOf(band);
-            for (int64_t id = begin; id < begin + 4; ++id) {
+    {  // cursors keep all that they have changed at their end
+        std::vector<std::pair<Ref<ITable>, Ref<ICursor>>> cursors{{one, {}}, {other, {}}};
+        for (auto& [table, rows] : cursors) check(table->Update(nullptr, rows.out()));
+        for (int i = 0; i < 20; ++i)
+            for (auto& [table, rows] : cursors) {
                 Ref<IRow> row;
-                check(own->GetRow(id, row.out()));
-                check(row->put_Value(fieldIndex(own.get(), "Class"), Variant("town")));
-                check(row->Store());
+                check(rows->NextRow(row.out()));
+                if (i < 10) continue;
+                check(row->put_Value(fieldIndex(table.get(), table == one ? "Class" : "Count"), Variant("77")));
+                check(rows->UpdateRow(row.get()));
             }
-        });
-    for (std::thread& writer : writers) writer.join();
+    }
     for (const Ref<ITable>& table : {one, other, tableOf(bandOf(open("a.tif")))}) {
         auto names = column(table, "Class");
-        EXPECT_EQ(std::ranges::count(names, "town", [](const auto& row) { return row.second; }), 12);
+        for (const char* field : {"Class", "Count"})
+            EXPECT_EQ(std::ranges::count(column(table, field), "77", [](const auto& row) { return row.second; }), 10);
         EXPECT_EQ(names.begin()->second, "water");
         EXPECT_EQ(std::next(names.begin())->second, "rock");
         EXPECT_EQ(names[302], "class 302");

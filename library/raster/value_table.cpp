@@ -256,59 +256,78 @@ AttributeTable tableInFile(const RasterSource& file, int32_t band) {
     return table;
 }
 
-// Rows are the same where their values are. Each table keeps the fields that it has: who works with it counts on them; and the
-// rows that were changed in it, which aren't in the file yet.
-void takeOver(Table table, const Table& stored, const std::set<int64_t>& changed = {}) {
-    std::vector<std::pair<size_t, size_t>> places;  // of the fields that both have
-    for (size_t i = 0; i < stored.schema().fields.size(); ++i)
-        if (const int own = table.schema().find(stored.schema().fields[i].name); own >= 0)
-            places.emplace_back(static_cast<size_t>(own), i);
+std::vector<int64_t> valuesOf(const AttributeTable& columns) {
+    std::vector<int64_t> values;
+    std::visit(
+        [&](const auto& cells) {
+            for (const auto& cell : cells) values.push_back(static_cast<int64_t>(numberOf(Value(cell))));
+        },
+        columnNamed(columns, "Value")->cells);
+    return values;
+}
+
+bool isSameCell(const AttributeColumn& one, size_t row, const AttributeColumn& other, size_t otherRow) {
+    return std::visit(
+        [&](const auto& cells) {
+            const auto* const others = std::get_if<std::decay_t<decltype(cells)>>(&other.cells);
+            if (!others) return false;
+            const auto &a = cells[row], &b = (*others)[otherRow];
+            return a == b || (a != a && b != b);  // not-a-number is no value
+        },
+        one.cells);
+}
+
+// Rows are the same where their values are. Each table keeps the fields that it has: who works with it counts on them. What was
+// changed in it since it was as `before` isn't in the file yet, and stays.
+void takeOver(Table table, const Table& stored, const AttributeTable& before) {
+    struct Place {  // of a field that both have
+        size_t own, stored;
+        const AttributeColumn *now, *before;
+    };
+    const AttributeTable now = columnsOf(table);
+    std::vector<Place> places;
+    for (size_t i = 0; i < stored.schema().fields.size(); ++i) {
+        const std::string& name = stored.schema().fields[i].name;
+        if (const int own = table.schema().find(name); own >= 0)
+            places.push_back({static_cast<size_t>(own), i, columnNamed(now, name), columnNamed(before, name)});
+    }
     const auto value = static_cast<size_t>(stored.schema().find("Value")),
                ownValue = static_cast<size_t>(table.schema().find("Value"));
     std::multimap<int64_t, Row> all;
     Cursor theirs = stored.search();
     for (Row row; theirs.next(row);) all.emplace(static_cast<int64_t>(numberOf(row.values[value])), row);
-    const auto take = [&](Row& row, const Row& from) {
-        for (const auto& [own, other] : places) row.values[own] = from.values[other];
-    };
+    std::multimap<int64_t, size_t> known;
+    for (const int64_t number : valuesOf(before)) known.emplace(number, known.size());
+
     Transaction change(table.database());
     Cursor rows = table.search();
-    for (Row row; rows.next(row);) {
+    size_t number = 0;
+    for (Row row; rows.next(row); ++number) {
         const auto found = all.find(static_cast<int64_t>(numberOf(row.values[ownValue])));
-        if (changed.contains(row.id)) {
-            if (found != all.end()) all.erase(found);
-            continue;
-        }
+        const auto old =
+            known.extract(found == all.end() ? static_cast<int64_t>(numberOf(row.values[ownValue])) : found->first);
         if (found == all.end()) {
-            table.remove(row.id);
+            if (old) table.remove(row.id);  // else it is new
             continue;
         }
-        const std::vector<Value> before = row.values;
-        take(row, found->second);
-        if (row.values != before) table.update(row);
+        const std::vector<Value> own = row.values;
+        for (const Place& place : places)
+            if (old && place.now && place.before && isSameCell(*place.now, number, *place.before, old.mapped()))
+                row.values[place.own] = found->second.values[place.stored];
+        if (row.values != own) table.update(row);
         all.erase(found);
     }
-    // Of a row that was deleted here nobody knows the value any more.
-    if (std::ranges::all_of(changed, [&](int64_t id) { return table.get(id).has_value(); }))
-        for (const auto& [number, from] : all) {
-            Row row = table.newRow();
-            take(row, from);
-            table.insert(row);
-        }
+    for (const auto& [number, from] : all) {
+        if (known.contains(number)) continue;  // it was deleted here
+        Row row = table.newRow();
+        for (const Place& place : places) row.values[place.own] = from.values[place.stored];
+        table.insert(row);
+    }
     change.commit();
 }
 
 // What others have added since the table was opened.
 void addFields(AttributeTable& table, const AttributeTable& stored) {
-    const auto valuesOf = [](const AttributeTable& columns) {
-        std::vector<int64_t> values;
-        std::visit(
-            [&](const auto& cells) {
-                for (const auto& cell : cells) values.push_back(static_cast<int64_t>(numberOf(Value(cell))));
-            },
-            columnNamed(columns, "Value")->cells);
-        return values;
-    };
     std::map<int64_t, size_t> rows;
     for (const AttributeColumn& column : stored) {
         if (columnNamed(table, column.name)) continue;
@@ -420,32 +439,35 @@ Table newValueTable(const std::shared_ptr<RasterSource>& file, int32_t band, con
     // Others may have changed the one in the file since: each who asks the band gets a table of his own.
     struct Seen {
         std::shared_ptr<const RasterInfo> info;
+        AttributeTable own;     // as it was then
         AttributeTable stored;  // by others
     };
-    const auto seen = std::make_shared<Seen>(file->info());
-    const auto look = [file, band, seen, name = table.name()](const Database& base, const std::set<int64_t>& changed) {
+    const auto seen = std::make_shared<Seen>(file->info(), columnsOf(table));
+    const auto look = [file, band, seen, name = table.name()](const Database& base) {
         const std::shared_ptr<const RasterInfo> now = file->info();
-        if (now == seen->info) return;
-        if (base.has(name) && infoOf(*now, band).hasTable) {
+        if (now == seen->info) return false;
+        const bool isThere = base.has(name) && infoOf(*now, band).hasTable;
+        if (isThere) {
             const Table stored = tableOf(name, tableInFile(*file, band));
-            takeOver(base.table(name), stored, changed);
+            takeOver(base.table(name), stored, seen->own);
             seen->stored = columnsOf(stored);
         }
         seen->info = now;
+        return isThere;
     };
     table.database().keepBy(
-        [file, band, seen, look, name = table.name(), companion = std::move(companion)](
-            const Database& base, const std::set<int64_t>& changed) {
+        [file, band, seen, look, name = table.name(), companion = std::move(companion)](const Database& base,
+                                                                                        const std::set<int64_t>&) {
             const auto turn = file->turn();
-            look(base, std::set(changed));  // another thread may have been sooner by a moment
+            look(base);  // another thread may have been sooner by a moment
             AttributeTable now;
             if (base.has(name)) addFields(now = columnsOf(base.table(name)), seen->stored);
             file->setTable(band, now);
-            seen->info = file->info();
+            seen->info = file->info(), seen->own = std::move(now);
         },
-        [file, look](const Database& base) {
+        [file, seen, look, name = table.name()](const Database& base) {
             file->follow();
-            look(base, {});
+            if (look(base)) seen->own = columnsOf(base.table(name));
         });
     return table;
 }
