@@ -170,11 +170,20 @@ void alignImage(const Arguments& arguments) {
         align(rasterAt(words[0]), nullptr, "RESET");
         return tellPlace(rasterAt(words[0]), arguments.json);
     }
-    const Ref<IRaster> image = rasterAt(words[0]), reference = rasterAt(words[1]);
+    Ref<IRaster> image = rasterAt(words[0]);
+    const Ref<IRaster> reference = rasterAt(words[1]);
     // Columns and rows would become a place that hides where a photo was taken.
     if (!referenceOf(reference) && !isPlaced(words[1])) throw std::runtime_error(words[1] + " lies nowhere itself");
-    if (!referenceOf(image) && referenceOf(reference) &&
-        !(isPlaced(words[0]) && liesIn(extentOf(image), extentOf(reference))))
+    const bool isLost = !referenceOf(image) && referenceOf(reference);
+    if (isLost && isPlaced(words[0]) && liesIn(extentOf(image), extentOf(reference))) {
+        try {
+            align(image, reference, "ALIGN");
+            return tellPlace(image, arguments.json);
+        } catch (const std::runtime_error&) {  // it may lie far from there
+            image = rasterAt(words[0]);
+        }
+    }
+    if (isLost)
         check(create<IRasterGeometryProc>(classes::RasterGeometryProc)
                   ->Warp(cornersOf(image).get(), cornersOf(reference).get(), 1, image.get()),
               "laying the image over the reference");
