@@ -12,7 +12,6 @@
 #include "platform/core/messages.h"
 #include "platform/core/progress.h"
 #include "platform/core/trace.h"
-#include "platform/geometry/horizon.h"
 #include "platform/geometry/objects.h"
 #include "platform/geometry/projection.h"
 #include "platform/tables/objects.h"
@@ -88,6 +87,7 @@ private:
         leftOut_ = survey.refused;
         names_ = std::move(survey.names);
         reference_ = newReference(images.reference());
+        for (const CatalogImage& image : images) places_[image.id] = extentOf(image.footprint).centre().x;
 
         PlanTerms terms{.blockSize = blockSize_,
                         .blockCount = blockCount_,
@@ -176,11 +176,8 @@ private:
             if (!plan_->next(block)) return false;
             status_.FirePosition(static_cast<int64_t>(plan_->done()));
             // Images are planned beside each other, perhaps a turn of the earth away from where the map has their pixels.
-            const SpatialReference map = systemOf(reference_.get());
-            if (const auto turn = turnOf(map)) {
-                const double by = turnsTo((turn->first + turn->second) / 2, block.extent.centre().x, map);
-                block.extent.xMin += by, block.extent.xMax += by;
-            }
+            const double by = turnsTo(places_.at(block.image), block.extent.centre().x, systemOf(reference_.get()));
+            block.extent.xMin += by, block.extent.xMax += by;
             const Ref<IPropertySet> argument = copyOfValues(pattern_.get());
             setProperty(argument.get(), "Extent", Variant(newEnvelope(block.extent, reference_.get())));
             setProperty(argument.get(), "SampleBlockSize", blockSize_);
@@ -226,6 +223,7 @@ private:
     bool isNative_ = false;
     std::optional<TiePointPlan> plan_;
     std::map<int32_t, Variant> names_;
+    std::map<int32_t, double> places_;    // of images, from west to east
     std::vector<Batcher::Item> waiting_;  // commands of one block, the last one first
     std::optional<StoredFeatures> sets_;
     RasterStatusHelper status_;
