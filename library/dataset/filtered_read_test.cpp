@@ -99,7 +99,7 @@ TEST_F(FilteredRead, BackgroundLiesAtTheEdgesOfTheRaster) {
     const Ref<IPixelFilter> others[]{nullptr, create<IPixelFilter>(classes::StatsHistogramFilter),
                                      vexa::make<Nothing>()};
     for (const auto& other : others) {  // which want blocks
-        if (other) check(chain->Add(other.get()));
+        if (other) check(chain->Add(other.get())), check(chain->Insert(1, other.get()));
         check(raster.query<IPixelOperation>()->putref_PixelFilter(chain.query<IPixelFilter>().get()));
         forEachPixel(raster, columns, rows, 0,
                      [&](int32_t x, int32_t y, double, bool valid) { ASSERT_EQ(valid, x >= 20) << x << ", " << y; });
@@ -107,17 +107,14 @@ TEST_F(FilteredRead, BackgroundLiesAtTheEdgesOfTheRaster) {
 }
 
 TEST_F(FilteredRead, AHostsOwnFilterGetsEachBlockOnce) {
-    const auto background = create<IBackgroundFilter>(classes::BackgroundFilter);
-    check(background->put_BackgroundValue(Variant(0)));
     const Ref<IRaster> raster = full(make("a.tif"));
-    for (const auto& behind : {create<IPixelFilter>(classes::StatsHistogramFilter), background.query<IPixelFilter>()}) {
-        const Ref<Nothing> own = vexa::make<Nothing>();
-        const auto chain = create<IPixelFilterCollection>(classes::PixelFilterCollection);
-        for (const auto& filter : {Ref<IPixelFilter>(own), behind, behind}) check(chain->Add(filter.get()));
-        check(raster.query<IPixelOperation>()->putref_PixelFilter(chain.query<IPixelFilter>().get()));
-        read(raster, 0, 0, columns, rows);
-        EXPECT_EQ(own->seen, columns * rows);
-    }
+    const auto counting = create<IPixelFilter>(classes::StatsHistogramFilter);
+    const Ref<Nothing> own = vexa::make<Nothing>();
+    const auto chain = create<IPixelFilterCollection>(classes::PixelFilterCollection);
+    for (const auto& filter : {Ref<IPixelFilter>(own), counting, counting}) check(chain->Add(filter.get()));
+    check(raster.query<IPixelOperation>()->putref_PixelFilter(chain.query<IPixelFilter>().get()));
+    read(raster, 0, 0, columns, rows);
+    EXPECT_EQ(own->seen, columns * rows);
 }
 
 TEST_F(FilteredRead, SmoothsAroundHolesAlikeInWhateverBlocks) {

@@ -51,10 +51,12 @@ public:
         OpenPixels all = source;
         std::vector<OpenPixels> counts;
         bool isOfHost = false;
+        const bool needsEdges =
+            std::ranges::any_of(members, [](const Ref<IPixelFilter>& one) { return !!one.query<IBackgroundFilter>(); });
         for (const auto& member : members) {
-            // These read what comes to them by themselves; a filter of a host, which may add up what it sees, gets each block once.
-            if (isOfHost && (member.query<IStatsHistogramFilter>() || member.query<IBackgroundFilter>()))
-                return nullptr;
+            // Counts are read by themselves; a filter of a host, which may add up what it sees, gets each block once. Where
+            // background is looked for, single blocks would have edges inside of the raster: the pixels go first there.
+            if (isOfHost && !needsEdges && member.query<IStatsHistogramFilter>()) return nullptr;
             if (member.query<IStatsHistogramFilter>()) {
                 counts.push_back(blocksThrough(member.get(), all));
                 continue;
