@@ -1,7 +1,8 @@
 // Colours as values of one band with a palette, and back.
 //
-// The palette is found once, when the function is bound, and again when the pixels have changed. An image of at most 256 colours keeps each of them. Of others the
-// colours of at most a million pixels are parted where they reach farthest, until there are 256 groups.
+// The palette is found once, when the function is bound, and again when the pixels have changed. An image of at most 256
+// colours keeps each of them. Of others the colours of at most a million pixels are parted where they reach farthest, until
+// there are 256 groups.
 #include "platform/function_rasters/palette_colors.h"
 #include "platform/function_rasters/raster_function.h"
 
