@@ -239,12 +239,14 @@ TEST_F(FaithfulCopyTest, keepsTheHolesOfEachBand) {
 
 // Some programs tell one that pixels can't have. It marks none.
 TEST_F(FaithfulCopyTest, losesNoPixelsToAValueThatNoneHas) {
-    const auto source = RasterSource::open(
-        make("a.tif", GDT_Byte, 1, {}, [](GDALDataset& dataset) { dataset.GetRasterBand(1)->SetNoDataValue(-9999); }));
-    for (const char* format : {"IMG", "ENVI", "PNG", "MRF"})
-        EXPECT_EQ(valuesOf(*saveRaster(*source, path("copy." + formatNamed(format).extension), formatNamed(format)), 1),
-                  valuesOf(*source, 1))
-            << format;
+    const auto tellsOne = [](GDALDataset& dataset) { dataset.GetRasterBand(1)->SetNoDataValue(-99999); };
+    const auto bytes = RasterSource::open(make("a.tif", GDT_Byte, 1, {}, tellsOne)),
+               numbers = RasterSource::open(make("b.tif", GDT_Int16, 1, {}, tellsOne));
+    for (const auto& [source, name] : {std::pair(bytes, "IMG"), {bytes, "PNG"}, {numbers, "ENVI"}, {numbers, "MRF"}}) {
+        const RasterFormat format = formatNamed(name);
+        EXPECT_EQ(valuesOf(*saveRaster(*source, path("copy." + format.extension), format), 1), valuesOf(*source, 1))
+            << name;
+    }
 }
 
 TEST_F(FaithfulCopyTest, keepsHolesInHeaders) {

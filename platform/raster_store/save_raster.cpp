@@ -135,9 +135,9 @@ void checkEnd(const RasterSource& source, const RasterInfo& info, const CellWind
 // Whether the copy must tell of holes in a band.
 bool hasHoles(const RasterSource& source, const RasterInfo& info, const CellWindow& part, size_t band) {
     const BandInfo::Validity validity = info.bands[band].validity;
-    // A mask may mark nothing; opacity is copied as a band.
+    // A mask may mark nothing, and so does a value that no pixel can have; opacity is copied as a band.
     if (validity != BandInfo::Validity::byMask || info.bands.back().isAlpha)
-        return validity == BandInfo::Validity::byNoData;
+        return validity == BandInfo::Validity::byNoData && usableNoData(info.bands[band].noData, info.bands[band].type);
     bool holes = false;
     forEachTile(static_cast<int32_t>(part.columns), static_cast<int32_t>(part.rows), 2048, 512,
                 [&](int32_t x, int32_t y, int32_t width, int32_t height) {
