@@ -4,8 +4,10 @@
 
 #include "dataset/test_ramps.h"
 #include "platform/com/variant.h"
+#include "platform/raster_core/owned_plane.h"
 #include "platform/raster_core/pixel_source_object.h"
 #include "platform/raster_store/raster_source.h"
+#include "platform/raster_store/raster_writer.h"
 
 #include <gdal_priv.h>
 
@@ -296,17 +298,26 @@ TEST_F(RasterTransactionTest, KeepsHolesOfAllBandsOfAPictureTogether) {
     }
 }
 
-// Headers have one value for all bands.
+// Headers have one value for all bands. Others take it as long as they lose no hole by that.
 TEST_F(RasterTransactionTest, AValueForNoDataIsThatOfOneBand) {
-    for (const auto& [name, format] : {std::pair("a.tif", "TIFF"), {"a.ers", "ERS"}}) {
-        const Ref<IRasterDataset> dataset = make(name, 3, PT_S16, format);
-        for (const int32_t one : {0, 1, 2})
-            check(bandOf(dataset, one).query<IRasterProps>()->put_NoDataValue(Variant(7).get()));
-        const bool isAlone = bandOf(dataset, 1).query<IRasterProps>()->put_NoDataValue(Variant(9).get()) == S_OK;
-        EXPECT_EQ(isAlone, std::string(format) == "TIFF");
-        const auto info = RasterSource::open(path(name))->info();
-        for (const size_t one : {0, 1, 2}) EXPECT_EQ(info->bands[one].noData, isAlone && one == 1 ? 9 : 7) << name;
-    }
+    for (const char* format : {"TIFF", "ERS"})
+        for (const bool hasHoles : {true, false}) {
+            const std::string name = std::string(hasHoles ? "holes." : "full.") + formatNamed(format).extension;
+            const NewRaster shape{.columns = columns, .rows = rows, .bands = 3, .type = PT_S16, .noData = 7};
+            RasterWriter writer(path(name), formatNamed(format), shape);
+            const OwnedPlane fives(columns, rows, PT_S16);
+            std::fill_n(static_cast<int16_t*>(fives.plane().pixels), columns * rows, int16_t{5});
+            fives.plane().valid.setAll();
+            if (hasHoles) fives.plane().valid.clear(0);
+            writer.write(0, 0, std::vector<Plane>(3, fives.plane()));
+            writer.finish();
+            const bool isTiff = std::string(format) == "TIFF";
+            EXPECT_EQ(bandOf(open(name.c_str()), 1).query<IRasterProps>()->put_NoDataValue(Variant(9).get()) == S_OK,
+                      isTiff || !hasHoles);
+            const auto info = RasterSource::open(path(name))->info();
+            for (const size_t one : {0, 1, 2})
+                EXPECT_EQ(info->bands[one].noData, isTiff ? (one == 1 ? 9 : 7) : hasHoles ? 7 : 9) << name << one;
+        }
 }
 
 TEST_F(RasterTransactionTest, IsTheOnlyWayIntoFilesThatAreWrittenAsAWhole) {

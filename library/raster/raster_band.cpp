@@ -250,6 +250,27 @@ HRESULT RasterBand::get_PixelType(rstPixelType* type) {
 HRESULT RasterBand::get_IsInteger(VARIANT_BOOL* integer) {
     return guarded([&] { return give(integer, isInteger(info().type)); });
 }
+
+namespace {
+
+bool hasHoles(const RasterSource& file, int32_t band) {
+    const auto info = file.info();
+    const rstPixelType type = info->bands.at(static_cast<size_t>(band - 1)).type;
+    bool found = false;
+    forEachTile(info->columns, info->rows, 2048, 512, [&](int32_t x, int32_t y, int32_t width, int32_t height) {
+        if (found) return;
+        const OwnedPlane pixels(width, height, type);
+        file.read(
+            band,
+            {static_cast<double>(x), static_cast<double>(y), static_cast<double>(width), static_cast<double>(height)},
+            pixels.plane());
+        found = !pixels.plane().valid.allValid();
+    });
+    return found;
+}
+
+}  // namespace
+
 HRESULT RasterBand::get_NoDataValue(VARIANT* noData) {
     if (!noData) return E_POINTER;
     return guarded([&] {
@@ -263,17 +284,32 @@ HRESULT RasterBand::put_NoDataValue(VARIANT noData) {
         const auto turn = file->turn();
         const auto before = file->info();
         const auto own = static_cast<size_t>(number() - 1);
-        file->setNoData(number(), noDataOf(noData, 0));
+        const std::optional<double> wanted = noDataOf(noData, 0);
+        file->setNoData(number(), wanted);
         // Headers of many formats have one value for all bands: the others would lose their holes with theirs.
         const std::optional<double> told = file->info()->bands.at(own).noData;
+        std::vector<int32_t> others;
+        bool isForAll = false;
         for (size_t band = 0; band < before->bands.size(); ++band) {
             const BandInfo& then = before->bands[band];
-            if (band != own && then.noData && !then.isAlpha &&
-                !sameNoData(then.noData, file->info()->bands.at(band).noData))
-                file->setNoData(static_cast<int32_t>(band + 1), then.noData);
+            if (band == own || !then.noData || then.isAlpha ||
+                sameNoData(then.noData, file->info()->bands.at(band).noData))
+                continue;
+            if (then.validity == BandInfo::Validity::byNoData) others.push_back(static_cast<int32_t>(band + 1));
+            try {
+                if (!isForAll) file->setNoData(static_cast<int32_t>(band + 1), then.noData);
+            } catch (const Failure& failure) {
+                if (failure.code() != E_NOTIMPL) throw;
+                isForAll = true;
+            }
+            isForAll = isForAll || !sameNoData(file->info()->bands.at(own).noData, told);
         }
-        if (!sameNoData(file->info()->bands.at(own).noData, told))
+        if (!isForAll) return;
+        // As it was: their holes can be seen. Without any, the value goes to all.
+        file->setNoData(number(), before->bands[own].noData);
+        if (std::ranges::any_of(others, [&](int32_t band) { return hasHoles(*file, band); }))
             fail(E_NOTIMPL, file->path() + " has one value that stands for no data for all of its bands.");
+        file->setNoData(number(), wanted);
     });
 }
 HRESULT RasterBand::MeanCellSize(IPnt** size) {
