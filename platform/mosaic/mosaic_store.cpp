@@ -15,7 +15,9 @@
 #include "platform/core/pack.h"
 #include "platform/core/path.h"
 #include "platform/core/progress.h"
+#include "platform/function_rasters/chain_input.h"
 #include "platform/function_rasters/function_template.h"
+#include "platform/function_rasters/lost_ground.h"
 #include "platform/geometry/objects.h"
 #include "platform/geometry/projection.h"
 #include "platform/mosaic/item_dataset.h"
@@ -162,6 +164,13 @@ Variant functionWithoutCorrection(const ItemRecord& image) {
     if (const Ref<IUnknown> sensor = UnpackObject(image.xform); sensor && !image.raster.transform)
         check(arguments->PutValue(Bstr("GeodataXform"), Variant(sensor)));
     return PackObject(newTemplate({create<IUnknown>(classes::GeometricFunction), arguments}).get());
+}
+
+bool hasLostGround(const ItemRecord& image) {
+    const auto stored = UnpackObject(image.function).query<IFunctionTemplate>();
+    const auto arguments = stored ? chainOf(stored.get()).arguments : nullptr;
+    Variant ground;
+    return arguments && arguments->GetValue(Bstr("DEM"), ground.out()) == S_OK && !lostGroundOf(ground).empty();
 }
 
 // What was said of an image's place in the catalog, for its file as it is now; gives the place. A correction led from where
@@ -408,6 +417,10 @@ MosaicStore::Added MosaicStore::add(const std::vector<std::string>& images, ITra
             // What was said of the image in this catalog stays: a place of its own, properties, and a footprint that somebody
             // drew, unless the image has moved.
             const ItemRecord before = item(row.id);
+            if (hasLostGround(before)) {  // the place over it can't be told anew
+                added.ids.push_back(row.id);
+                continue;
+            }
             ItemRecord now = recordIn(std::get<Blob>(row.values[raster]));
             if (taken >= 0 && !isNull(row.values[static_cast<size_t>(taken)]) &&
                 !isCorrected(rows.get(row.id)->values[static_cast<size_t>(taken)], before))
