@@ -87,10 +87,16 @@ public:
                      " that images tell contradict what they show, and were found anew: " + all + ".");
         }
         // That cameras without angles look down is one guess, however many they are, and the heights of many say more of the tilt.
+        // Where they do look down, about, it is the heights that drift a little.
         const auto isGuess = [](const KnownTurn& turn) { return std::isinf(turn.deviations[2]); };
+        const auto looksAside = [&](const KnownTurn& turn) {
+            return isGuess(turn) &&
+                   -block_.images[static_cast<size_t>(turn.image)].rotation[8] < std::cos(2 * usualAngle * degree);
+        };
+        const bool doLookAside = 2 * std::ranges::count_if(told, looksAside) > std::ranges::count_if(told, isGuess);
         constexpr double few = 8, most = 4;
         const double looser = std::clamp(static_cast<double>(std::ranges::count_if(told, isGuess)) / few, 1.0, most);
-        for (size_t i = 0; i < told.size() && found.heights.empty(); ++i)
+        for (size_t i = 0; i < told.size() && doLookAside && found.heights.empty(); ++i)
             if (isGuess(told[i]))
                 for (const size_t k : {0, 1}) terms_.turns[i].deviations[k] *= looser;
         fitToControls();
