@@ -312,6 +312,8 @@ void putMask(GDALDataset& dataset, GDALRasterBand& to, const CellWindow& part, c
     if (to.RasterIO(GF_Write, static_cast<int>(part.column), static_cast<int>(part.row), width, height, mask.data(),
                     width, height, GDT_Byte, 0, 0, nullptr) != CE_None)
         errors.raise("can't be written", STG_E_WRITEFAULT);
+    held.reset();
+    if (!writeFinishedBlocks(one, part)) errors.raise("can't be written", STG_E_WRITEFAULT);
 }
 
 }  // namespace
@@ -387,8 +389,9 @@ bool writePlanes(GDALDataset& dataset, int32_t first, int32_t column, int32_t ro
         if (flags & GMF_PER_DATASET) shared = band.GetMaskBand();
         else putMask(dataset, *band.GetMaskBand(), part, pixels.valid, errors);
     }
-    if (!shared) return madeMask;
-    putMask(dataset, *shared, part, anyValid, errors);
+    held.reset();
+    if (!writeFinishedBlocks(bands, part)) errors.raise("can't be written", STG_E_WRITEFAULT);
+    if (shared) putMask(dataset, *shared, part, anyValid, errors);
     return madeMask;
 }
 

@@ -54,4 +54,23 @@ void HeldBlocks::drop() {
     held_.clear();
 }
 
+bool writeFinishedBlocks(std::span<GDALRasterBand* const> bands, const CellWindow& part) {
+    if (GDALGetCacheUsed64() <= roomForBlocks()) return true;
+    bool isWritten = true;
+    for (GDALRasterBand* band : bands) {
+        int width = 0, height = 0;
+        band->GetBlockSize(&width, &height);
+        // One after the last block whose end lies in the part.
+        const auto end = [](int64_t to, int64_t size, int64_t all) {
+            return to >= all ? (all + size - 1) / size : to / size;
+        };
+        const int64_t right = end(part.column + part.columns, width, band->GetXSize()),
+                      below = end(part.row + part.rows, height, band->GetYSize());
+        for (int64_t y = part.row / height; y < below; ++y)
+            for (int64_t x = part.column / width; x < right; ++x)
+                isWritten &= band->FlushBlock(static_cast<int>(x), static_cast<int>(y)) == CE_None;
+    }
+    return isWritten;
+}
+
 }  // namespace vexa

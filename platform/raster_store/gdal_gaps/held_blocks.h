@@ -23,4 +23,8 @@ private:
     std::vector<GDALRasterBlock*> held_;
 };
 
+// Of a part that has been written. The blocks that end in it are whole by then, as a rule, and go to the file when ours have no room left
+// in GDAL's cache. True when that went well.
+bool writeFinishedBlocks(std::span<GDALRasterBand* const> bands, const CellWindow& part);
+
 }  // namespace vexa
