@@ -79,7 +79,8 @@ Database Database::ofThread(const std::string& path, Mode mode) {
     static thread_local ThreadValue<std::map<std::pair<std::string, pid_t>, std::weak_ptr<Connection>>> ofHere;
     auto& open = *ofHere;
     // A path stays as it is where there is no file yet, so it is made whole first.
-    const std::string real = std::filesystem::weakly_canonical(std::filesystem::absolute(path)).string();
+    std::error_code none;  // an empty path stays empty: there is no such database
+    const std::string real = std::filesystem::weakly_canonical(std::filesystem::absolute(path, none)).string();
     const std::pair key{real + (mode == read ? "?" : ""), getpid()};
     std::erase_if(open, [](const auto& one) { return one.second.expired(); });
     Database base;
