@@ -138,6 +138,9 @@ TEST(CommandExecutor, EachCommandHasOneResult) {
 }
 
 TEST(CommandExecutor, WorksOnInAForkedProcess) {
+#ifdef __SANITIZE_THREAD__
+    GTEST_SKIP() << "the thread sanitizer lets forked processes start no threads";
+#endif
     const auto executor = executorWith(2);
     const auto countResults = [&] {
         const auto results = start(executor.get(), make<Commands>([](int32_t i, Ref<IRasterCommand>& next) -> HRESULT {
