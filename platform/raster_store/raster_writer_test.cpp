@@ -310,7 +310,8 @@ TEST_F(RasterWriterTest, newPhotosAreInColor) {
     NewRaster photo = plain;
     photo.bands = 3;
     std::vector<int32_t> roles;
-    for (const BandInfo& band : write("a.tif", "TIFF", photo)->info()->bands) roles.push_back(band.colorRole);
+    const std::shared_ptr<const RasterInfo> made = write("a.tif", "TIFF", photo)->info();
+    for (const BandInfo& band : made->bands) roles.push_back(band.colorRole);
     EXPECT_EQ(roles, (std::vector<int32_t>{GCI_RedBand, GCI_GreenBand, GCI_BlueBand}));
 }
 
