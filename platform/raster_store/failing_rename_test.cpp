@@ -16,6 +16,7 @@
 #include <functional>
 #include <sys/syscall.h>
 #include <thread>
+#include <unistd.h>
 
 namespace {
 
@@ -46,7 +47,10 @@ extern "C" int symlink(const char* from, const char* to) noexcept {
     return static_cast<int>(::syscall(SYS_symlinkat, from, AT_FDCWD, to));
 }
 extern "C" int flock(int file, int way) noexcept {
-    if (!plainDisk.empty()) return errno = ENOSYS, -1;
+    char path[4096] = {};  // other programs clear what isn't locked from other disks
+    if (!plainDisk.empty() &&
+        ::readlink(("/proc/self/fd/" + std::to_string(file)).c_str(), path, sizeof path - 1) > 0 && isOnPlainDisk(path))
+        return errno = ENOSYS, -1;
     return static_cast<int>(::syscall(SYS_flock, file, way));
 }
 
