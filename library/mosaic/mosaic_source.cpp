@@ -42,6 +42,21 @@ std::shared_ptr<const SourceShape> withLevels(SourceShape shape) {
     return std::make_shared<const SourceShape>(std::move(shape));
 }
 
+// A bit for each power of two whose level an image has, if none of its cells reaches beyond the image into a neighbour.
+uint32_t levelsAt(const CellWindow& place, const SourceShape& image, const GridGeometry& grid) {
+    uint32_t levels = 0;
+    for (const double level : image.levels) {
+        const double power = std::round(std::log2(level));
+        if (!(power >= 1 && power < 31) || std::abs(level / std::exp2(power) - 1) > 0.01) continue;
+        const uint32_t size = 1U << static_cast<int>(power);
+        const auto fits = [&](int64_t start, int64_t cells, int64_t all) {
+            return start % size == 0 && ((start + cells) % size == 0 || start + cells >= all);
+        };
+        if (fits(place.column, place.columns, grid.columns) && fits(place.row, place.rows, grid.rows)) levels |= size;
+    }
+    return levels;
+}
+
 }  // namespace
 
 // Columns and rows of a plane within which an image lies; its outermost cells may be empty.
@@ -112,6 +127,7 @@ MosaicSource::MosaicSource(SourceShape shape, std::vector<SourceBands> images, M
             fail(E_INVALIDARG, "An image hasn't the cells of the mosaic.");
         images_.push_back({std::move(image), windowOf(own, grid), std::move(rule.footprints[i])});
         const CellWindow& place = images_.back().place;
+        commonLevels_ &= levelsAt(place, *ofImage, grid);
         if (images_.size() % groupSize == 1) groups_.push_back(place);
         CellWindow& all = groups_.back();
         const int64_t right = std::max(all.column + all.columns, place.column + place.columns),
@@ -157,8 +173,9 @@ std::vector<MosaicSource::Part> MosaicSource::partsIn(const CellArea& area, int3
 }
 
 // Cells of another size are mixed from those of the mosaic: where each image is resampled by itself, its edge shows. Much coarser
-// ones are mixed from cells as coarse as pyramids have, of at most half of their size. Heights and classes need that. In pictures
-// nobody sees the edge, and they are drawn all the time, which took up to six times as long.
+// ones are mixed from cells as coarse as pyramids have, of at most half of their size, or of the level that one file would take
+// when its cells end where the images do. Heights and classes need that. In pictures nobody sees the edge, and they are drawn all
+// the time, which took up to six times as long.
 void MosaicSource::readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
                               Resampling resampling) const {
     const bool isPicture = shape_->bands.size() > 2 && shape_->type() == PT_U8;
@@ -166,7 +183,9 @@ void MosaicSource::readInside(int32_t first, const CellArea& area, std::span<con
         return readCells(first, area, planes, resampling);
     const double step = std::min(area.columns / planes[0].width, area.rows / planes[0].height);
     const bool readsAll = step < 4 || (!servesCoarser_ && (step < 64 || resampling == Resampling::majority));
-    const double unit = readsAll ? 1 : std::exp2(std::floor(std::log2(step / 2 + 1e-6)));
+    double unit = readsAll ? 1 : std::exp2(std::floor(std::log2(step / 2 + 1e-6)));
+    for (double level = 2; level <= std::min(step * 1.001, 0x1p30); level *= 2)
+        if (commonLevels_ & static_cast<uint32_t>(level)) unit = std::max(unit, level);
     const auto cells = [&](int32_t count) { return std::max<int64_t>(std::llround(count / unit), 1); };
     sampleCells(cells(shape_->grid.columns), cells(shape_->grid.rows),
                 {area.column / unit, area.row / unit, area.columns / unit, area.rows / unit}, planes, resampling,

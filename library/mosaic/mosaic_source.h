@@ -89,7 +89,8 @@ private:
     const std::vector<Description> descriptions_;
     mutable std::mutex operating_;
     std::vector<Image> images_;
-    bool servesCoarser_ = false;  // some image needn't read all of its pixels for coarse cells
+    bool servesCoarser_ = false;   // some image needn't read all of its pixels for coarse cells
+    uint32_t commonLevels_ = ~0U;  // of the images' pyramids, whose cells end where the images do: a bit each, 2, 4, 8
     // The cells around each so many images that follow each other, as neighbours often do: of a hundred thousand few are
     // looked at.
     static constexpr size_t groupSize = 64;

@@ -2,6 +2,9 @@
 
 #include "platform/raster_core/memory_source.h"
 #include "platform/raster_core/read_tiles.h"
+#include "platform/raster_store/gdal.h"
+#include "platform/raster_store/raster_source.h"
+#include "platform/raster_store/test_folder.h"
 #include "raster/raster_view.h"
 
 #include <gtest/gtest.h>
@@ -226,6 +229,40 @@ TEST(MosaicSource, MixesAcrossEdges) {
                     << size << " " << static_cast<int>(method);
             }
         }
+}
+
+// Pyramids serve tiles as they do one file: finer levels would be mixed to other values, and take longer.
+class TilesWithPyramids : public TestFolder {};
+TEST_F(TilesWithPyramids, ShowTheLevelsOfOneFile) {
+    setUpGdal();
+    const auto noise = [&](const std::string& name, int left, int top, int size) {
+        const DatasetHandle file(GetGDALDriverManager()->GetDriverByName("GTiff")->Create(path(name).c_str(), size,
+                                                                                          size, 1, GDT_Float32, {}));
+        double transform[] = {double(left), 1, 0, 64.0 - top, 0, -1};
+        file->SetGeoTransform(transform);
+        std::vector<float> values;
+        for (int i = 0; i < size * size; ++i)
+            values.push_back(static_cast<float>((left + i % size) * 7919 % 101 + (top + i / size) * 104729 % 89));
+        EXPECT_EQ(file->GetRasterBand(1)->RasterIO(GF_Write, 0, 0, size, size, values.data(), size, size, GDT_Float32,
+                                                   0, 0, nullptr),
+                  CE_None);
+        int levels[] = {2, 4};
+        EXPECT_EQ(file->BuildOverviews("AVERAGE", 2, levels, 0, nullptr, nullptr, nullptr), CE_None);
+        return path(name);
+    };
+    const auto whole = RasterSource::open(noise("whole.tif", 0, 0, 64));
+    std::vector<SourceBands> tiles;
+    for (const int left : {0, 32})
+        for (const int top : {0, 32})
+            tiles.push_back({RasterSource::open(noise(std::to_string(left + top / 32) + ".tif", left, top, 32)), 1, 1});
+    const MosaicSource mosaic(shapeOfAll(tiles), tiles, {});
+    for (const int32_t size : {25, 12}) {
+        const OwnedPlane shown(size, size, PT_F32), expected(size, size, PT_F32);
+        mosaic.read(1, {0, 0, 64, 64}, shown.plane(), Resampling::bilinear);
+        whole->read(1, {0, 0, 64, 64}, expected.plane(), Resampling::bilinear);
+        for (size_t i = 0; i < shown.plane().size(); ++i)
+            ASSERT_NEAR(shown.plane().as<float>().pixels[i], expected.plane().as<float>().pixels[i], 1e-3) << size;
+    }
 }
 
 // Edges of footprints lie on middles of coarse cells, where last digits would decide.
