@@ -88,19 +88,25 @@ private:
     const std::shared_ptr<const SourceShape> shape_;
 };
 
-class OpaquePixels final : public PixelSource {
+// Bands of an image whose holes are others.
+class OtherHoles : public PixelSource {
 public:
-    OpaquePixels(const SourceBands& image, int32_t opacity) : image_(image), opacity_(opacity) {
-        SourceShape shape = *image.source->shape();
-        const auto begin = shape.bands.begin() + (image.first - 1);
-        shape.bands = std::vector(begin, begin + image.count);
-        shape_ = std::make_shared<const SourceShape>(std::move(shape));
-    }
+    explicit OtherHoles(const SourceBands& image)
+        : image_(image), shape_(std::make_shared<const SourceShape>(image.shape())) {}
     std::shared_ptr<const SourceShape> shape() const override { return shape_; }
     Origin originOf(int32_t band) const override { return {image_.source, image_.first - 1 + band}; }
     uint64_t revision() const override { return image_.source->revision(); }
     bool isSerial() const override { return image_.source->isSerial(); }
     bool isCostly() const override { return image_.source->isCostly(); }
+
+protected:
+    const SourceBands image_;
+    const std::shared_ptr<const SourceShape> shape_;
+};
+
+class OpaquePixels final : public OtherHoles {
+public:
+    OpaquePixels(const SourceBands& image, int32_t opacity) : OtherHoles(image), opacity_(opacity) {}
 
 private:
     void readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
@@ -110,20 +116,12 @@ private:
         if (plane >= 0 && plane < static_cast<int32_t>(planes.size()))
             maskNoData(planes[static_cast<size_t>(plane)], 0);
     }
-    const SourceBands image_;
     const int32_t opacity_;
-    std::shared_ptr<const SourceShape> shape_;
 };
 
-class WholePixels final : public PixelSource {
+class WholePixels final : public OtherHoles {
 public:
-    explicit WholePixels(const SourceBands& image)
-        : image_(image), shape_(std::make_shared<const SourceShape>(image.shape())) {}
-    std::shared_ptr<const SourceShape> shape() const override { return shape_; }
-    Origin originOf(int32_t band) const override { return {image_.source, image_.first - 1 + band}; }
-    uint64_t revision() const override { return image_.source->revision(); }
-    bool isSerial() const override { return image_.source->isSerial(); }
-    bool isCostly() const override { return image_.source->isCostly(); }
+    using OtherHoles::OtherHoles;
 
 private:
     void readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
@@ -148,8 +146,6 @@ private:
             fillInvalid(plane, 0);
         }
     }
-    const SourceBands image_;
-    const std::shared_ptr<const SourceShape> shape_;
 };
 
 }  // namespace

@@ -170,7 +170,7 @@ public:
             const std::string wanted = bstrToUtf8(name);
             const size_t removed =
                 std::erase_if(state.properties, [&](const Property& p) { return equalNoCase(p.name, wanted); });
-            if (removed > 0) state.places.clear();
+            if (removed > 0) state.findPlaces();
             return removed > 0 ? S_OK : S_FALSE;
         });
     }

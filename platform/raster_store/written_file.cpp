@@ -76,7 +76,7 @@ void complete(RasterSource& draft, const WantedFile& wanted) {
                 if (failure.code() != E_NOTIMPL) throw;
                 // GDAL takes the one colour of a palette that can't be seen for such a value, which is no other than it was.
                 const std::optional<double>& told = info->bands[i].noData;
-                if (value || !told || *told >= wanted.colors.size() ||
+                if (value || !told || !(*told >= 0 && *told < wanted.colors.size()) ||
                     wanted.colors[static_cast<size_t>(*told)].alpha != 0)
                     fail(E_NOTIMPL, "the value that stands for no data.");
             }
