@@ -408,6 +408,9 @@ TEST(TableObjects, KeepFoldersOfShapefiles) {
     EXPECT_EQ(names->Next(name.out()), S_FALSE) << "its dBASE file is a part of it";
     ASSERT_EQ(workspace->DeleteTable(Bstr("AdjustedPositions")), S_OK);
     EXPECT_TRUE(std::filesystem::is_empty(folder));
+    ASSERT_EQ(workspace->CreateTable(Bstr("OLD.SHP"), all.get(), table.out()), S_OK);
+    ASSERT_EQ(workspace->DeleteTable(Bstr("OLD")), S_OK);
+    EXPECT_TRUE(std::filesystem::is_empty(folder));
     std::filesystem::remove_all(folder);
 }
 

@@ -370,8 +370,9 @@ void OpenFile::keep(const Table& table, const std::set<int64_t>& rows) {
 void createShapefile(const std::string& path, const TableSchema& schema) {
     checkRoomBeside(path, 1 << 16);
     const Complaints complaints;
-    replaceFile(partOf(path, ".cpg"), "UTF-8");  // GDAL crashes when it can't make it
-    GDALDatasetUniquePtr file(driver()->Create(path.c_str(), 0, 0, 0, GDT_Unknown, nullptr));
+    const auto made = [&](const char* extension) { return fs::path(path).replace_extension(extension).string(); };
+    replaceFile(made(".cpg"), "UTF-8");  // GDAL crashes when it can't make it
+    GDALDatasetUniquePtr file(driver()->Create(made(".shp").c_str(), 0, 0, 0, GDT_Unknown, nullptr));
     complaints.check(path, file != nullptr);
     OGRwkbGeometryType type = wkbNone;
     for (const Kind& kind : kinds)
@@ -386,6 +387,8 @@ void createShapefile(const std::string& path, const TableSchema& schema) {
         complaints.check(path, layer->CreateField(definition.get()) == OGRERR_NONE);
     }
     close(std::move(file), path);
+    for (const char* part : {".cpg", ".dbf", ".shx", ".shp"})  // GDAL's names have small letters
+        if (made(part) != partOf(path, part)) renameFile(made(part), partOf(path, part));
     if (schema.reference.isKnown()) replaceFile(partOf(path, ".prj"), schema.reference.prjText());
 }
 
@@ -441,8 +444,9 @@ void checkShapefile(const std::string& path) {
 }
 
 void removeShapefile(const std::string& path) {
-    const Complaints complaints;
-    complaints.check(path, driver()->Delete(path.c_str()) == CE_None);
+    // GDAL would leave those whose names have capitals, and call it a success.
+    for (const char* part : {".shp", ".shx", ".dbf", ".cpg", ".prj", ".qpj", ".qix", ".idm", ".ind", ".sbn", ".sbx"})
+        removeFile(partOf(path, part));
 }
 
 }  // namespace vexa
