@@ -221,13 +221,12 @@ TEST_F(BesideOthers, AFunctionsArgumentsChangeWhileItIsRead) {
                     ASSERT_TRUE(value == 1000 || value == 2000) << value;
                 }
             });
-        for (int turn = 0; turn < 300; ++turn) {
+        for (int turn = 0; (turn < 300 || reads < 300) && !HasFailure(); ++turn) {
             check(sum->PutValue(Bstr("Raster2"), Variant(turn % 2 ? 1000 : 2000)));
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
         }
         stop = true;
     }
-    EXPECT_GT(reads, 300);
     for (const double added : {5., 7.}) {
         check(sum->PutValue(Bstr("Raster2"), Variant(added)));
         EXPECT_EQ(valueIn(held, 11, 9), own + added);
