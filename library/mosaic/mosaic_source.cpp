@@ -186,15 +186,9 @@ void MosaicSource::readInside(int32_t first, const CellArea& area, std::span<con
     double unit = readsAll ? 1 : std::exp2(std::floor(std::log2(step / 2 + 1e-6)));
     for (double level = 2; level <= std::min(step * 1.001, 0x1p30); level *= 2)
         if (commonLevels_ & static_cast<uint32_t>(level)) unit = std::max(unit, level);
-    const auto cells = [&](int32_t count) { return std::max<int64_t>(std::llround(count / unit), 1); };
-    sampleCells(cells(shape_->grid.columns), cells(shape_->grid.rows),
-                {area.column / unit, area.row / unit, area.columns / unit, area.rows / unit}, planes, resampling,
-                [&](const CellWindow& window, std::span<const Plane> read) {
-                    readCells(first,
-                              {static_cast<double>(window.column) * unit, static_cast<double>(window.row) * unit,
-                               static_cast<double>(window.columns) * unit, static_cast<double>(window.rows) * unit},
-                              read, unit > 1 ? resampling : Resampling::nearest);
-                });
+    sampleCoarser(unit, shape_->grid, area, planes, resampling, [&](const CellArea& part, std::span<const Plane> read) {
+        readCells(first, part, read, unit > 1 ? resampling : Resampling::nearest);
+    });
 }
 
 void MosaicSource::readCells(int32_t first, const CellArea& area, std::span<const Plane> planes,

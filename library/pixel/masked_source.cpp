@@ -40,15 +40,8 @@ void MaskedSource::readInside(int32_t first, const CellArea& area, std::span<con
     double unit = 1;
     for (const double level : shape_->levels)
         if (level <= step / 2) unit = std::max(unit, std::round(level));
-    const auto cells = [&](int32_t count) { return static_cast<int64_t>(std::ceil(count / unit)); };
-    sampleCells(cells(shape_->grid.columns), cells(shape_->grid.rows),
-                {area.column / unit, area.row / unit, area.columns / unit, area.rows / unit}, planes, resampling,
-                [&](const CellWindow& window, std::span<const Plane> read) {
-                    readMasked(first,
-                               {static_cast<double>(window.column) * unit, static_cast<double>(window.row) * unit,
-                                static_cast<double>(window.columns) * unit, static_cast<double>(window.rows) * unit},
-                               read);
-                });
+    sampleCoarser(unit, shape_->grid, area, planes, resampling,
+                  [&](const CellArea& part, std::span<const Plane> read) { readMasked(first, part, read); });
 }
 
 SourceBands withNoData(SourceBands band, std::optional<double> noData) {

@@ -7,6 +7,7 @@
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_core/nodata.h"
 #include "platform/raster_core/owned_plane.h"
+#include "platform/raster_core/read_tiles.h"
 #include "platform/raster_store/computed_raster.h"
 #include "platform/raster_store/raster_writer.h"
 #include "platform/raster_store/turns.h"
@@ -250,26 +251,6 @@ HRESULT RasterBand::get_PixelType(rstPixelType* type) {
 HRESULT RasterBand::get_IsInteger(VARIANT_BOOL* integer) {
     return guarded([&] { return give(integer, isInteger(info().type)); });
 }
-
-namespace {
-
-bool hasHoles(const RasterSource& file, int32_t band) {
-    const auto info = file.info();
-    const rstPixelType type = info->bands.at(static_cast<size_t>(band - 1)).type;
-    bool found = false;
-    forEachTile(info->columns, info->rows, 2048, 512, [&](int32_t x, int32_t y, int32_t width, int32_t height) {
-        if (found) return;
-        const OwnedPlane pixels(width, height, type);
-        file.read(
-            band,
-            {static_cast<double>(x), static_cast<double>(y), static_cast<double>(width), static_cast<double>(height)},
-            pixels.plane());
-        found = !pixels.plane().valid.allValid();
-    });
-    return found;
-}
-
-}  // namespace
 
 HRESULT RasterBand::get_NoDataValue(VARIANT* noData) {
     if (!noData) return E_POINTER;

@@ -219,8 +219,6 @@ private:
 
 }  // namespace
 
-std::vector<size_t> ringsAround(const Shape& polygon, size_t ring) { return RingsAround(polygon)(ring); }
-
 std::vector<std::vector<size_t>> ringsAround(const Shape& polygon) {
     std::vector<std::vector<size_t>> all(polygon.partCount());
     if (all.size() < 2) return all;

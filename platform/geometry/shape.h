@@ -66,10 +66,10 @@ Shape polygonOf(const Box2& box);
 Box2 extentOf(const Shape& shape);
 std::pair<double, double> heightsOf(
     const Shape& shape);  // the lowest and the highest; not-a-number when there are none
-std::vector<size_t> ringsAround(const Shape& polygon, size_t ring);  // an odd number of them makes it a hole
-std::vector<std::vector<size_t>> ringsAround(const Shape& polygon);  // around each of its rings
-double areaOf(const Shape& shape);                                   // holes taken away; 0 for what has no area
-double lengthOf(const Shape& shape);                                 // of lines, or of the outline
+std::vector<std::vector<size_t>> ringsAround(
+    const Shape& polygon);                                // each ring: an odd number around it makes it a hole
+double areaOf(const Shape& shape);                        // holes taken away; 0 for what has no area
+double lengthOf(const Shape& shape);                      // of lines, or of the outline
 Coord centroidOf(const Shape& shape);                     // of the area, else of the lines, else of the points
 double signedArea(std::span<const Coord> ring);           // above 0 when it goes round against the clock
 bool ringContains(std::span<const Coord> ring, Coord p);  // inside, by the even-odd rule

@@ -65,6 +65,19 @@ void sampleCells(int64_t sourceColumns, int64_t sourceRows, const CellArea& area
     forEachTile(width, height, x.cellsAtOnce(), y.cellsAtOnce(), readPart);
 }
 
+void sampleCoarser(double unit, const GridGeometry& grid, const CellArea& area, std::span<const Plane> planes,
+                   Resampling resampling,
+                   const std::function<void(const CellArea& area, std::span<const Plane> planes)>& read) {
+    const auto cells = [&](int32_t count) { return std::max<int64_t>(std::llround(count / unit), 1); };
+    sampleCells(cells(grid.columns), cells(grid.rows),
+                {area.column / unit, area.row / unit, area.columns / unit, area.rows / unit}, planes, resampling,
+                [&](const CellWindow& window, std::span<const Plane> coarse) {
+                    read({static_cast<double>(window.column) * unit, static_cast<double>(window.row) * unit,
+                          static_cast<double>(window.columns) * unit, static_cast<double>(window.rows) * unit},
+                         coarse);
+                });
+}
+
 void CellSource::readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
                             Resampling resampling) const {
     const auto shape = this->shape();

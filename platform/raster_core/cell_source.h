@@ -13,6 +13,10 @@ using ReadCells = std::function<void(const CellWindow& window, std::span<const P
 // of them is as large as `cell` says, in the unit of the area.
 void sampleCells(int64_t columns, int64_t rows, const CellArea& area, std::span<const Plane> planes,
                  Resampling resampling, const ReadCells& read, Coord cell = {1, 1});
+// The same from coarser cells, each as large as `unit` cells of the raster a side: `read` gives what an area of it looks like.
+void sampleCoarser(double unit, const GridGeometry& grid, const CellArea& area, std::span<const Plane> planes,
+                   Resampling resampling,
+                   const std::function<void(const CellArea& area, std::span<const Plane> planes)>& read);
 
 class CellSource : public PixelSource {
 protected:

@@ -80,4 +80,16 @@ void readTiles(const PixelSource& source, int32_t tileWidth, int32_t tileHeight,
     inOrder(tiles.size(), readingThreads(source, tileBytes, how.ahead), read, take);
 }
 
+// Whether a band, or a part of it, has pixels without data. It reads until it finds one.
+inline bool hasHoles(const PixelSource& source, int32_t band, const std::optional<CellWindow>& part = {}) {
+    bool found = false;
+    readTiles(source, 2048, 512,
+              [&](const CellWindow&, std::span<const Plane> planes) {
+                  found = !planes[0].valid.allValid();
+                  return !found;
+              },
+              {.part = part, .first = band, .count = 1});
+    return found;
+}
+
 }  // namespace vexa

@@ -133,23 +133,12 @@ void checkEnd(const RasterSource& source, const RasterInfo& info, const CellWind
 }
 
 // Whether the copy must tell of holes in a band.
-bool hasHoles(const RasterSource& source, const RasterInfo& info, const CellWindow& part, size_t band) {
+bool needsHoles(const RasterSource& source, const RasterInfo& info, const CellWindow& part, size_t band) {
     const BandInfo::Validity validity = info.bands[band].validity;
     // A mask may mark nothing, and so does a value that no pixel can have; opacity is copied as a band.
     if (validity != BandInfo::Validity::byMask || info.bands.back().isAlpha)
         return validity == BandInfo::Validity::byNoData && usableNoData(info.bands[band].noData, info.bands[band].type);
-    bool holes = false;
-    forEachTile(static_cast<int32_t>(part.columns), static_cast<int32_t>(part.rows), 2048, 512,
-                [&](int32_t x, int32_t y, int32_t width, int32_t height) {
-                    if (holes) return;
-                    const OwnedPlane read(width, height, info.bands[band].type);
-                    source.read(static_cast<int32_t>(band + 1),
-                                {static_cast<double>(part.column + x), static_cast<double>(part.row + y),
-                                 static_cast<double>(width), static_cast<double>(height)},
-                                read.plane());
-                    holes = !read.plane().valid.allValid();
-                });
-    return holes;
+    return hasHoles(source, static_cast<int32_t>(band + 1), part);
 }
 
 // A mask may lie over all bands and mark nothing.
@@ -299,7 +288,7 @@ std::shared_ptr<RasterSource> translate(const RasterSource& source, const std::s
     if (info->bands[0].hasColors) wanted.colors = source.colors(1);
     wanted.classNames = source.classNames(1);
     wanted.descriptions = descriptions;
-    checkWritten(path, save.path(), wanted, [&](size_t band) { return hasHoles(source, *info, part, band); });
+    checkWritten(path, save.path(), wanted, [&](size_t band) { return needsHoles(source, *info, part, band); });
     save.publish(options.replace);
     return RasterSource::open(path);
 }
