@@ -209,9 +209,13 @@ bool shows(const std::string& image, const std::string& catalog, std::set<std::s
     }
 }
 
-// A file that was deleted or renamed, and not the part of another one or what lies on a disk that is out of reach.
+// A file that was deleted or renamed, and not the part of another one or what lies on a disk that is out of reach, to which a
+// link may lead.
 bool isGone(const std::string& image) {
-    if (!image.starts_with('/') || isWholeName(image) || fileExists(image)) return false;
+    std::error_code none;
+    if (!image.starts_with('/') || isWholeName(image) ||
+        std::filesystem::symlink_status(image, none).type() != std::filesystem::file_type::not_found)
+        return false;
     try {
         RasterSource::open(image);
         return false;
@@ -355,7 +359,7 @@ Table MosaicStore::catalog() const {
     return rows;
 }
 
-MosaicStore::Added MosaicStore::add(const std::vector<std::string>& images, ITrackCancel* cancel) {
+MosaicStore::Added MosaicStore::add(const std::vector<std::string>& images, ITrackCancel* cancel, bool forgets) {
     Table rows = catalog();
     const SpatialReference reference = rows.schema().reference;
     const auto place = [&](const char* field) {
@@ -449,7 +453,8 @@ MosaicStore::Added MosaicStore::add(const std::vector<std::string>& images, ITra
         added.ids.push_back(known->second);
     }
     std::set<std::string> folders;
-    for (const std::string& path : paths) folders.insert(splitPath(path).folder);
+    for (const std::string& path : paths)
+        if (forgets) folders.insert(splitPath(path).folder);
     for (const auto& [path, id] : there)
         if (folders.contains(splitPath(path).folder) && isGone(path)) {
             rows.remove(id);
@@ -539,7 +544,7 @@ bool MosaicStore::followImages(bool waits) {
     if (answer == SQLITE_BUSY && !waits) return false;
     // Whoever may only read would open all of them each time, and couldn't keep what he has seen.
     if (answer == SQLITE_READONLY || answer == SQLITE_CANTOPEN || answer == SQLITE_PERM) return true;
-    add(changed);
+    add(changed, nullptr, false);  // who only looks takes no image away: it may be written anew just now
     return true;
 }
 

@@ -319,13 +319,19 @@ TEST_F(MosaicStoreTest, FollowsImagesThatWereMoved) {
 TEST_F(MosaicStoreTest, ForgetsImagesThatAreGoneWhenTheirFolderIsAddedAgain) {
     for (const char* folder : {"tiles", "others"}) std::filesystem::create_directories(path(folder));
     MosaicStore city = newCity();
-    city.add({image("tiles/a.tif", 0, 0, 1), image("tiles/b.tif", 0, 0, 1), image("others/c.tif", 0, 0, 1)});
+    std::filesystem::create_symlink(image("others/c.tif", 0, 0, 1), path("tiles/link.tif"));
+    const std::vector before{image("tiles/a.tif", 0, 0, 1), image("tiles/b.tif", 0, 0, 1), path("others/c.tif"),
+                             path("tiles/link.tif")};
+    city.add(before);
     std::filesystem::rename(path("tiles/b.tif"), path("tiles/d.tif"));
     std::filesystem::rename(path("others"), path("away"));
+    std::filesystem::remove(path("tiles/a.tif")), image("tiles/a.tif", 100, 0, 1);
+    city.followImages();  // as all do who open the catalog
+    EXPECT_EQ(city.images(), before);
     const auto added = city.add({path("tiles/a.tif"), path("tiles/d.tif")});
     ASSERT_EQ(added.changed.size(), 1u);
     EXPECT_EQ(added.changed[0].image, path("tiles/b.tif"));
-    EXPECT_EQ(city.images(), (std::vector{path("tiles/a.tif"), path("others/c.tif"), path("tiles/d.tif")}));
+    EXPECT_EQ(city.images(), (std::vector{before[0], before[2], before[3], path("tiles/d.tif")}));
 }
 
 TEST_F(MosaicStoreTest, IsMadeOnceAndOpenedByAnyName) {
