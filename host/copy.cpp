@@ -266,16 +266,40 @@ void tellLosses(const Ref<IRaster>& raster, const Ref<IRasterDataset>& saved, co
                      path.c_str());
 }
 
+bool isCalledTiff(const std::string& path) {
+    std::string extension = std::filesystem::path(path).extension();
+    std::ranges::transform(extension, extension.begin(), [](unsigned char letter) { return std::tolower(letter); });
+    return extension == ".tif" || extension == ".tiff" || extension == ".tff" || extension == ".gtiff";
+}
+
 // JPEG has no room for opacity in a picture, and would blur its edge in a map: a mask takes its place.
 bool isJpeg(const std::string& target, const Options& options) {
     const auto is = [](std::string text, std::initializer_list<const char*> names) {
         std::ranges::transform(text, text.begin(), [](unsigned char letter) { return std::tolower(letter); });
         return std::ranges::find(names, text) != names.end();
     };
-    if (options.has("compress") && is(options.at("compress"), {"jpeg"})) return true;
-    if (options.has("format") && !options.at("format").empty())
-        return is(options.at("format"), {"jpeg", "jpg", "jfif"});
-    return is(std::filesystem::path(target).extension(), {".jpeg", ".jpg", ".jfif"});
+    std::string format = options.has("format") ? options.at("format") : "";
+    if (format.empty()) format = isCalledTiff(target) ? "tiff" : std::filesystem::path(target).extension().string();
+    const bool isPacked = options.has("compress") && is(options.at("compress"), {"jpeg"});
+    return is(format, {"jpeg", "jpg", "jfif", ".jpeg", ".jpg", ".jfif"}) ||
+           (isPacked && is(format, {"tiff", "tif", "gtiff", "cog"}));  // others pack pixels in their own way
+}
+// Files call the last of four bands opacity where nobody said what it is. Infrared has other values almost everywhere.
+bool hidesPixels(const Ref<IRaster>& raster, int32_t band) {
+    int32_t columns = 0, rows = 0;
+    check(raster.query<IRasterProps>()->get_Width(&columns), "reading the size");
+    check(raster.query<IRasterProps>()->get_Height(&rows), "reading the size");
+    std::map<int64_t, int64_t> counts;
+    int64_t most = 0;
+    constexpr int64_t side = 16;
+    for (int64_t i = 0; i < side * side; ++i) {
+        VARIANT value{};
+        check(raster.query<IRaster2>()->GetPixelValue(band, static_cast<int32_t>(i % side * columns / side),
+                                                      static_cast<int32_t>(i / side * rows / side), &value),
+              "reading the opacity");
+        most = std::max(most, ++counts[value.i8]);
+    }
+    return most > side * side / 3;
 }
 void maskByOpacity(const Ref<IRasterDataset>& dataset, const Ref<IRaster>& raster) {
     Bstr format;
@@ -292,6 +316,7 @@ void maskByOpacity(const Ref<IRasterDataset>& dataset, const Ref<IRaster>& raste
             check(file->get_Validity(&validity), "looking for a mask");
         if ((validity == ValidByMask) != (i < count - 1)) return;  // opacity masks all others, and has no holes
     }
+    if (!hidesPixels(raster, count - 1)) return;
     check(raster.query<IRasterBandCollection>()->Remove(count - 1), "leaving out the opacity");
     std::fprintf(
         stderr, "JPEG has no opacity: a mask takes its place, and what can be seen through in part is seen in full.\n");
@@ -306,12 +331,6 @@ bool isPlacedForUsAlone(const std::string& path, const Ref<IRasterDataset>& save
     const bool rounds = format.str() == "NITF" || format.str() == "HDF";
     return text.find("<GeodataXform") != std::string::npos ||
            (rounds && text.find("<GeoTransform") != std::string::npos && text.find("<SRS") == std::string::npos);
-}
-
-bool isCalledTiff(const std::string& path) {
-    std::string extension = std::filesystem::path(path).extension();
-    std::ranges::transform(extension, extension.begin(), [](unsigned char letter) { return std::tolower(letter); });
-    return extension == ".tif" || extension == ".tiff" || extension == ".tff" || extension == ".gtiff";
 }
 
 }  // namespace
