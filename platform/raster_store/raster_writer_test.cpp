@@ -138,6 +138,19 @@ TEST_F(RasterWriterTest, writersAtOnceLoseNothingWhileOthersRead) {
     }
 }
 
+// Some formats write past it.
+TEST_F(RasterWriterTest, writesAllFormatsWhileTheCacheIsFull) {
+    write("read.tif", "TIFF", plain);
+    const DatasetHandle host(GDALDataset::Open(path("read.tif").c_str()));
+    const GIntBig room = GDALGetCacheMax64();
+    GDALRasterBlock* const block = host->GetRasterBand(1)->GetLockedBlockRef(0, 0);
+    GDALSetCacheMax64(1);
+    for (const char* format : {"CRF", "TIFF", "ENVI"})
+        EXPECT_NO_THROW(write("a." + formatNamed(format).extension, format, plain)) << format;
+    GDALSetCacheMax64(room);
+    block->DropLock();
+}
+
 // Most formats have one mask for all bands. A value that no pixel has tells of the holes then, in a larger type if need be.
 TEST_F(RasterWriterTest, bandsKeepTheirOwnHoles) {
     struct Case {

@@ -67,8 +67,14 @@ bool writeFinishedBlocks(std::span<GDALRasterBand* const> bands, const CellWindo
         const int64_t right = end(part.column + part.columns, width, band->GetXSize()),
                       below = end(part.row + part.rows, height, band->GetYSize());
         for (int64_t y = part.row / height; y < below; ++y)
-            for (int64_t x = part.column / width; x < right; ++x)
-                isWritten &= band->FlushBlock(static_cast<int>(x), static_cast<int>(y)) == CE_None;
+            for (int64_t x = part.column / width; x < right; ++x) {
+                const int column = static_cast<int>(x), row = static_cast<int>(y);
+                // Formats that write past the cache have no blocks there, which would count as a failure.
+                GDALRasterBlock* const block = band->TryGetLockedBlockRef(column, row);
+                if (!block) continue;
+                block->DropLock();
+                isWritten &= band->FlushBlock(column, row) == CE_None;
+            }
     }
     return isWritten;
 }
