@@ -737,6 +737,26 @@ TEST_F(RasterSourceTest, keepsAFirstImageThatIsMarkedAsPyramids) {
     EXPECT_TRUE(source->info()->bands[0].pyramids.empty());
 }
 
+// The mask is a further part of the file, which has got pixels since it was opened.
+TEST_F(RasterSourceTest, takesItsFirstHoleLate) {
+    for (const char* packing : {"COMPRESS=NONE", "COMPRESS=LZW"}) {
+        makeFile(path("a.tif"), "GTiff", GDT_Byte, 1, {packing});
+        const auto source = RasterSource::open(path("a.tif"));
+        const OwnedPlane row(width, 1, PT_U8);
+        clearPlane(row.plane());
+        row.plane().valid.setAll();
+        source->write(1, 0, 0, {&row.plane(), 1});
+        row.plane().valid.clear(0);
+        source->write(1, 0, 1, {&row.plane(), 1});
+        source->flush();
+        const OwnedPlane all(width, height, PT_U8);
+        source->read(1, {0, 0, width, height}, all.plane());
+        EXPECT_EQ(all.plane().valid.countValid(), all.plane().size() - 1) << packing;
+        EXPECT_FALSE(all.plane().valid.isValid(width)) << packing;
+        std::filesystem::remove(path("a.tif"));
+    }
+}
+
 TEST_F(RasterSourceTest, endsPyramidsAtOneCell) {
     makeFile(path("a.tif"), "GTiff", GDT_Byte, 1);
     const auto source = RasterSource::open(path("a.tif"));

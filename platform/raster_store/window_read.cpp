@@ -289,6 +289,19 @@ void readWindow(GDALDataset& dataset, const RasterInfo& info, int32_t first, con
 
 namespace {
 
+bool isTiff(GDALDataset& dataset) { return dataset.GetDriver() && dataset.GetDriver() == GDALGetDriverByName("GTiff"); }
+
+// libtiff gives a file no mask while it writes pixels there, which ends for it when it writes the header anew. With packed blocks it
+// does so by itself, and here because something changes for a moment.
+void endWriting(GDALDataset& dataset, GDALRasterBand& band) {
+    if (!isTiff(dataset) || dataset.GetMetadataItem("COMPRESSION", "IMAGE_STRUCTURE")) return;
+    int has = FALSE;
+    const double noData = band.GetNoDataValue(&has);
+    band.SetNoDataValue(noData == 0 ? 1 : 0);
+    has ? band.SetNoDataValue(noData) : band.DeleteNoDataValue();
+    dataset.FlushCache(false);
+}
+
 // All pixels are valid in it.
 void makeMask(GDALDataset& dataset, GDALRasterBand& band, const GdalErrors& errors) {
     const InternalMasks internal;
@@ -298,8 +311,6 @@ void makeMask(GDALDataset& dataset, GDALRasterBand& band, const GdalErrors& erro
         band.GetMaskBand()->Fill(255) != CE_None)
         errors.raise("can't keep which pixels hold no data");
 }
-
-bool isTiff(GDALDataset& dataset) { return dataset.GetDriver() && dataset.GetDriver() == GDALGetDriverByName("GTiff"); }
 
 void putMask(GDALDataset& dataset, GDALRasterBand& to, const CellWindow& part, const BitMask& valid,
              const GdalErrors& errors) {
@@ -376,6 +387,7 @@ bool writePlanes(GDALDataset& dataset, int32_t first, int32_t column, int32_t ro
         // First, as some formats have none: the pixels stay as they are then.
         if (!allValid && !isAlpha && !laterNoData && band.GetMaskFlags() & GMF_ALL_VALID) {
             held.reset();
+            endWriting(dataset, band);
             makeMask(dataset, band, errors);
             madeMask = true;
             if (isTiff(dataset)) held.emplace(bands, part);
@@ -390,6 +402,13 @@ bool writePlanes(GDALDataset& dataset, int32_t first, int32_t column, int32_t ro
         else putMask(dataset, *band.GetMaskBand(), part, pixels.valid, errors);
     }
     held.reset();
+    // Hosts may write band by band. Blocks that hold all of them are whole once the last one has its part.
+    if (holdsBandsTogether(dataset)) {
+        const bool isLast = bands.back()->GetBand() == dataset.GetRasterCount();
+        bands.clear();
+        if (isLast)
+            for (GDALRasterBand* band : dataset.GetBands()) bands.push_back(band);
+    }
     if (!writeFinishedBlocks(bands, part)) errors.raise("can't be written", STG_E_WRITEFAULT);
     if (shared) putMask(dataset, *shared, part, anyValid, errors);
     return madeMask;
