@@ -101,15 +101,24 @@ public:
     struct State {
         std::vector<Property> properties;
         std::unordered_map<std::string, size_t> places;  // of all, in large sets; empty: they are looked through
+        size_t gone = 0;                                 // since then: so far each may lie before its place
         void fields(auto& a) {
             if (a.reading) properties.clear(), places.clear();  // a text without properties is an empty set
             a("Properties", properties);
             if (a.reading) findPlaces();
         }
         void findPlaces() {
-            places.clear();
+            places.clear(), gone = 0;
             if (properties.size() < large) return;
             for (size_t i = 0; i < properties.size(); ++i) places.try_emplace(lowerCase(properties[i].name), i);
+        }
+        // To find all places anew for each one that goes would take long.
+        size_t remove(std::string_view name) {
+            const size_t removed =
+                std::erase_if(properties, [&](const Property& property) { return equalNoCase(property.name, name); });
+            if (removed > 0 && places.erase(lowerCase(name)) > 0 && 16 * (gone += removed) > properties.size())
+                findPlaces();
+            return removed;
         }
     };
     static constexpr size_t large = 50;
@@ -118,7 +127,10 @@ public:
     const Variant* find(std::string_view name) const {
         if (!state.places.empty()) {
             const auto found = state.places.find(lowerCase(name));
-            return found == state.places.end() ? nullptr : &state.properties[found->second].value;
+            if (found == state.places.end()) return nullptr;
+            size_t place = found->second - std::min(found->second, state.gone);
+            while (!equalNoCase(state.properties[place].name, name)) ++place;
+            return &state.properties[place].value;
         }
         for (const Property& property : state.properties)
             if (equalNoCase(property.name, name)) return &property.value;
@@ -166,13 +178,7 @@ public:
         });
     }
     HRESULT RemoveProperty(BSTR name) override {
-        return guarded([&] {
-            const std::string wanted = bstrToUtf8(name);
-            const size_t removed =
-                std::erase_if(state.properties, [&](const Property& p) { return equalNoCase(p.name, wanted); });
-            if (removed > 0) state.findPlaces();
-            return removed > 0 ? S_OK : S_FALSE;
-        });
+        return guarded([&] { return state.remove(bstrToUtf8(name)) > 0 ? S_OK : S_FALSE; });
     }
 
     // Two sets are equal when they hold the same properties, in whatever order.

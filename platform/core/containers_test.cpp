@@ -70,9 +70,11 @@ TEST(PropertySet, FindsAllOfMany) {
     expectAll(set, 0);
     checkPersisted(set);
     expectAll(copyOf(set), 0);
-    check(set.query<IPropertySet2>()->RemoveProperty(Bstr("name0")));
-    setProperty(set.get(), "name7", Variant(7));
-    expectAll(set, 1);
+    for (int32_t i = 0; i < 20; ++i) {
+        check(set.query<IPropertySet2>()->RemoveProperty(Bstr("name" + std::to_string(i))));
+        setProperty(set.get(), "name70", Variant(70));
+        expectAll(set, i + 1);
+    }
 }
 
 TEST(PropertySet, ComparesByContentAndCopiesDeeply) {
