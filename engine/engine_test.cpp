@@ -27,6 +27,7 @@ struct Flight {
     double east = 0;                              // and how much farther east it has all places
     const char* unit = "Meter";                   // of all places
     bool alone = false;                           // there is one such point only
+    double exact = 5;                             // how far the cameras are off, and tell that they may be
     bool guessed = false;                         // the survey's places have nothing to do with the ground
     bool movedBefore = false;                     // by an earlier adjustment, to where no image was
 };
@@ -62,9 +63,10 @@ Json descriptionOf(const Flight& flight) {
              {"XF",
               {{"type", "Frame"},
                {"perspectiveCenter",
-                {camera.centre[0] + 5 * normal(), camera.centre[1] + 5 * normal(), camera.centre[2] + 5 * normal()}},
+                {camera.centre[0] + flight.exact * normal(), camera.centre[1] + flight.exact * normal(),
+                 camera.centre[2] + flight.exact * normal()}},
                {"averageZ", 300},
-               {"APrioriAccuracyXYZ", 5},
+               {"APrioriAccuracyXYZ", flight.exact},
                {"omega", flight.angles ? camera.omega + normal() : 0},
                {"phi", flight.angles ? camera.phi + normal() : 0},
                {"kappa", flight.angles ? camera.kappa + normal() : i * 137 % 360},
@@ -143,6 +145,7 @@ TEST(Engine, AdjustsFrames) {
         {{.typo = 20, .above = -45}, 0.12, 7, "Control point 20 contradicts the images and takes no part."},
         {{.above = -45, .alone = true}, 1, 7, ""},
         {{.east = 12, .alone = true}, 1, 7, ""},
+        {{.east = 7, .alone = true, .exact = 0.05}, 1, 7, ""},
         {{.typo = 40, .alone = true}, 2, 7, "Control point 20 contradicts the images and takes no part."},
         {{.east = 217}, 0.12, 7, "The control points lie far beside the images, which were all moved there"},
         {{.east = 1200, .unit = "Foot_US"},

@@ -88,7 +88,10 @@ public:
         }
         // That cameras without angles look down is one guess, however many they are, and the heights of many say more of the tilt.
         // Where they do look down, about, it is the heights that drift a little.
-        const auto isGuess = [](const KnownTurn& turn) { return std::isinf(turn.deviations[2]); };
+        // Maps seldom have the north in which these told nothing.
+        const auto isGuess = [](const KnownTurn& turn) {
+            return !(turn.deviations[2] < unknownHeading) && -turn.rotation[8] > std::cos(degree);
+        };
         const auto looksAside = [&](const KnownTurn& turn) {
             return isGuess(turn) &&
                    -block_.images[static_cast<size_t>(turn.image)].rotation[8] < std::cos(2 * usualAngle * degree);
@@ -225,9 +228,10 @@ private:
 
     // One point alone tells of no other datum: where it lies farther beside the images than receivers miss, it is wrong.
     double farthestAlone(double deviation) const {
-        std::vector<double> ofImages{usualPlace / LocalMap(asked_.unit, {}).unit.x};
+        const double usual = usualPlace / LocalMap(asked_.unit, {}).unit.x;
+        std::vector<double> ofImages{usual};
         for (const KnownPlace& known : terms_.centres) ofImages.push_back(known.deviations[0]);
-        return 4 * std::max(ofImages[0], middleOf(ofImages)) + likely * deviation;
+        return 4 * std::max(usual, middleOf(ofImages)) + likely * deviation;
     }
     bool isAloneAndWrong(const std::vector<KnownPlace>& controls) const {
         const KnownPlace& known = controls[0];
