@@ -432,8 +432,19 @@ TEST_F(RasterTransactionTest, LeavesEditsWithTheirRaster) {
         check(full(other).query<IRasterEdit>()->Write(newPnt(0, 0).get(), filled(64, 48, 3, PT_U8).get()));
     }
     EXPECT_EQ(resume(open("b.tif"))[0], 3);
-    std::filesystem::rename(path("old.tif"), path("b.tif"));
+    std::filesystem::copy_file(path("old.tif"), path("b.tif"), std::filesystem::copy_options::overwrite_existing);
     EXPECT_EQ(resume(open("b.tif")), four(7));
+
+    for (const char* which : {"first", "second"}) {  // empty rasters are all alike, but not the same
+        std::filesystem::remove(path("empty.tif"));
+        GDALClose(GetGDALDriverManager()->GetDriverByName("GTiff")->Create(path("empty.tif").c_str(), columns, rows, 1,
+                                                                           GDT_Byte, nullptr));
+        const Ref<IRasterDataset> dataset = open("empty.tif");
+        EXPECT_EQ(resume(dataset)[0], 0) << which;
+        edit(bandOf(dataset), 10, 8, 12, 10, 7);
+    }
+    std::filesystem::last_write_time(path("empty.tif"), {});
+    EXPECT_EQ(resume(open("empty.tif"))[0], 7);
 }
 
 TEST_F(RasterTransactionTest, KeepsEditsWhereOtherProgramsTouchTheFile) {

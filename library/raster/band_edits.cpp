@@ -14,6 +14,9 @@
 #include "raster/raster_band.h"
 
 #include <cmath>
+#include <cstring>
+#include <fcntl.h>
+#include <sys/stat.h>
 
 namespace vexa {
 
@@ -24,28 +27,37 @@ std::string nameOfEdits(const RasterSource& file, size_t band) {
     const auto info = file.info();
     return std::to_string(info->columns) + "x" + std::to_string(info->rows) + ":" + std::to_string(band);
 }
-// What some of its pixels are, one by one: pyramids have others. Empty for formats that take long to unpack for that, and
-// which nobody changes in place.
+// When the file was made; empty where the disk doesn't tell.
+std::string birthOf(const std::string& path) {
+    struct statx facts;
+    if (::statx(AT_FDCWD, path.c_str(), 0, STATX_BTIME, &facts) != 0 || !(facts.stx_mask & STATX_BTIME)) return {};
+    return std::to_string(facts.stx_btime.tv_sec) + "." + std::to_string(facts.stx_btime.tv_nsec);
+}
+// What some of its pixels are, one by one: pyramids have others. Where they are all alike any empty raster has them, and its
+// file tells. Empty for formats that take long to unpack for that, and which nobody changes in place.
 std::string markOfPixels(const RasterSource& file, int32_t band) {
     const auto info = file.info();
     if (!formatNamed(info->driver).canEdit) return {};
     const PixelSource& source = file;
     constexpr int32_t side = 8;
     uint64_t hash = 0xcbf29ce484222325;  // the same in every version and process
-    const HRESULT result = vexa::guarded([&] {
-        const OwnedPlane pixel(1, 1, info->bands.at(static_cast<size_t>(band - 1)).type);
-        const auto bytes = static_cast<size_t>(bytesPerPixel(pixel.plane().type));
-        for (int32_t i = 0; i < side * side; ++i) {
-            const auto place = [&](int32_t cells, int32_t part) { return std::floor(cells * (part + 0.5) / side); };
-            source.read(band, {place(info->columns, i % side), place(info->rows, i / side), 1, 1}, pixel.plane());
-            for (size_t byte = 0; byte < bytes; ++byte)
-                hash = (hash ^ static_cast<const uint8_t*>(pixel.plane().pixels)[byte]) * 0x100000001b3;
-        }
-    });
-    return result == S_OK ? std::to_string(hash) : "";
+    const OwnedPlane pixel(1, 1, info->bands.at(static_cast<size_t>(band - 1)).type);
+    std::string first, now(static_cast<size_t>(bytesPerPixel(pixel.plane().type)), 0);
+    bool areAlike = true;
+    for (int32_t i = 0; i < side * side; ++i) {
+        const auto place = [&](int32_t cells, int32_t part) { return std::floor(cells * (part + 0.5) / side); };
+        source.read(band, {place(info->columns, i % side), place(info->rows, i / side), 1, 1}, pixel.plane());
+        std::memcpy(now.data(), pixel.plane().pixels, now.size());
+        for (const char byte : now) hash = (hash ^ static_cast<uint8_t>(byte)) * 0x100000001b3;
+        if (i == 0) first = now;
+        areAlike = areAlike && now == first;
+    }
+    return areAlike ? birthOf(file.path()) : std::to_string(hash);
 }
 std::unique_ptr<EditJournal> openJournal(RasterSource& file, int32_t band) {
-    const std::string name = nameOfEdits(file, static_cast<size_t>(band)), pixels = markOfPixels(file, band);
+    const std::string name = nameOfEdits(file, static_cast<size_t>(band));
+    std::string pixels;
+    vexa::guarded([&] { pixels = markOfPixels(file, band); });  // some may be damaged
     const rstPixelType type = file.info()->bands.at(static_cast<size_t>(band - 1)).type;
     std::unique_ptr<EditJournal> journal;
     file.whileAtRest([&] {
@@ -79,6 +91,7 @@ std::shared_ptr<EditJournal> RasterBand::edits() {
                           name = nameOfEdits(*file, static_cast<size_t>(number()))](EditJournal* edits) {
             vexa::guarded([&] {
                 const bool isWaiting = !edits->isEmpty() && fileExists(file->path());
+                // Raises where another raster has taken its place: they aren't of that one.
                 const std::string pixels = isWaiting ? markOfPixels(*file, band) : "";
                 file->whileAtRest([&] {  // whoever else has changed it
                     if (fileExists(file->path())) edits->follow(stateOfRaster(file->path(), name, pixels));

@@ -113,7 +113,7 @@ void EditJournal::setAside(const std::string& path, const std::string& state) {
     } else if (hasOthers) {
         return;
     }
-    if (const std::string aside = keptAside(path, state); fileExists(aside)) {
+    if (const std::string aside = findAside(path, state); !aside.empty()) {
         move(aside, path);
         forget();
         if (!resume()) forget();
@@ -129,7 +129,9 @@ EditJournal::~EditJournal() {
 void EditJournal::follow(const std::string& state) const {
     const std::string path = ownerOf(pixels_.path());
     std::string before;
-    if (pixels_.isInPlace() && !(readFileIfThere(path, before) && before == state)) replaceFile(path, state, 0600);
+    if (!pixels_.isInPlace()) return;
+    if (!readFileIfThere(path, before)) replaceFile(path, state, 0600);
+    else if (before != state) tellOwner(pixels_.path(), state);
 }
 
 bool EditJournal::isEmpty() const {

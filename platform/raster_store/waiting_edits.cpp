@@ -50,11 +50,12 @@ std::string_view sizeAndTime(std::string_view state) {
 }
 
 // work(journal, owner) with all that begin so. Nothing here stops whoever has changed a raster.
-void forEachJournal(const std::string& start, const std::function<void(const std::string&, Owner)>& work) {
+void forEachJournal(const std::string& start, const std::function<void(const std::string&, Owner)>& work,
+                    std::string_view ending = ownerEnd) {
     std::error_code none;
     for (fs::directory_iterator entry(journalFolder(), none), end; !none && entry != end; entry.increment(none)) {
         const std::string name = entry->path().filename().string(), file = entry->path().string();
-        if (!name.starts_with(start) || !name.ends_with(ownerEnd)) continue;
+        if (!name.starts_with(start) || !name.ends_with(ending)) continue;
         try {
             std::string text;
             if (readFileIfThere(file, text)) work(file.substr(0, file.size() - 2), ownerIn(text));
@@ -62,14 +63,6 @@ void forEachJournal(const std::string& start, const std::function<void(const std
             if (traces(1)) writeTrace("Raster.Edits", file + " lost its raster: " + error.what());
         }
     }
-}
-
-// In place: a full disk has room for it.
-void tell(const std::string& journal, const std::string& owner) {
-    const std::string path = ownerOf(journal);
-    std::fstream file(path, std::ios::in | std::ios::out | std::ios::binary);
-    if (!(file << owner << std::flush)) fail(E_FAIL, path + " can't be written.");
-    fs::resize_file(path, owner.size());
 }
 
 }  // namespace
@@ -86,6 +79,12 @@ std::string journalPath(std::string_view dataset, std::string_view band) {
 }
 std::string indexOf(const std::string& journal) { return journal + "x"; }
 std::string ownerOf(const std::string& journal) { return journal + "of"; }
+void tellOwner(const std::string& journal, const std::string& owner) {
+    const std::string path = ownerOf(journal);
+    std::fstream file(path, std::ios::in | std::ios::out | std::ios::binary);
+    if (!(file << owner << std::flush)) fail(E_FAIL, path + " can't be written.");
+    fs::resize_file(path, owner.size());
+}
 void removeJournal(const std::string& path) {
     for (const std::string& file : {path, indexOf(path), ownerOf(path)}) removeFile(file);
 }
@@ -108,6 +107,16 @@ std::string keptAside(const std::string& journal, std::string_view state) {
     std::ranges::replace(name, ' ', '-');
     return journal + "-" + name;
 }
+std::string findAside(const std::string& journal, std::string_view state) {
+    std::string found;
+    forEachJournal(
+        splitPath(journal).name + "-",
+        [&](const std::string& aside, const Owner& owner) {
+            if (isSameState(owner.text(), state)) found = aside;
+        },
+        "of");
+    return found;
+}
 
 WaitingEdits::~WaitingEdits() {
     const std::string now = stateOfRaster(path_);
@@ -116,7 +125,7 @@ WaitingEdits::~WaitingEdits() {
     forEachJournal(startOfJournal(path_), [&](const std::string& journal, Owner owner) {
         if (owner.dataset != raster.dataset || !isSameState(owner.state, before_)) return;
         owner.state = raster.state;
-        tell(journal, owner.text());
+        tellOwner(journal, owner.text());
     });
 }
 
@@ -126,7 +135,7 @@ void moveEdits(const std::string& from, const std::string& to) {
         if (owner.dataset != old && !owner.dataset.starts_with(old + "/")) return;
         owner.dataset.replace(0, old.size(), now);
         const std::string moved = journalPath(owner.dataset, owner.band);
-        tell(journal, owner.text());
+        tellOwner(journal, owner.text());
         for (const auto& name : {indexOf, ownerOf}) renameFile(name(journal), name(moved));
         renameFile(journal, moved);
     });

@@ -12,6 +12,7 @@ namespace vexa {
 std::string journalPath(std::string_view dataset, std::string_view band);
 std::string indexOf(const std::string& journal);  // its other files
 std::string ownerOf(const std::string& journal);
+void tellOwner(const std::string& journal, const std::string& owner);  // anew, in place: a full disk has room for it
 void removeJournal(const std::string& path);
 
 // Which raster a file holds, and for which of its bands a journal is: another text after each change of the file. `pixels`
@@ -22,6 +23,7 @@ std::string stateOfRaster(const std::string& path, std::string_view band = {}, s
 bool isSameState(std::string_view before, std::string_view now);
 // Where a journal waits for a raster in this state while another one has its name.
 std::string keptAside(const std::string& journal, std::string_view state);
+std::string findAside(const std::string& journal, std::string_view state);  // empty: none does
 
 // While it lives, this process changes the raster's file, and nobody else does.
 class WaitingEdits {
