@@ -49,14 +49,15 @@ protected:
         }
         return cells;
     }
+    static void addClass(const Ref<ITable>& table) {
+        const auto field = create<IFieldEdit>(classes::Field);
+        check(field->put_Name(Bstr("Class")));
+        check(field->put_Type(FieldString));
+        check(table->AddField(field.get()));
+    }
     // Names for the values, as a host gives them.
     static void nameValues(const Ref<ITable>& table, const std::string& name) {
-        if (fieldIndex(table.get(), "Class") < 0) {
-            const auto field = create<IFieldEdit>(classes::Field);
-            check(field->put_Name(Bstr("Class")));
-            check(field->put_Type(FieldString));
-            check(table->AddField(field.get()));
-        }
+        if (fieldIndex(table.get(), "Class") < 0) addClass(table);
         Ref<ICursor> rows;
         check(table->Update(nullptr, rows.out()));
         for (Ref<IRow> row; check(rows->NextRow(row.out())) == S_OK; row = nullptr) {
@@ -193,6 +194,8 @@ TEST_F(BandTable, KeepsWhatTwoWhoHaveItOpenChange) {
         check(first->GetRow(3, row.out()));
         check(row->put_Value(fieldIndex(first.get(), "Count"), Variant(5)));
         check(row->Store());
+        addClass(first);  // as the others have done
+        EXPECT_EQ(column(first, "Class")[302], "class 302");
     }
     EXPECT_EQ(std::next(column(one, "Count").begin(), 2)->second, "5");
     {  // cursors keep all that they have changed at their end

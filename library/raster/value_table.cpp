@@ -13,6 +13,7 @@
 #include "platform/raster_store/band_slices.h"
 #include "platform/raster_store/derived_data.h"
 #include "platform/raster_store/turns.h"
+#include "platform/raster_store/write_claim.h"
 #include "platform/tables/dbf.h"
 #include "platform/tables/field_names.h"
 #include "platform/tables/objects.h"
@@ -311,9 +312,13 @@ void takeOver(Table table, const Table& stored, const AttributeTable& before) {
             continue;
         }
         const std::vector<Value> own = row.values;
-        for (const Place& place : places)
-            if (old && place.now && place.before && isSameCell(*place.now, number, *place.before, old.mapped()))
-                row.values[place.own] = found->second.values[place.stored];
+        for (const Place& place : places) {
+            // Rows and fields that both have added have no cells from before.
+            const bool isTheirs = old && place.now && place.before
+                                      ? isSameCell(*place.now, number, *place.before, old.mapped())
+                                      : isNull(row.values[place.own]);
+            if (isTheirs) row.values[place.own] = found->second.values[place.stored];
+        }
         if (row.values != own) table.update(row);
         all.erase(found);
     }
@@ -443,9 +448,9 @@ Table newValueTable(const std::shared_ptr<RasterSource>& file, int32_t band, con
         AttributeTable stored;  // by others
     };
     const auto seen = std::make_shared<Seen>(file->info(), columnsOf(table));
-    const auto look = [file, band, seen, name = table.name()](const Database& base) {
+    const auto look = [file, band, seen, name = table.name()](const Database& base, bool isNeeded) {
         const std::shared_ptr<const RasterInfo> now = file->info();
-        if (now == seen->info) return false;
+        if (now == seen->info && !isNeeded) return false;
         const bool isThere = base.has(name) && infoOf(*now, band).hasTable;
         if (isThere) {
             const Table stored = tableOf(name, tableInFile(*file, band));
@@ -459,15 +464,22 @@ Table newValueTable(const std::shared_ptr<RasterSource>& file, int32_t band, con
         [file, band, seen, look, name = table.name(), companion = std::move(companion)](const Database& base,
                                                                                         const std::set<int64_t>&) {
             const auto turn = file->turn();
-            look(base);  // another thread may have been sooner by a moment
-            AttributeTable now;
-            if (base.has(name)) addFields(now = columnsOf(base.table(name)), seen->stored);
+            std::optional<WriteTurn> amongProcesses;
+            if (::access(file->path().c_str(), W_OK) == 0) amongProcesses.emplace(file->path());
+            RasterSource::open(file->path());  // has a look at it, however short ago the last one was
+            // Others may have been sooner, while a cursor went through the table; or have had a field that is new here.
+            look(base, base.has(name) && std::ranges::any_of(seen->stored, [&](const AttributeColumn& column) {
+                           return !columnNamed(seen->own, column.name) &&
+                                  base.table(name).schema().find(column.name) >= 0;
+                       }));
+            AttributeTable own, now;
+            if (base.has(name)) addFields(now = own = columnsOf(base.table(name)), seen->stored);
             file->setTable(band, now);
-            seen->info = file->info(), seen->own = std::move(now);
+            seen->info = file->info(), seen->own = std::move(own);
         },
         [file, seen, look, name = table.name()](const Database& base) {
             file->follow();
-            if (look(base)) seen->own = columnsOf(base.table(name));
+            if (look(base, false)) seen->own = columnsOf(base.table(name));
         });
     return table;
 }
