@@ -1,5 +1,6 @@
 #include "mosaic/common_grid.h"
 
+#include "mosaic/mosaic_source.h"
 #include "pixel/map_way.h"
 #include "platform/core/in_order.h"
 #include "raster/band_place.h"
@@ -112,6 +113,26 @@ std::pair<double, double> cellIn(const SourceBands& image, const SpatialReferenc
     const auto shape = image.source->shape();
     return MapWay(shape->reference, nullptr, reference)
         .toMap(shape->grid.cellWidth, shape->grid.cellHeight, shape->grid.extent());
+}
+
+std::optional<SourceShape> togetherElsewhere(const GridGeometry& grid, const SpatialReference& reference,
+                                             std::span<const SourceBands> images, rstResamplingTypes method) {
+    if (images.size() < 2 || !images[0].source) return {};
+    SourceShape all = *images[0].source->shape();
+    const GridGeometry first = all.grid;
+    if (!moves(all.reference, reference) && hasCellsOf(grid, first, method == ResampleNearest)) return {};
+    Box2 extent;
+    for (const SourceBands& image : images) {
+        const auto own = image.source ? image.source->shape() : nullptr;
+        if (!own || !own->reference.sameAs(all.reference) || !hasCellsOf(first, own->grid, false)) return {};
+        if (own->levels.size() < all.levels.size()) all.levels = own->levels;
+        extent.add(own->grid.extent());
+    }
+    const double turn = turnOf(all.reference);
+    if (turn > 0 && extent.width() > turn / 2) return {};
+    all.grid = GridGeometry::fitted(extent, first.cellWidth, first.cellHeight);
+    all.bands = bandsOfAll(images);
+    return all;
 }
 
 std::vector<ImageInGrid> broughtInto(const GridGeometry& grid, const SpatialReference& reference,

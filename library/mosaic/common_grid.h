@@ -5,6 +5,7 @@
 
 #include "platform/raster_core/pixel_source_object.h"
 
+#include <optional>
 #include <vector>
 
 namespace vexa {
@@ -15,6 +16,10 @@ std::pair<double, double> cellIn(const SourceBands& image, const SpatialReferenc
 
 // The cells of a grid in which a raster with cells as large lies, or nearly.
 CellWindow windowOf(const GridGeometry& own, const GridGeometry& grid);
+
+// What the images are together where they all lie in one grid as they are, but not in this one.
+std::optional<SourceShape> togetherElsewhere(const GridGeometry& grid, const SpatialReference& reference,
+                                             std::span<const SourceBands> images, rstResamplingTypes method);
 
 // In the cells of a grid. Longitudes go round: an image is there in each turn that the grid reaches.
 struct ImageInGrid {

@@ -554,10 +554,23 @@ private:
             showsNothing_ = false;
         }
         MosaicRule how = rule(place.grid().cellWidth);
+        // Tiles of one grid come into another one as a whole: each by itself would end at its edges, and be mixed twice.
+        const bool isPicture = shape.bands.size() > 2 && type == PT_U8;  // in which nobody sees that
+        const bool isPlain = how.overlap != Overlap::blend && how.overlap != Overlap::custom;
+        if (const auto own = togetherElsewhere(shape.grid, place.reference, images, method());
+            own && isPlain && !isPicture && std::ranges::count(rows, 0) == std::ssize(rows)) {
+            MosaicRule rule{how.overlap};
+            rule.tellsAllLevels = false;
+            images = {{std::make_shared<MosaicSource>(*own, images, std::move(rule)), 1, members_.bandCount()}};
+            Box2 extent;
+            for (const Box2& one : extents) extent.add(one);
+            extents = {extent};
+        }
         std::vector<SourceBands> placed;
         std::vector<Shape> footprints;
         for (const auto& [pixels, i, extent] : broughtInto(shape.grid, place.reference, images, extents, method())) {
             const double turned = extent.xMin - extents[i].xMin;
+            how.isOneGrid = how.isOneGrid && pixels.source == images[i].source;
             placed.push_back(rows[i] > 0 ? correctedItem(pixels, correction_->items, rows[i], turned) : pixels);
             if (!how.footprints.empty()) footprints.push_back(inTurnOf(extent, how.footprints[i], place.reference));
         }

@@ -312,6 +312,42 @@ TEST_F(MosaicRaster, LeavesNoGapsBetweenTiles) {
     EXPECT_EQ(gaps(), 0);
 }
 
+// Nothing is mixed from one side of an edge alone, nor twice.
+TEST_F(MosaicRaster, ShowsTilesOfAnotherReferenceAsOneRaster) {
+    constexpr int32_t cells = 120;
+    const auto ground = [&](int32_t left, int32_t top, int32_t size) {
+        const auto pixels = std::make_shared<MemorySource>(SourceShape{
+            {14 + left * 1e-3, 51 - top * 1e-3, 1e-3, 1e-3, size, size}, SpatialReference::fromCode(4326), {{PT_F32}}});
+        fillPlane(pixels->plane(1), 0);
+        const PlaneView<float> plane = pixels->plane(1).as<float>();
+        for (int32_t y = 0; y < size; ++y)
+            for (int32_t x = 0; x < size; ++x)
+                plane.at(x, y) = static_cast<float>((left + x) * 7919 % 101 + (top + y) * 104729 % 89);
+        const auto dataset = create<IRasterDataset>(classes::RasterDataset);
+        check(dataset->OpenFromFile(Bstr(nameOf(pixels))));
+        return full(dataset);
+    };
+    for (const int32_t shown : {120, 48, 12}) {
+        Ref<IEnvelope> extent;
+        Ref<IPixelBlock> blocks[2];
+        for (const int32_t size : {cells, cells / 2}) {
+            renew();
+            for (int32_t top = 0; top < cells; top += size)
+                for (int32_t left = 0; left < cells; left += size)
+                    check(members->Append(ground(left, top, size).get()));
+            check(mosaic->put_ResampleMethod(ResampleBilinear));
+            check(properties->put_SpatialReference(newReference(SpatialReference::fromCode(3035)).get()));
+            if (!extent) check(properties->get_Extent(extent.out()));
+            check(properties->put_Width(shown)), check(properties->put_Height(shown));
+            check(properties->put_Extent(extent.get()));
+            blocks[size < cells] = read(mosaic, 0, 0, shown, shown);
+        }
+        const PlaneView<float> whole = planeOf(blocks[0].get(), 0).as<float>(),
+                               tiles = planeOf(blocks[1].get(), 0).as<float>();
+        for (size_t i = 0; i < whole.size(); ++i) ASSERT_NEAR(tiles.pixels[i], whole.pixels[i], 0.5) << shown;
+    }
+}
+
 // An operator that somebody puts in does what the rule of the same name does, where no fraction is left to lose.
 TEST_F(MosaicRaster, AsksAnOperator) {
     for (const GDALDataType type : {GDT_Byte, GDT_UInt32, GDT_Float32}) {

@@ -105,12 +105,13 @@ std::vector<SourceBand> bandsOfAll(std::span<const SourceBands> images) {
 }
 
 MosaicSource::MosaicSource(SourceShape shape, std::vector<SourceBands> images, MosaicRule rule)
-    : shape_(withLevels(std::move(shape))),
+    : shape_(rule.tellsAllLevels ? withLevels(std::move(shape)) : std::make_shared<SourceShape>(std::move(shape))),
       overlap_(rule.overlap),
       blendWidth_(rule.blendWidth),
       custom_(std::move(rule.custom)),
       colors_(std::move(rule.colors)),
       colorRoles_(std::move(rule.colorRoles)),
+      isOneGrid_(rule.isOneGrid),
       descriptions_(std::move(rule.descriptions)) {
     const GridGeometry& grid = shape_->grid;
     rule.footprints.resize(images.size());
@@ -179,9 +180,12 @@ std::vector<MosaicSource::Part> MosaicSource::partsIn(const CellArea& area, int3
 void MosaicSource::readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
                               Resampling resampling) const {
     const bool isPicture = shape_->bands.size() > 2 && shape_->type() == PT_U8;
-    if (resampling == Resampling::nearest || images_.size() < 2 || isPicture)
-        return readCells(first, area, planes, resampling);
-    const double step = std::min(area.columns / planes[0].width, area.rows / planes[0].height);
+    const double stepX = area.columns / planes[0].width, stepY = area.rows / planes[0].height,
+                 step = std::min(stepX, stepY);
+    const bool picks = resampling == Resampling::nearest ||
+                       (resampling == Resampling::majority && std::max(stepX, stepY) <= 1 + 1e-9);  // one takes all
+    const bool mixesTwice = !isOneGrid_ && step < 4;  // which blurs more than edges show
+    if (picks || mixesTwice || images_.size() < 2 || isPicture) return readCells(first, area, planes, resampling);
     const bool readsAll = step < 4 || (!servesCoarser_ && (step < 64 || resampling == Resampling::majority));
     double unit = readsAll ? 1 : std::exp2(std::floor(std::log2(step / 2 + 1e-6)));
     for (double level = 2; level <= std::min(step * 1.001, 0x1p30); level *= 2)

@@ -36,6 +36,8 @@ struct MosaicRule {
     Colors colors;                    // for which the values of the only band stand
     std::vector<Shape> footprints;    // of the images, as far as they have some; in the mosaic's reference
     std::vector<int32_t> colorRoles;  // of the bands, as BandInfo has them
+    bool isOneGrid = true;            // the images lie in the mosaic's cells as they are
+    bool tellsAllLevels = true;       // as if each image had all pyramids; else those of the shape
     std::vector<Description> descriptions = {};
 };
 
@@ -51,7 +53,9 @@ public:
 
     std::shared_ptr<const SourceShape> shape() const override { return shape_; }
     bool isSerial() const override;
-    bool isCostly() const override { return images_.size() > 1; }  // several files are unpacked at the same time
+    bool isCostly() const override {  // several files are unpacked at the same time
+        return images_.size() > 1 || (images_.size() == 1 && images_[0].pixels.source->isCostly());
+    }
     uint64_t revision() const override;
     Colors colors(int32_t) const override { return colors_; }
     int32_t colorRole(int32_t band) const override {
@@ -86,6 +90,7 @@ private:
     const Ref<IMosaicOperator> custom_;
     const Colors colors_;
     const std::vector<int32_t> colorRoles_;
+    const bool isOneGrid_;
     const std::vector<Description> descriptions_;
     mutable std::mutex operating_;
     std::vector<Image> images_;
