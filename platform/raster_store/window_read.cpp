@@ -319,7 +319,7 @@ void putMask(GDALDataset& dataset, GDALRasterBand& to, const CellWindow& part, c
     maskToBytes(valid, 0, mask.size(), mask.data());
     GDALRasterBand* const one[] = {&to};
     std::optional<HeldBlocks> held;
-    if (isTiff(dataset)) held.emplace(one, part, true);
+    if (isTiff(dataset)) held.emplace(one, part);
     if (to.RasterIO(GF_Write, static_cast<int>(part.column), static_cast<int>(part.row), width, height, mask.data(),
                     width, height, GDT_Byte, 0, 0, nullptr) != CE_None)
         errors.raise("can't be written", STG_E_WRITEFAULT);
@@ -402,6 +402,8 @@ bool writePlanes(GDALDataset& dataset, int32_t first, int32_t column, int32_t ro
         else putMask(dataset, *band.GetMaskBand(), part, pixels.valid, errors);
     }
     held.reset();
+    // Before there is room in the cache again, by which it would seem that no other thread needs any.
+    if (shared) putMask(dataset, *shared, part, anyValid, errors);
     // Hosts may write band by band. Blocks that hold all of them are whole once the last one has its part.
     if (holdsBandsTogether(dataset)) {
         const bool isLast = bands.back()->GetBand() == dataset.GetRasterCount();
@@ -410,7 +412,6 @@ bool writePlanes(GDALDataset& dataset, int32_t first, int32_t column, int32_t ro
             for (GDALRasterBand* band : dataset.GetBands()) bands.push_back(band);
     }
     if (!writeFinishedBlocks(bands, part)) errors.raise("can't be written", STG_E_WRITEFAULT);
-    if (shared) putMask(dataset, *shared, part, anyValid, errors);
     return madeMask;
 }
 

@@ -1,6 +1,7 @@
 #include "platform/raster_store/gdal_gaps/held_blocks.h"
 
 #include <algorithm>
+#include <set>
 
 namespace vexa {
 namespace {
@@ -30,17 +31,31 @@ std::vector<Place> blocksInPart(std::span<GDALRasterBand* const> bands, const Ce
 
 }  // namespace
 
-HeldBlocks::HeldBlocks(std::span<GDALRasterBand* const> bands, const CellWindow& part, bool areMask) {
+HeldBlocks::HeldBlocks(std::span<GDALRasterBand* const> bands, const CellWindow& part) {
     const std::vector<Place> places = blocksInPart(bands, part);
     std::vector<Place> others;
-    for (const Place& place : places)
-        if (GDALRasterBlock* const block = place.band->TryGetLockedBlockRef(place.x, place.y)) held_.push_back(block);
-        else others.push_back(place);
-    // GDAL waits for whoever still writes blocks of a file when others of its bands are read, but not for those of its mask.
-    if (areMask && !others.empty() && GDALGetCacheUsed64() > GDALGetCacheMax64() / 2) {
+    const auto take = [&] {
+        others.clear();
+        for (const Place& place : places)
+            if (GDALRasterBlock* const block = place.band->TryGetLockedBlockRef(place.x, place.y))
+                held_.push_back(block);
+            else others.push_back(place);
+    };
+    take();
+    // One that begins before the part has got cells already, as a rule. Another thread that needs room may still be writing these, and to
+    // flush the band waits for that.
+    std::set<GDALRasterBand*> late;
+    const bool isRoomScarce = GDALGetCacheUsed64() > GDALGetCacheMax64() / 4;
+    for (const Place& place : others) {
+        int width = 0, height = 0;
+        place.band->GetBlockSize(&width, &height);
+        if (isRoomScarce && (int64_t{place.x} * width < part.column || int64_t{place.y} * height < part.row))
+            late.insert(place.band);
+    }
+    if (!late.empty()) {
         drop();
-        for (GDALRasterBand* band : bands) band->FlushCache(false);
-        others = places;
+        for (GDALRasterBand* band : late) band->FlushCache(false);
+        take();
     }
     // After all that were there, as what is read for one band can be of all.
     for (const Place& place : others)

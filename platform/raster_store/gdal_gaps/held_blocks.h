@@ -14,7 +14,7 @@ class HeldBlocks {
 public:
     // Of all bands that are written together, as they may lie in the same blocks, or of a mask. Nothing of them may be flushed
     // meanwhile.
-    HeldBlocks(std::span<GDALRasterBand* const> bands, const CellWindow& part, bool areMask = false);
+    HeldBlocks(std::span<GDALRasterBand* const> bands, const CellWindow& part);
     ~HeldBlocks();
     HeldBlocks(const HeldBlocks&) = delete;
 
