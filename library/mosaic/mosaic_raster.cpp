@@ -555,10 +555,9 @@ private:
         }
         MosaicRule how = rule(place.grid().cellWidth);
         // Tiles of one grid come into another one as a whole: each by itself would end at its edges, and be mixed twice.
-        const bool isPicture = shape.bands.size() > 2 && type == PT_U8;  // in which nobody sees that
         const bool isPlain = how.overlap != Overlap::blend && how.overlap != Overlap::custom;
         if (const auto own = togetherElsewhere(shape.grid, place.reference, images, method());
-            own && isPlain && !isPicture && std::ranges::count(rows, 0) == std::ssize(rows)) {
+            own && isPlain && !isPicture(shape, how.colorRoles) && std::ranges::count(rows, 0) == std::ssize(rows)) {
             MosaicRule rule{how.overlap};
             rule.tellsAllLevels = false;
             images = {{std::make_shared<MosaicSource>(*own, images, std::move(rule)), 1, members_.bandCount()}};

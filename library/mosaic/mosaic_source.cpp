@@ -12,6 +12,8 @@
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_core/seen_cells.h"
 
+#include <gdal.h>
+
 #include <cmath>
 
 namespace vexa {
@@ -104,6 +106,10 @@ std::vector<SourceBand> bandsOfAll(std::span<const SourceBands> images) {
     return all;
 }
 
+bool isPicture(const SourceShape& mosaic, std::span<const int32_t> colorRoles) {
+    return (mosaic.bands.size() > 2 && mosaic.type() == PT_U8) || std::ranges::count(colorRoles, GCI_AlphaBand) > 0;
+}
+
 MosaicSource::MosaicSource(SourceShape shape, std::vector<SourceBands> images, MosaicRule rule)
     : shape_(rule.tellsAllLevels ? withLevels(std::move(shape)) : std::make_shared<SourceShape>(std::move(shape))),
       overlap_(rule.overlap),
@@ -175,17 +181,17 @@ std::vector<MosaicSource::Part> MosaicSource::partsIn(const CellArea& area, int3
 
 // Cells of another size are mixed from those of the mosaic: where each image is resampled by itself, its edge shows. Much coarser
 // ones are mixed from cells as coarse as pyramids have, of at most half of their size, or of the level that one file would take
-// when its cells end where the images do. Heights and classes need that. In pictures nobody sees the edge, and they are drawn all
-// the time, which took up to six times as long.
+// when its cells end where the images do. Heights and classes need that. Pictures would take up to six times as long, and lose the
+// soft edges of their opacity.
 void MosaicSource::readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,
                               Resampling resampling) const {
-    const bool isPicture = shape_->bands.size() > 2 && shape_->type() == PT_U8;
     const double stepX = area.columns / planes[0].width, stepY = area.rows / planes[0].height,
                  step = std::min(stepX, stepY);
     const bool picks = resampling == Resampling::nearest ||
                        (resampling == Resampling::majority && std::max(stepX, stepY) <= 1 + 1e-9);  // one takes all
     const bool mixesTwice = !isOneGrid_ && step < 4;  // which blurs more than edges show
-    if (picks || mixesTwice || images_.size() < 2 || isPicture) return readCells(first, area, planes, resampling);
+    if (picks || mixesTwice || images_.size() < 2 || isPicture(*shape_, colorRoles_))
+        return readCells(first, area, planes, resampling);
     const bool readsAll = step < 4 || (!servesCoarser_ && (step < 64 || resampling == Resampling::majority));
     double unit = readsAll ? 1 : std::exp2(std::floor(std::log2(step / 2 + 1e-6)));
     for (double level = 2; level <= std::min(step * 1.001, 0x1p30); level *= 2)

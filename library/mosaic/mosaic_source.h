@@ -45,6 +45,9 @@ struct MosaicRule {
 // their number of bands.
 std::vector<SourceBand> bandsOfAll(std::span<const SourceBands> images);
 
+// In pictures nobody sees the edges of images, where these are resampled one by one, and they are drawn all the time.
+bool isPicture(const SourceShape& mosaic, std::span<const int32_t> colorRoles);
+
 class MosaicSource final : public ColoredSource {
 public:
     // Images without a source are passed over. Raises E_INVALIDARG for one that has other cells or another number of bands
