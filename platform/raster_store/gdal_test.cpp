@@ -30,6 +30,7 @@ TEST_F(OwnGdalOfHost, HasItsSettingsAndThreads) {
         if (const pid_t child = ::fork()) {
             int status = 0;
             ::waitpid(child, &status, 0);
+            fs::remove_all(path(""));  // of this process, which ends here
             ::_exit(WIFEXITED(status) && !HasFailure() ? WEXITSTATUS(status) : 9);
         }
         ::alarm(5);
