@@ -74,7 +74,7 @@ void findNearest(const Descriptors& from, const Descriptors& to, size_t numbers,
                     b = to.values.data(), shortA = from.shortValues.data(), shortB = to.shortValues.data(),
                     squaresA = from.squares.data(), squaresB = to.squares.data(), wholeA = from.whole.data(),
                     wholeB = to.whole.data(), ofFrom = ofFrom.data(), ofTo = ofTo.empty() ? nullptr : ofTo.data(),
-                    farthest = farthest.data()]() VEXA_UNWATCHED {
+                    farthest = farthest.data()] {
             for (size_t i = 0; i < count; i += side)
                 for (size_t k = first; k < end; k += lanes) {
                     const float* const ours = shortA + i / lanes * lanes * numbers + i % lanes;

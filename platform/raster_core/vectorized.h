@@ -17,13 +17,6 @@
 #define VEXA_VECTORIZED
 #endif
 
-// After the parentheses of a loop over so much that it would never end while threads are watched for races.
-#ifdef __SANITIZE_THREAD__
-#define VEXA_UNWATCHED __attribute__((no_sanitize("thread")))
-#else
-#define VEXA_UNWATCHED
-#endif
-
 #include <cstddef>
 
 namespace vexa {
