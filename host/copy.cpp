@@ -282,7 +282,7 @@ bool isJpeg(const std::string& target, const Options& options) {
     if (format.empty()) format = isCalledTiff(target) ? "tiff" : std::filesystem::path(target).extension().string();
     const bool isPacked = options.has("compress") && is(options.at("compress"), {"jpeg"});
     return is(format, {"jpeg", "jpg", "jfif", ".jpeg", ".jpg", ".jfif"}) ||
-           (isPacked && is(format, {"tiff", "tif", "gtiff", "cog"}));  // others pack pixels in their own way
+           (isPacked && is(format, {"tiff", "tif", "gtiff", "cog", ""}));  // others pack pixels in their own way
 }
 // Files call the last of four bands opacity where nobody said what it is. Infrared has other values almost everywhere.
 bool hidesPixels(const Ref<IRaster>& raster, int32_t band) {

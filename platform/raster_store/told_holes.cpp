@@ -3,6 +3,7 @@
 #include "platform/raster_core/nodata.h"
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_store/gdal.h"
+#include "platform/raster_store/gdal_gaps/held_blocks.h"
 #include "platform/raster_store/window_read.h"
 #include "platform/raster_store/written_file.h"
 
@@ -103,7 +104,7 @@ void ToldHoles::tellByMask(GDALDataset& draft) {
     if (!std::exchange(isLater_, false))
         for (GDALRasterBand* band : draft.GetBands()) band->DeleteNoDataValue();
     // Blocks that another thread writes meanwhile, as it needs room in GDAL's cache, can't be read.
-    for (GDALRasterBand* band : draft.GetBands()) band->FlushCache(false);
+    for (GDALRasterBand* band : draft.GetBands()) writeWaitingBlocks(*band, errors);
     for (const CellWindow& part : std::exchange(written_, {})) {
         std::vector<OwnedPlane> owned;
         std::vector<Plane> planes;

@@ -293,8 +293,9 @@ bool isTiff(GDALDataset& dataset) { return dataset.GetDriver() && dataset.GetDri
 
 // libtiff gives a file no mask while it writes pixels there, which ends for it when it writes the header anew. With packed blocks it
 // does so by itself, and here because something changes for a moment.
-void endWriting(GDALDataset& dataset, GDALRasterBand& band) {
+void endWriting(GDALDataset& dataset, GDALRasterBand& band, const GdalErrors& errors) {
     if (!isTiff(dataset) || dataset.GetMetadataItem("COMPRESSION", "IMAGE_STRUCTURE")) return;
+    for (GDALRasterBand* one : dataset.GetBands()) writeWaitingBlocks(*one, errors);
     int has = FALSE;
     const double noData = band.GetNoDataValue(&has);
     band.SetNoDataValue(noData == 0 ? 1 : 0);
@@ -306,7 +307,7 @@ void endWriting(GDALDataset& dataset, GDALRasterBand& band) {
 void makeMask(GDALDataset& dataset, GDALRasterBand& band, const GdalErrors& errors) {
     const InternalMasks internal;
     // Another thread that needs room in GDAL's cache could be writing a block while the header gets a further part.
-    for (GDALRasterBand* one : dataset.GetBands()) one->FlushCache(false);
+    for (GDALRasterBand* one : dataset.GetBands()) writeWaitingBlocks(*one, errors);
     if (dataset.CreateMaskBand(GMF_PER_DATASET) != CE_None || band.GetMaskFlags() & GMF_ALL_VALID ||
         band.GetMaskBand()->Fill(255) != CE_None)
         errors.raise("can't keep which pixels hold no data");
@@ -319,7 +320,7 @@ void putMask(GDALDataset& dataset, GDALRasterBand& to, const CellWindow& part, c
     maskToBytes(valid, 0, mask.size(), mask.data());
     GDALRasterBand* const one[] = {&to};
     std::optional<HeldBlocks> held;
-    if (isTiff(dataset)) held.emplace(one, part);
+    if (isTiff(dataset)) held.emplace(one, part, errors);
     if (to.RasterIO(GF_Write, static_cast<int>(part.column), static_cast<int>(part.row), width, height, mask.data(),
                     width, height, GDT_Byte, 0, 0, nullptr) != CE_None)
         errors.raise("can't be written", STG_E_WRITEFAULT);
@@ -358,7 +359,7 @@ bool writePlanes(GDALDataset& dataset, int32_t first, int32_t column, int32_t ro
     for (size_t i = 0; i < planes.size(); ++i) bands.push_back(dataset.GetRasterBand(first + static_cast<int32_t>(i)));
     std::optional<HeldBlocks> held;
     const CellWindow part{column, row, planes[0].width, planes[0].height};
-    if (isTiff(dataset)) held.emplace(bands, part);
+    if (isTiff(dataset)) held.emplace(bands, part, errors);
     GDALRasterBand* shared = nullptr;  // the mask of all bands
     bool madeMask = false;
     std::vector<uint8_t> bits(BitMask::bytesFor(planes[0].size()), 0);
@@ -387,10 +388,10 @@ bool writePlanes(GDALDataset& dataset, int32_t first, int32_t column, int32_t ro
         // First, as some formats have none: the pixels stay as they are then.
         if (!allValid && !isAlpha && !laterNoData && band.GetMaskFlags() & GMF_ALL_VALID) {
             held.reset();
-            endWriting(dataset, band);
+            endWriting(dataset, band, errors);
             makeMask(dataset, band, errors);
             madeMask = true;
-            if (isTiff(dataset)) held.emplace(bands, part);
+            if (isTiff(dataset)) held.emplace(bands, part, errors);
         }
         put(band, pixels, pixels.pixels, gdalTypeOf(type));
 

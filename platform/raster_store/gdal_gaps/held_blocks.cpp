@@ -31,7 +31,7 @@ std::vector<Place> blocksInPart(std::span<GDALRasterBand* const> bands, const Ce
 
 }  // namespace
 
-HeldBlocks::HeldBlocks(std::span<GDALRasterBand* const> bands, const CellWindow& part) {
+HeldBlocks::HeldBlocks(std::span<GDALRasterBand* const> bands, const CellWindow& part, const GdalErrors& errors) {
     const std::vector<Place> places = blocksInPart(bands, part);
     std::vector<Place> others;
     const auto take = [&] {
@@ -54,7 +54,7 @@ HeldBlocks::HeldBlocks(std::span<GDALRasterBand* const> bands, const CellWindow&
     }
     if (!late.empty()) {
         drop();
-        for (GDALRasterBand* band : late) band->FlushCache(false);
+        for (GDALRasterBand* band : late) writeWaitingBlocks(*band, errors);
         take();
     }
     // After all that were there, as what is read for one band can be of all.
@@ -67,6 +67,10 @@ HeldBlocks::~HeldBlocks() { drop(); }
 void HeldBlocks::drop() {
     for (GDALRasterBlock* block : held_) block->DropLock();
     held_.clear();
+}
+
+void writeWaitingBlocks(GDALRasterBand& band, const GdalErrors& errors) {
+    if (band.FlushCache(false) != CE_None) errors.raise("can't be written", STG_E_WRITEFAULT);
 }
 
 bool writeFinishedBlocks(std::span<GDALRasterBand* const> bands, const CellWindow& part) {

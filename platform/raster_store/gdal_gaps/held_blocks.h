@@ -14,7 +14,7 @@ class HeldBlocks {
 public:
     // Of all bands that are written together, as they may lie in the same blocks, or of a mask. Nothing of them may be flushed
     // meanwhile.
-    HeldBlocks(std::span<GDALRasterBand* const> bands, const CellWindow& part);
+    HeldBlocks(std::span<GDALRasterBand* const> bands, const CellWindow& part, const GdalErrors& errors);
     ~HeldBlocks();
     HeldBlocks(const HeldBlocks&) = delete;
 
@@ -22,6 +22,9 @@ private:
     void drop();
     std::vector<GDALRasterBlock*> held_;
 };
+
+// All that wait in the cache. Raises what went wrong, also on other threads before: GDAL forgets it with that.
+void writeWaitingBlocks(GDALRasterBand& band, const GdalErrors& errors);
 
 // Of a part that has been written. The blocks that end in it are whole by then, as a rule, and go to the file when ours have no room left
 // in GDAL's cache. True when that went well.
