@@ -68,12 +68,15 @@ void sampleCells(int64_t sourceColumns, int64_t sourceRows, const CellArea& area
 void sampleCoarser(double unit, const GridGeometry& grid, const CellArea& area, std::span<const Plane> planes,
                    Resampling resampling,
                    const std::function<void(const CellArea& area, std::span<const Plane> planes)>& read) {
-    const auto cells = [&](int32_t count) { return std::max<int64_t>(std::llround(count / unit), 1); };
-    sampleCells(cells(grid.columns), cells(grid.rows),
-                {area.column / unit, area.row / unit, area.columns / unit, area.rows / unit}, planes, resampling,
+    // One whose middle lies at the end of the raster would be empty. Half as long, they end where the raster does.
+    const auto lengthFor = [&](int32_t count) { return std::fmod(count / unit, 1) == 0.5 ? unit / 2 : unit; };
+    const auto cells = [](int32_t count, double length) { return std::max<int64_t>(std::llround(count / length), 1); };
+    const double x = lengthFor(grid.columns), y = lengthFor(grid.rows);
+    sampleCells(cells(grid.columns, x), cells(grid.rows, y),
+                {area.column / x, area.row / y, area.columns / x, area.rows / y}, planes, resampling,
                 [&](const CellWindow& window, std::span<const Plane> coarse) {
-                    read({static_cast<double>(window.column) * unit, static_cast<double>(window.row) * unit,
-                          static_cast<double>(window.columns) * unit, static_cast<double>(window.rows) * unit},
+                    read({static_cast<double>(window.column) * x, static_cast<double>(window.row) * y,
+                          static_cast<double>(window.columns) * x, static_cast<double>(window.rows) * y},
                          coarse);
                 });
 }

@@ -62,3 +62,14 @@ TEST(Majority, CountsBesidePixelsThatAreNoNumber) {
         EXPECT_EQ(most.plane().as<float>().at(0, 0), 7) << order;
     }
 }
+
+// The raster ends in the middle of a coarse cell, which lies nowhere then.
+TEST(CoarserCells, ReachTheLastColumnAndRow) {
+    const MemorySource source({{0, 0, 1, 1, 70, 70}, {}, {{PT_U8}}});
+    const OwnedPlane shown(9, 9, PT_U8);
+    for (const Resampling how : {Resampling::bilinear, Resampling::cubic, Resampling::majority}) {
+        sampleCoarser(4, source.shape()->grid, {0, 0, 72, 72}, {&shown.plane(), 1}, how,
+                      [&](const CellArea& part, std::span<const Plane> cells) { source.read(1, part, cells); });
+        EXPECT_TRUE(shown.plane().valid.allValid()) << static_cast<int>(how);
+    }
+}
