@@ -64,6 +64,24 @@ TEST_F(DimensionsTest, stayWhereTheCellsAreOthers) {
     for (size_t i = 0; i < 2; ++i) EXPECT_EQ(slices->dimensions[i].values, before->dimensions[i].values);
 }
 
+// Some programs write the units of longitude and latitude beside axes that count from another pole.
+TEST_F(DimensionsTest, unitsOfAxesCountAfterTheirMapping) {
+    for (const auto& [mapping, code] : {std::pair("latitude_longitude", 4326), {"rotated_latitude_longitude", 0}}) {
+        writeSea(path("sea.nc"));
+        {
+            const DatasetHandle file(
+                GDALDataset::Open(path("sea.nc").c_str(), GDAL_OF_MULTIDIM_RASTER | GDAL_OF_UPDATE));
+            const auto text = GDALExtendedDataType::CreateString();
+            const auto root = file->GetRootGroup();
+            root->CreateMDArray("map", {}, GDALExtendedDataType::Create(GDT_Int32))
+                ->CreateAttribute("grid_mapping_name", {}, text)
+                ->Write(mapping);
+            root->OpenMDArray("temp")->CreateAttribute("grid_mapping", {}, text)->Write("map");
+        }
+        EXPECT_EQ(RasterSource::open(path("sea.nc"))->info()->reference.code(), code) << mapping;
+    }
+}
+
 // By its name GDAL takes it for another kind of file, without a place.
 TEST_F(DimensionsTest, netCdfFilesMayBeNamedAsHdf5) {
     {

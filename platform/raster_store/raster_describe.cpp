@@ -78,6 +78,7 @@ bool hasDegreesAsAxes(GDALDataset& dataset) {
     bool east = false, north = false;
     for (char** item = dataset.GetMetadata(); item && *item; ++item) {
         const std::string text = lowerCase(*item);
+        if (text.find("#grid_mapping_name=rotated") != text.npos) return false;  // degrees from another pole
         const size_t unit = text.find("#units=degree");  // "degrees_east", "degree_E", "degreesE"
         if (unit == text.npos) continue;
         std::string_view side = std::string_view(text).substr(unit + 13);
