@@ -402,9 +402,15 @@ TEST_F(KeptPlaceTest, OtherProgramsChangeAFileThatWasMoved) {
         const std::unique_ptr<GDALDataset> other(GDALDataset::Open(path("a.tif").c_str(), access));
         work(*other);
     };
-    for (const bool isScan : {false, true}) {
-        SCOPED_TRACE(isScan);
-        image("a.tif", isScan ? [](GDALDataset&) {} : six({left, 10, 0, top, 0, -10}));
+    const auto untold = [](GDALDataset& made) {  // as scripts write what they read of an image without a place
+        std::array<double, 6> place{0, 1, 0, 0, 0, 1};
+        made.SetGeoTransform(place.data());
+    };
+    const Place kinds[]{six({left, 10, 0, top, 0, -10}), [](GDALDataset&) {}, untold};
+    for (const Place& kind : kinds) {
+        const bool isScan = &kind != kinds;
+        SCOPED_TRACE(&kind - kinds);
+        image("a.tif", kind);
         {
             const Ref<IRaster> raster = full(open("a.tif"));
             if (isScan) ASSERT_EQ(proc->Warp(newPoints(pixels).get(), newPoints(map).get(), 1, raster.get()), S_OK);

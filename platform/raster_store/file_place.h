@@ -15,6 +15,9 @@ class GDALDataset;
 
 namespace vexa {
 
+// What GDAL hands out for rasters without a place. Scripts write it into files, where it tells none, either.
+constexpr std::array<double, 6> untoldPlace{0, 1, 0, 0, 0, 1};
+
 // Whether so many cells lie in the same places, to a hundredth of one.
 bool areSamePlace(const std::array<double, 6>& a, const std::array<double, 6>& b, double columns, double rows);
 // Whether the header of a format that has few digits for its place can mean this one. Else another program has moved the raster

@@ -101,7 +101,7 @@ bool beginsThere(const std::string& element, const RasterInfo& raster) {
     before.transform.reset();
     if (numbers.size() == 6) std::ranges::copy(numbers, before.transform.emplace().begin());
     if (!raster.transform) return before.grid() == raster.grid();
-    return before.transform && areSamePlace(*before.transform, *raster.transform, raster.columns, raster.rows);
+    return areSamePlace(before.transform.value_or(untoldPlace), *raster.transform, raster.columns, raster.rows);
 }
 
 }  // namespace

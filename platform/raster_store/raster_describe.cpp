@@ -137,6 +137,9 @@ RasterInfo describeRaster(const std::string& path, GDALDataset& dataset) {
     if (!info.reference.isKnown()) info.reference = referenceBeside(path, dataset);
     if (!info.reference.isKnown() && info.transform && hasDegreesAsAxes(dataset))
         info.reference = SpatialReference::fromCode(4326);
+    // Degrees may begin there, so that whoever tells a reference means it.
+    if (info.transform == untoldPlace && (!info.reference.isKnown() || !info.groundPoints.empty()))
+        info.transform.reset();
     return info;
 }
 

@@ -242,6 +242,27 @@ TEST_F(RasterSourceTest, keepsHolesWhenItMixesPixels) {
         }
 }
 
+// Scripts write into files what GDAL hands out for rasters without a place. In degrees one may begin there.
+TEST_F(RasterSourceTest, knowsNumbersThatTellNoPlace) {
+    const auto placeOf = [&](const char* name, int code, bool hasPoints) {
+        makeFile(path(name), "GTiff", GDT_Byte, 1, {}, [&](GDALDataset& dataset) {
+            double untold[] = {0, 1, 0, 0, 0, 1};
+            dataset.SetGeoTransform(untold);
+            OGRSpatialReference reference;
+            if (code) reference.importFromEPSG(code), dataset.SetSpatialRef(&reference);
+        });
+        if (hasPoints)
+            std::ofstream(path(name) + ".aux.xml") << "<PAMDataset><GCPList Projection=\"EPSG:32633\"><GCP Id=\"\" "
+                                                      "Pixel=\"0\" Line=\"0\" X=\"5\" Y=\"5\"/>"
+                                                      "</GCPList></PAMDataset>";
+        const auto info = RasterSource::open(path(name))->info();
+        return std::tuple(info->transform.has_value(), info->reference.code(), info->groundPoints.size());
+    };
+    EXPECT_EQ(placeOf("scan.tif", 0, false), std::tuple(false, 0, 0u));
+    EXPECT_EQ(placeOf("points.tif", 0, true), std::tuple(false, 32633, 1u));
+    EXPECT_EQ(placeOf("degrees.tif", 4326, false), std::tuple(true, 4326, 0u));
+}
+
 TEST_F(RasterSourceTest, tellsWhatTheFileTells) {
     makeFile(path("map.tif"), "GTiff", GDT_Byte, 1, {}, [](GDALDataset& dataset) {
         double transform[6] = {500000, 30, 0, 4600000, 0, -20};
