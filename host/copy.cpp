@@ -4,6 +4,7 @@
 #include "host/command.h"
 #include "host/interrupt.h"
 
+#include <vexa/formats.h>
 #include <vexa/job_listeners.h>
 #include <vexa/packings.h>
 #include <vexa/persist.h>
@@ -279,7 +280,10 @@ bool isJpeg(const std::string& target, const Options& options) {
         return std::ranges::find(names, text) != names.end();
     };
     std::string format = options.has("format") ? options.at("format") : "";
-    if (format.empty()) format = isCalledTiff(target) ? "tiff" : std::filesystem::path(target).extension().string();
+    Ref<IFormatData> known;  // what follows a dot may be any part of a name: "city.2026" becomes a TIFF file, too
+    const auto formats = create<IFormatTest>(classes::FormatList);
+    if (format.empty() && !isCalledTiff(target) && formats->FindFormat(Bstr(target), known.out()) == S_OK)
+        format = std::filesystem::path(target).extension().string();
     const bool isPacked = options.has("compress") && is(options.at("compress"), {"jpeg"});
     return is(format, {"jpeg", "jpg", "jfif", ".jpeg", ".jpg", ".jfif"}) ||
            (isPacked && is(format, {"tiff", "tif", "gtiff", "cog", ""}));  // others pack pixels in their own way

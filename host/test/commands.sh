@@ -204,6 +204,7 @@ rgba() { gdal_translate -q -ot Byte -a_nodata none -scale 0 "$1" 0 250 -b 1 -b 1
 rgba 1 drone.tif && rgba 3000 infrared.tif
 expect "opacity, which JPEG doesn't have" 0 'a mask takes its place' "$vexa" copy drone.tif drone.jpg
 expect "the mask" 0 '"bands": 3,.*"masks": .true, true, true' "$vexa" info drone.jpg --json
+expect "a name with a dot, which is no format" 0 'a mask takes its place' "$vexa" copy drone.tif drone.2026 compress=jpeg
 expect "infrared that is only called opacity" 0 'Band 4 .*ColorInterp=Alpha' \
   bash -c '"$0" copy infrared.tif jpeg.tif compress=jpeg && gdalinfo jpeg.tif' "$vexa"
 expect "a packing that nobody knows" 2 'compress is one of deflate' "$vexa" copy packed.tif x.tif compress=lwz
