@@ -51,7 +51,8 @@ struct Variables {
     std::vector<std::string> others;
 };
 Variables variablesIn(const std::string& file, const vexa::Ref<vexa::IRasterDataset>& opened);
-std::string text(const Variables& variables);  // empty where there is one alone
+// Empty where there is one alone. Scans can have thousands of pages: those beyond `most` are only counted.
+std::string text(const Variables& variables, size_t most = std::string::npos);
 // The images of a mosaic dataset that are shown, as names for openRaster.
 std::vector<std::string> itemsOf(const std::string& catalog);
 vexa::Ref<vexa::IWorkspace> workspaceOf(const std::string& folder);

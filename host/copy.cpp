@@ -370,7 +370,7 @@ void copyRaster(const Arguments& arguments) {
     const auto dataset = openRaster(arguments.words[0]);
     if (const Variables variables = variablesIn(arguments.words[0], dataset);
         !variables.shown.empty() && !variables.others.empty())
-        std::fprintf(stderr, "This copies %s.\n", text(variables).c_str());
+        std::fprintf(stderr, "This copies %s.\n", text(variables, 5).c_str());
     Ref<IRaster> raster;
     check(dataset->CreateDefaultRaster(raster.out()), "reading the raster");
     if (isJpeg(target, options)) maskByOpacity(dataset, raster);

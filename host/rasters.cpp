@@ -254,10 +254,14 @@ Variables variablesIn(const std::string& file, const Ref<IRasterDataset>& opened
     return found;
 }
 
-std::string text(const Variables& variables) {
+std::string text(const Variables& variables, size_t most) {
     std::string text;
-    for (const std::string& other : variables.others)
-        text += (!text.empty() ? ", " : variables.shown.empty() ? "" : variables.shown + "; others are ") + other;
+    for (size_t i = 0; i < std::min(variables.others.size(), most); ++i)
+        text += (!text.empty()             ? ", "
+                 : variables.shown.empty() ? ""
+                                           : variables.shown + "; others are ") +
+                variables.others[i];
+    if (variables.others.size() > most) text += " and " + std::to_string(variables.others.size() - most) + " more";
     return text;
 }
 
