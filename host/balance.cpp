@@ -151,8 +151,11 @@ void checkMask(const Ref<IRaster>& mask, const Ref<IMosaicDataset>& mosaic) {
     check(images->get_Extent(extent.out()), "reading the mosaic dataset");
     check(mask.query<IRasterProps>()->get_SpatialReference(own.out()), "reading the mask");
     check(mask.query<IRasterProps>()->get_Extent(there.out()), "reading the mask");
-    if (!reference || !own || reference.query<IGeographicCoordinateSystem>()) return;
-    check(there->Project(reference.get()), "placing the mask");
+    const auto isUnknown = [](const Ref<ISpatialReference>& one) { return referenceText(one.get()).empty(); };
+    if (isUnknown(reference))
+        reference = own;  // painted masks have no more than their place, and it is that of the images
+    if (reference.query<IGeographicCoordinateSystem>()) return;
+    if (!isUnknown(own)) check(there->Project(reference.get()), "placing the mask");
     double a[4], b[4];
     check(extent->QueryCoords(&a[0], &a[1], &a[2], &a[3]), "reading the extent");
     check(there->QueryCoords(&b[0], &b[1], &b[2], &b[3]), "reading the extent");

@@ -239,6 +239,10 @@ expect "images in differing light" 0 '^2 added' "$vexa" mosaic Pair.qmd light40.
 expect "a field that isn't there" 1 'Field name is not found' "$vexa" balance Pair.qmd --group Flight
 expect "images of one brightness" 0 '"balanced": 2' "$vexa" balance Pair.qmd --json
 expect "new images alone: there are none" 0 '"balanced": 2' "$vexa" balance Pair.qmd --new --json
+gdal_translate -q -of PNG -co WORLDFILE=YES light40.tif painted.png && rm painted.png.aux.xml
+expect "a painted mask, whose place has no reference" 0 '^2 images have one brightness' "$vexa" balance Pair.qmd --mask painted.png
+sed -i '5s/.*/900000/' painted.wld
+expect "one that lies elsewhere" 1 'the mask shows nothing of these images' "$vexa" balance Pair.qmd --mask painted.png
 "$vexa" copy Pair.qmd even.tif && "$vexa" balance Pair.qmd --undo >/dev/null && "$vexa" copy Pair.qmd uneven.tif
 expect "and back" 1 '' cmp -s even.tif uneven.tif
 gdal_translate -q -a_ullr 700000 5500000 700400 5499700 light40.tif apart.tif
