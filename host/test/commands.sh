@@ -385,8 +385,9 @@ chmod u+w measured measured/City.qmd
 expect "images before an adjustment" 1 'there are no tie points yet' "$vexa" adjust City.qmd
 expect "an adjustment" 0 '24 of 24 images adjusted; neighbours meet within' "$vexa" adjust flight/City.qmd
 "$vexa" surface flight/City.qmd heights.tif cellsize=2 >/dev/null
+here=$(basename "$folder")
 expect "photos over heights that end inside of them" 0 '^[1-9][0-9]* % of what the images show is hidden' \
-  "$vexa" adjust flight/City.qmd --heights heights.tif
+  env -C .. "$vexa" adjust "$here/flight/City.qmd" --heights "$here/heights.tif"
 mkdir moved && mv flight heights.tif moved
 expect "they were moved together" 0 'is written' "$vexa" copy moved/flight/City.qmd hiked.tif cellsize=5
 mv moved/flight . && rm hiked.tif

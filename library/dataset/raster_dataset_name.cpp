@@ -85,7 +85,10 @@ public:
         if (!state.workspace) return;
         check(state.workspace->get_PathName(folder.out()));
         const std::string file = joinPath(folder.str(), state.name), now = MovedFolder::now(file);
-        if (now != file) check(state.workspace->put_PathName(Bstr(now.substr(0, now.size() - state.name.size() - 1))));
+        if (now != file) {  // the name may lead through the folder that is called otherwise by now
+            check(state.workspace->put_PathName(Bstr(splitPath(now).folder)));
+            state.name = splitPath(now).name;
+        }
         if (!IsDatasetURL(state.name)) return;
         if (lowerCase(folder.str()).find(".qstac") == std::string::npos)
             check(state.workspace->put_PathName(Bstr(std::filesystem::temp_directory_path().string())));

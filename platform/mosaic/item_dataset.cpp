@@ -223,8 +223,14 @@ private:
         Ref<IWorkspaceName> workspace;
         check(name->get_Name(file.out()));
         check(name->get_WorkspaceName(workspace.out()));
-        if (!place_.catalog.empty() && workspace && fileExists(joinPath(folder, file.str())))
-            check(workspace->put_PathName(Bstr(folder)));
+        if (place_.catalog.empty() || !workspace) return;
+        // It was called from wherever the adjustment was started: "proj/ground.tif" lies in "proj" itself.
+        std::string own = file.str();
+        while (!own.empty() && !fileExists(joinPath(folder, own)))
+            own = own.find('/') == std::string::npos ? "" : own.substr(own.find('/') + 1);
+        if (own.empty()) return;
+        check(workspace->put_PathName(Bstr(folder)));
+        check(name->put_Name(Bstr(own)));
     }
 
     // What the bands tell is the row's, as long as the function only puts the image somewhere; null where it does more.

@@ -232,7 +232,9 @@ void follow(Variant& stored, const std::string& from, const std::string& to) {
         const auto* first = static_cast<const uint8_t*>(text);
         return std::search(bytes.begin(), bytes.end(), first, first + size) != bytes.end();
     };
-    if (!mentions(from.data(), from.size()) && !mentions(wide.data(), 2 * wide.size())) return;
+    if (!mentions(from.data(), from.size()) && !mentions(wide.data(), 2 * wide.size()) &&
+        !mentions(within.data(), 2 * within.size()))
+        return;
     const MovedFolder moved(from, to);
     stored = PackObject(UnpackObject(stored).get());
 }
