@@ -132,9 +132,8 @@ const host::Command commands[] = {
      "  IMAGE                         a raster, or a folder with some\n"
      "  list=FILE                     a text with the path of an image in each line\n"
      "  reference=EPSG:CODE           of a new one; else that of the first image that has any\n"
-     "Images that are there already are looked at anew. Photos without any other place lie where they say that they "
-     "were "
-     "taken.\n"},
+     "Images that are there already are looked at anew, also in a renamed folder. Photos without any other place lie "
+     "where they say that they were taken.\n"},
     {"register", "", "enter the library's classes into the user's settings", &host::registerLibrary},
     {"report", "CATALOG.qmd OUT", "tell what the adjustment of a mosaic dataset has achieved", &host::reportAdjustment,
      "  OUT.html, .pdf or .json       how exact images and points are, with figures of the block; PDF files are made "

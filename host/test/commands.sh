@@ -317,6 +317,9 @@ expect "a part of a file further up, below another one" 0 'size +5 x 5' \
   env -C elsewhere/deep/down "$vexa" info 'NETCDF:"../../cube.nc":Band1'
 expect "a mosaic of such parts" 0 '1 added' "$vexa" mosaic parts.qmd 'NETCDF:"cube.nc":Band1'
 expect "the same from another folder" 0 'to 2939' env -C elsewhere "$vexa" stats ../parts.qmd
+mv cube.nc renamed.nc
+expect "parts of a renamed file" 0 '^0 added, 1 were there already' "$vexa" mosaic parts.qmd 'NETCDF:"renamed.nc":Band1'
+expect "they are shown from there" 0 'is written' "$vexa" copy parts.qmd parts.tif
 cp ramp.tif pages.tif; for i in 2 3 4 5 6 7 8; do gdal_translate -q -co APPEND_SUBDATASET=YES ramp.tif pages.tif; done
 expect "a scan of many pages" 0 'others are GTIFF_DIR:2:.*GTIFF_DIR:6:pages.tif and 2 more\.$' "$vexa" copy pages.tif page.tif
 expect "help on a command" 0 'pixeltype=TYPE' "$vexa" copy --help

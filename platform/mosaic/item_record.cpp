@@ -227,7 +227,7 @@ std::string nameInRow(const std::string& image) {
 // What a function or transform names, the ground below the image above all, may have moved with it.
 void follow(Variant& stored, const std::string& from, const std::string& to) {
     const std::vector<uint8_t> bytes = stored.empty() ? std::vector<uint8_t>() : stored.list<uint8_t>();
-    const std::u16string wide = toUtf16(from);
+    const std::u16string wide = toUtf16(from), within = toUtf16(splitPath(from).name + "/");  // "proj/ground.tif"
     const auto mentions = [&](const void* text, size_t size) {
         const auto* first = static_cast<const uint8_t*>(text);
         return std::search(bytes.begin(), bytes.end(), first, first + size) != bytes.end();
@@ -255,6 +255,8 @@ ItemRecord ItemRecord::of(const std::string& image) {
     // Virtual rasters are built anew with more files.
     if (const auto files = companionsOf(path); record.raster.driver == "VRT" && !files.empty())
         record.stamp = stampOfAll(files);
+    if (const std::string holder = ExtractFileName(source->path()); holder != source->path() && fileExists(holder))
+        record.stampOfHolder = stampOfAll({stampOf(holder)});
     const auto dataset = create<IRasterDataset>(datasetClass(path));
     Ref<IGeodataXform> xform;
     if (const auto own = dataset.query<IRasterDatasetPrivate>()) check(own->put_Registered(VARIANT_FALSE));
@@ -364,11 +366,23 @@ void ItemRecord::findFrom(const std::string& catalog) {
     if (path == raster.path) return;
     const std::string file = ExtractFileName(raster.path);
     if (path == file || !isThere(path)) return;
-    raster.path.replace(raster.path.find(file), file.size(), path);
-    std::filesystem::path from = file, to = path;
+    std::string moved = raster.path;
+    moveTo(moved.replace(moved.find(file), file.size(), path));
+}
+
+void ItemRecord::moveTo(const std::string& path) {
+    std::filesystem::path from = ExtractFileName(raster.path), to = ExtractFileName(path);
+    raster.path = path;
     while (from.has_relative_path() && from.filename() == to.filename())
         from = from.parent_path(), to = to.parent_path();
     for (Variant* stored : {&xform, &function}) follow(*stored, from.string(), to.string());
+}
+
+bool ItemRecord::isGone() const {
+    const std::string file = ExtractFileName(raster.path);
+    std::error_code none;
+    return file.starts_with('/') && !isWholeName(file) && !isThere(file) &&
+           std::filesystem::symlink_status(file, none).type() == std::filesystem::file_type::not_found;
 }
 
 std::vector<uint8_t> ItemRecord::pack() const {
@@ -378,6 +392,7 @@ std::vector<uint8_t> ItemRecord::pack() const {
     StreamSaver saver(out, currentVersion);
     ItemRecord copy = *this;  // the list takes what it may change
     passRecord(saver, copy);
+    if (stampOfHolder != 0) out.put(stampOfHolder);  // where versions that don't know of it read no more
     const uint8_t* bytes = nullptr;
     uint32_t count = 0;
     check(stream->GetBuffer(&bytes, &count));
@@ -394,6 +409,9 @@ ItemRecord ItemRecord::unpack(std::span<const uint8_t> bytes) {
     StreamLoader loader(in, version);
     ItemRecord record;
     passRecord(loader, record);
+    uint64_t end = 0;
+    check(stream->Seek(0, IStream::FromCurrent, &end));
+    if (bytes.size() - end >= sizeof record.stampOfHolder) record.stampOfHolder = in.get<int64_t>();
     return record;
 }
 

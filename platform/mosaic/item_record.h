@@ -26,6 +26,7 @@ struct ItemRecord {
     Colors colors;                          // for which the values of the only band stand
     std::vector<Description> descriptions;  // the image's own, then each band's; none in older rows
     int64_t stamp = 0;           // that the image's files had when they were described; 0: nobody can tell by them
+    int64_t stampOfHolder = 0;   // of the file that it is a variable or page of; 0 for all others, and in older rows
     std::optional<double> date;  // when it was taken; stands in a field of its own, and isn't packed
     std::vector<uint8_t> file;   // a GeoTIFF with the pixels, when the row holds them itself; there is no path then
 
@@ -50,6 +51,10 @@ struct ItemRecord {
     // they were.
     void leadFrom(const std::string& catalog);
     void findFrom(const std::string& catalog);
+
+    // Whether there is nothing where its file was, nor a link. The disk may also be away.
+    bool isGone() const;
+    void moveTo(const std::string& path);  // what else lay in the folder has moved along
 
     std::vector<uint8_t> pack() const;
     static ItemRecord unpack(std::span<const uint8_t> bytes);  // raises E_FAIL for what is damaged

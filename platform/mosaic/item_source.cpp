@@ -5,6 +5,8 @@
 #include "platform/com/module.h"
 #include "platform/com/text.h"
 #include "platform/core/depth.h"
+#include "platform/core/file.h"
+#include "platform/core/path.h"
 #include "platform/core/scratch.h"
 #include "platform/function_rasters/chain_input.h"
 #include "platform/raster_store/computed_raster.h"
@@ -134,9 +136,11 @@ private:
                                        : RasterSource::open(item_.raster, item_.stamp);
         } catch (const Failure& failure) {
             if (failure.code() != STG_E_FILENOTFOUND) throw;
-            fail(failure.code(), failure.text() +
-                                     " It is an image of a mosaic dataset: bring it back, or add another one of its "
-                                     "folder, and the catalog forgets those that are gone.");
+            const bool isForgotten = fileExists(splitPath(item_.raster.path).folder);
+            fail(failure.code(),
+                 failure.text() + " It is an image of a mosaic dataset: bring it back, or add " +
+                     (isForgotten ? "another one of its folder, and the catalog forgets those that are gone."
+                                  : "it from where it lies now, and the catalog knows it by its name, size and time."));
         }
         const auto now = file->shape();
         if (now->grid != shape_->grid || now->bands != shape_->bands) {

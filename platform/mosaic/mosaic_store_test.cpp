@@ -334,6 +334,28 @@ TEST_F(MosaicStoreTest, ForgetsImagesThatAreGoneWhenTheirFolderIsAddedAgain) {
     EXPECT_EQ(city.images(), (std::vector{before[0], before[2], before[3], path("tiles/d.tif")}));
 }
 
+// By name, size and time. Their rows have all that was said of them, and a wrong one would lend it to another image.
+TEST_F(MosaicStoreTest, KnowsImagesAgainWhoseFolderWasRenamed) {
+    for (const char* folder : {"old", "twins"}) std::filesystem::create_directory(path(folder));
+    const auto copyOf = [&](const std::string& from, const std::string& to) {
+        std::filesystem::copy(from, path(to));
+        std::filesystem::last_write_time(path(to), std::filesystem::last_write_time(from));
+        return path(to);
+    };
+    const std::string moved = image("old/moved.tif", 0, 0, 1), touched = image("old/touched.tif", 0, 0, 1),
+                      one = image("old/twin.tif", 0, 0, 1), other = copyOf(one, "twins/twin.tif");
+    MosaicStore city = newCity();
+    city.add({moved, touched, one, other});
+    files::write(moved + ".aux.xml", "<PAMDataset/>");  // the catalog hasn't heard of it yet
+    std::filesystem::rename(path("old"), path("new"));
+    std::filesystem::rename(path("twins"), path("away"));
+    std::filesystem::last_write_time(path("new/touched.tif"), std::filesystem::file_time_type::clock::now());
+    const std::vector now{path("new/moved.tif"), path("new/touched.tif"), path("new/twin.tif")};
+    EXPECT_EQ(city.add(now).ids, (std::vector<int64_t>{1, 5, 6}));
+    EXPECT_EQ(city.images(), (std::vector{now[0], touched, one, other, now[1], now[2]}));
+    EXPECT_EQ(city.add({copyOf(now[0], "away/moved.tif")}).ids, std::vector<int64_t>{7}) << "the first is still there";
+}
+
 TEST_F(MosaicStoreTest, IsMadeOnceAndOpenedByAnyName) {
     {
         MosaicStore city = newCity();
