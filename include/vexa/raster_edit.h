@@ -39,7 +39,8 @@ struct IRasterTransaction2 : IRasterTransaction {
 struct IStash : IUnknown {
     static constexpr Guid iid{"10318D36-5615-481C-B773-1886C8089890"};
     virtual HRESULT Open(IRasterBand* band, int16_t mode) = 0;
-    virtual HRESULT Close() = 0;  // the edits wait for the next time; others go on with them
+    // The edits wait for the next time; others go on with them. An operation that this object has begun and not ended is given up.
+    virtual HRESULT Close() = 0;
     virtual HRESULT ApplyEdits(IPnt* topLeft, IPixelBlock* block) = 0;
     virtual HRESULT StashBlock(IPnt* topLeft, IPixelBlock* block) = 0;
     virtual HRESULT get_IsCommitting(VARIANT_BOOL* committing) = 0;

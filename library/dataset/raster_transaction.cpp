@@ -28,8 +28,7 @@ public:
     }
     HRESULT Close() override {
         return guarded([&] {
-            if (band_) band_->closeEdits();
-            band_ = nullptr;
+            if (const Ref<RasterBand> band = std::exchange(band_, nullptr)) band->closeEdits(*this);
         });
     }
     HRESULT ApplyEdits(IPnt* topLeft, IPixelBlock* block) override {
@@ -65,6 +64,7 @@ private:
         if (!band_) fail(E_PENDING, "The transaction has no band yet.");
         return *band_;
     }
+    const BandTransaction* closer() const override { return this; }
     // Callers mark blocks that lie nowhere by places far to the left or above.
     template<class Work> static HRESULT at(double x, double y, const Plane& plane, Work&& work) {
         constexpr double nowhere = -(1 << 30);

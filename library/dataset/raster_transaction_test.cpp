@@ -607,6 +607,39 @@ TEST_F(RasterTransactionTest, StaysOpenForOthersWhenOneIsClosed) {
     }
 }
 
+// A tool that fails goes without an end.
+TEST_F(RasterTransactionTest, TakesBackNoMoreThanWhatAFailedToolHasBegun) {
+    const Ref<IRasterDataset> dataset = make("a.tif");
+    const Ref<IRasterBand> band = bandOf(dataset);
+    const auto panel = band.query<IRasterTransaction2>();
+    check(panel->put_MaxOperations(5));
+    const auto newTool = [&] {
+        const auto tool = create<IStash>(classes::RasterTransaction);
+        check(tool->Open(band.get(), 0));
+        return tool.query<IRasterTransaction2>();
+    };
+    auto failed = newTool();
+    const auto other = newTool();
+    check(failed->BeginOperation());
+    check(other->BeginOperation());
+    write(band, 10, 8, 12, 10, 7);
+    check(other->EndOperation());
+    failed = newTool();
+    EXPECT_EQ(seen(dataset, 11, 9), four(7));
+    check(failed->BeginOperation());
+    write(band, 10, 8, 6, 5, 9);
+    failed = nullptr;
+    EXPECT_EQ(seen(dataset, 11, 9), four(7));
+
+    write(band, 30, 30, 4, 4, 3);
+    check(band.query<IRawPixels>()->Flush());
+    EXPECT_EQ(inFile(path("a.tif"), 31, 31), 3);
+    int32_t left = -1;
+    check(panel->Undo(1, &left));
+    EXPECT_EQ(left, 0);
+    EXPECT_EQ(seen(dataset, 11, 9)[0], valueAt(11, 9));
+}
+
 TEST_F(RasterTransactionTest, StashesBlocksOfTheBandsOwnType) {
     const Ref<IRasterDataset> dataset = make("a.tif", 1, PT_U8);
     const Ref<IRasterBand> band = bandOf(dataset);

@@ -114,10 +114,12 @@ void RasterBand::openEdits() {
     const std::lock_guard lock(state_->editMutex);
     ++state_->transactions;
 }
-void RasterBand::closeEdits() {
+void RasterBand::closeEdits(const BandTransaction& transaction) {
     const std::lock_guard lock(state_->editMutex);
-    if (--state_->transactions > 0 || state_->isEditedItself || !state_->edits) return;
-    state_->edits->abandon();
+    --state_->transactions;
+    if (!state_->edits) return;
+    state_->edits->abandon(&transaction);
+    if (state_->transactions > 0 || state_->isEditedItself) return;
     state_->closedEdits = state_->edits;
     state_->edits.reset();
 }

@@ -18,10 +18,10 @@ HRESULT BandTransaction::get_MaxOperations(int32_t* count) {
     return guarded([&] { return give(count, editedBand().edits()->maxOperations()); });
 }
 HRESULT BandTransaction::BeginOperation() {
-    return guarded([&] { editedBand().edits()->begin(); });
+    return guarded([&] { editedBand().edits()->begin(closer()); });
 }
 HRESULT BandTransaction::EndOperation() {
-    return guarded([&] { editedBand().edits()->end(); });
+    return guarded([&] { editedBand().edits()->end(closer()); });
 }
 HRESULT BandTransaction::Undo(int32_t steps, int32_t* left) {
     return guarded([&] {

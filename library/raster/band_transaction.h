@@ -25,6 +25,8 @@ public:
 
 protected:
     virtual RasterBand& editedBand() = 0;  // raises E_PENDING when there is none yet
+    // Who gives up what he has begun when he closes; null for a band, whose operations outlive its object.
+    virtual const BandTransaction* closer() const { return nullptr; }
 };
 
 }  // namespace vexa

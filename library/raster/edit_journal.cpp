@@ -235,7 +235,7 @@ int32_t EditJournal::maxOperations() const {
 }
 bool EditJournal::isOpen() const {
     const std::shared_lock lock(mutex_);
-    return depth_ > 0;
+    return !open_.empty();
 }
 int32_t EditJournal::undoable() const {
     const std::shared_lock lock(mutex_);
@@ -262,8 +262,8 @@ void EditJournal::startAnew(int32_t maxOperations) {
     // In place first: where a journal was, a full disk has room for that, and a killed process leaves the old one or none.
     const Header header{formatVersion, static_cast<uint16_t>(type_), 0, -1, -1, maxOperations};
     index_.write(0, &header, sizeof header);
-    operations_.clear(), unwritten_.clear();
-    size_ = maxOperations, first_ = 0, current_ = -1, depth_ = 0, revision_ = newRevision(), ++starts_;
+    operations_.clear(), unwritten_.clear(), open_.clear();
+    size_ = maxOperations, first_ = 0, current_ = -1, revision_ = newRevision(), ++starts_;
     recordEnd_ = ringEnd(), byteEnd_ = 0;
     index_.resize(sizeof header);
     index_.resize(ringEnd());
@@ -271,10 +271,10 @@ void EditJournal::startAnew(int32_t maxOperations) {
     settled_ = {{-1, 0, {}, recordEnd_}, 0, {}};
 }
 
-void EditJournal::begin() {
+void EditJournal::begin(const void* who) {
     const std::unique_lock lock(mutex_);
     if (size_ < 1) fail(E_PENDING, "How many operations can be undone must be set before the first one.");
-    if (depth_ > 0) return void(++depth_);
+    if (!open_.empty()) return open_.push_back(who);
     const bool isFull = current_ - first_ + 1 == size_;
     const size_t kept = static_cast<size_t>(current_ - first_ + 1);
     uint64_t recordEnd = recordEnd_, byteEnd = byteEnd_;
@@ -295,7 +295,7 @@ void EditJournal::begin() {
     }
     recordEnd_ = recordEnd, byteEnd_ = byteEnd;
     operations_.push_back({{++current_, 0, {}, recordEnd}, byteEnd, {}});
-    depth_ = 1;
+    open_.push_back(who), isShared_ = false;
 }
 
 void EditJournal::writeRecords() {
@@ -304,29 +304,34 @@ void EditJournal::writeRecords() {
     unwritten_.clear();
 }
 
-void EditJournal::end() {
+void EditJournal::end(const void* who) {
     const std::unique_lock lock(mutex_);
-    if (depth_ > 1) --depth_;
-    else finish();
+    if (open_.size() < 2) return finish();
+    const auto own = std::ranges::find(open_, who);
+    open_.erase(own == open_.end() ? open_.end() - 1 : own);
+    isShared_ = isShared_ || std::ranges::find(open_, who) == open_.end();
 }
 void EditJournal::endAll() {
     const std::unique_lock lock(mutex_);
     finish();
 }
-void EditJournal::abandon() {
+void EditJournal::abandon(const void* who) {
     const std::unique_lock lock(mutex_);
-    if (depth_ == 0) return;
+    const auto own = static_cast<size_t>(std::ranges::count(open_, who));
+    if (own < open_.size()) return void(std::erase(open_, who));
+    if (own == 0 || isShared_) return finish();
+    open_.clear();
     recordEnd_ = operations_.back().firstRecord, byteEnd_ = operations_.back().firstByte;
     operations_.pop_back(), unwritten_.clear();
-    --current_, depth_ = 0, revision_ = newRevision();
+    --current_, revision_ = newRevision();
 }
 void EditJournal::finish() {
-    if (depth_ == 0) return;
+    if (open_.empty()) return;
     writeRecords();
     index_.write(slotOf(current_), static_cast<const Operation*>(&operations_.back()), sizeof(Operation));
     const Header header = this->header();  // last: it makes the others count
     index_.write(0, &header, sizeof header);
-    depth_ = 0;
+    open_.clear();
 }
 
 bool EditJournal::stash(int32_t x, int32_t y, const Plane& plane) {
@@ -334,7 +339,7 @@ bool EditJournal::stash(int32_t x, int32_t y, const Plane& plane) {
     if (int64_t{x} + plane.width > INT32_MAX || int64_t{y} + plane.height > INT32_MAX)
         fail(E_INVALIDARG, "There is no such pixel.");
     const std::unique_lock lock(mutex_);
-    if (depth_ == 0) return false;
+    if (open_.empty()) return false;
     if (plane.size() == 0) return true;
     if (unwritten_.size() == recordsAtOnce) writeRecords();
     const Record record{x, y, plane.width, plane.height, byteEnd_};

@@ -60,11 +60,12 @@ public:
     bool clear(uint64_t revision);      // unless somebody has edited since it had this one
 
     // An operation that was begun takes the place of those that were undone. What is begun within one belongs to it, and
-    // it ends with the last `end`; where that fails, it stays open.
-    void begin();
-    void end();
+    // it ends with the last `end`; where that fails, it stays open. `who` may give up what he has begun and not ended: an
+    // operation that is only his is then as if it had never begun.
+    void begin(const void* who = nullptr);
+    void end(const void* who = nullptr);
     void endAll();
-    void abandon();  // the open operation, as if it had never begun
+    void abandon(const void* who = nullptr);
     bool isOpen() const;
     // A plane of the journal's pixel type. Where it fails, the operation is as it was before.
     // False when none is open.
@@ -148,9 +149,10 @@ private:
     File pixels_, index_;
     mutable std::shared_mutex mutex_;
     int32_t size_ = 0, first_ = 0, current_ = -1;
-    Kept settled_;                 // the blocks of all operations before `first_`, which can't be undone any more
-    std::deque<Kept> operations_;  // from `first_` on; those behind `current_` were undone
-    int32_t depth_ = 0;            // above 0: the last one still takes blocks
+    Kept settled_;                   // the blocks of all operations before `first_`, which can't be undone any more
+    std::deque<Kept> operations_;    // from `first_` on; those behind `current_` were undone
+    std::vector<const void*> open_;  // who has begun the last one, which still takes blocks; empty: it has ended
+    bool isShared_ = false;          // others have ended their part of it
     uint64_t revision_;
     std::atomic<uint64_t> starts_ = 0;
     std::vector<Record> unwritten_;

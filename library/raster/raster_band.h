@@ -137,9 +137,9 @@ public:
     }
     // Edits that can be undone, whoever makes them: pixels written while an operation is open there are no part of the file
     // until they are committed.
-    std::shared_ptr<EditJournal> edits();  // makes or resumes them
-    void openEdits();                      // for a transaction, until it closes them
-    void closeEdits();                     // the last one does; others go on
+    std::shared_ptr<EditJournal> edits();                 // makes or resumes them
+    void openEdits();                                     // for a transaction, until it closes them
+    void closeEdits(const BandTransaction& transaction);  // the last one does; others go on
     void commitEdits();
     bool isCommitting() const;
     bool isStashing() const;
