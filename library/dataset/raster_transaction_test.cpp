@@ -435,6 +435,14 @@ TEST_F(RasterTransactionTest, LeavesEditsWithTheirRaster) {
     std::filesystem::copy_file(path("old.tif"), path("b.tif"), std::filesystem::copy_options::overwrite_existing);
     EXPECT_EQ(resume(open("b.tif")), four(7));
 
+    std::filesystem::copy_file(path("b.tif"), path("next.tif"));  // a new edition, with one other pixel
+    GDALDataset* const next = GDALDataset::Open(path("next.tif").c_str(), GDAL_OF_UPDATE);
+    double pixel = 3;
+    EXPECT_EQ(next->GetRasterBand(1)->RasterIO(GF_Write, 6, 5, 1, 1, &pixel, 1, 1, GDT_Float64, 0, 0), CE_None);
+    GDALClose(next);
+    std::filesystem::rename(path("next.tif"), path("b.tif"));
+    EXPECT_EQ(resume(open("b.tif"))[0], valueAt(11, 9));
+
     for (const char* which : {"first", "second"}) {  // empty rasters are all alike, but not the same
         std::filesystem::remove(path("empty.tif"));
         GDALClose(GetGDALDriverManager()->GetDriverByName("GTiff")->Create(path("empty.tif").c_str(), columns, rows, 1,

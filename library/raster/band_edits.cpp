@@ -33,25 +33,41 @@ std::string birthOf(const std::string& path) {
     if (::statx(AT_FDCWD, path.c_str(), 0, STATX_BTIME, &facts) != 0 || !(facts.stx_mask & STATX_BTIME)) return {};
     return std::to_string(facts.stx_btime.tv_sec) + "." + std::to_string(facts.stx_btime.tv_nsec);
 }
-// What some of its pixels are, one by one: pyramids have others. Where they are all alike any empty raster has them, and its
-// file tells. Empty for formats that take long to unpack for that, and which nobody changes in place.
+// Where windows begin along one side of a raster. They lie so close that no square of a thousandth of its area fits in between: new
+// editions of a map often differ in no more.
+constexpr int32_t windowSize = 64, windowsInRow = 32;
+std::vector<int32_t> windowsIn(int32_t cells) {
+    std::vector<int32_t> starts;
+    for (int32_t i = 0; i < windowsInRow; ++i) {  // none lies in two blocks of the file
+        const auto start = static_cast<int32_t>(cells * (i + 0.5) / windowsInRow) / windowSize * windowSize;
+        if (starts.empty() || starts.back() != start) starts.push_back(start);
+    }
+    return starts;
+}
+// What some of its pixels are, in full resolution: pyramids have others. Where they are all alike any empty raster has them, and
+// its file tells. Empty for formats that take long to unpack for that, and which nobody changes in place; and for what isn't on the
+// disk, whose state never changes.
 std::string markOfPixels(const RasterSource& file, int32_t band) {
     const auto info = file.info();
-    if (!formatNamed(info->driver).canEdit) return {};
+    if (isWholeName(file.path()) || !formatNamed(info->driver).canEdit) return {};
     const PixelSource& source = file;
-    constexpr int32_t side = 8;
+    const rstPixelType type = info->bands.at(static_cast<size_t>(band - 1)).type;
+    const auto each = static_cast<size_t>(bytesPerPixel(type));
     uint64_t hash = 0xcbf29ce484222325;  // the same in every version and process
-    const OwnedPlane pixel(1, 1, info->bands.at(static_cast<size_t>(band - 1)).type);
-    std::string first, now(static_cast<size_t>(bytesPerPixel(pixel.plane().type)), 0);
+    std::string first;
     bool areAlike = true;
-    for (int32_t i = 0; i < side * side; ++i) {
-        const auto place = [&](int32_t cells, int32_t part) { return std::floor(cells * (part + 0.5) / side); };
-        source.read(band, {place(info->columns, i % side), place(info->rows, i / side), 1, 1}, pixel.plane());
-        std::memcpy(now.data(), pixel.plane().pixels, now.size());
-        for (const char byte : now) hash = (hash ^ static_cast<uint8_t>(byte)) * 0x100000001b3;
-        if (i == 0) first = now;
-        areAlike = areAlike && now == first;
-    }
+    for (const int32_t y : windowsIn(info->rows))
+        for (const int32_t x : windowsIn(info->columns)) {
+            const int32_t width = std::min(windowSize, info->columns - x),
+                          height = std::min(windowSize, info->rows - y);
+            const OwnedPlane window(width, height, type);
+            source.read(band, {double(x), double(y), double(width), double(height)}, window.plane());
+            const std::string_view bytes(static_cast<const char*>(window.plane().pixels), window.plane().size() * each);
+            for (const char byte : bytes) hash = (hash ^ static_cast<uint8_t>(byte)) * 0x100000001b3;
+            if (first.empty()) first = bytes.substr(0, each);
+            areAlike =
+                areAlike && bytes.starts_with(first) && bytes.substr(each) == bytes.substr(0, bytes.size() - each);
+        }
     return areAlike ? birthOf(file.path()) : std::to_string(hash);
 }
 std::unique_ptr<EditJournal> openJournal(RasterSource& file, int32_t band) {
@@ -65,6 +81,17 @@ std::unique_ptr<EditJournal> openJournal(RasterSource& file, int32_t band) {
                                                 stateOfRaster(file.path(), name, pixels));
     });
     return journal;
+}
+// Whoever has changed the raster, it is still the one that they belong to.
+void followRaster(const EditJournal& edits, RasterSource& file, int32_t band) {
+    vexa::guarded([&] {
+        if (!fileExists(file.path())) return;
+        // Raises where another raster has taken its place: they aren't of that one.
+        const std::string name = nameOfEdits(file, static_cast<size_t>(band)), pixels = markOfPixels(file, band);
+        file.whileAtRest([&] {
+            if (fileExists(file.path())) edits.follow(stateOfRaster(file.path(), name, pixels));
+        });
+    });
 }
 
 }  // namespace
@@ -87,16 +114,8 @@ std::shared_ptr<EditJournal> RasterBand::edits() {
     // Somebody may still read through those that were closed.
     if (!state_->edits) state_->edits = state_->closedEdits.lock();
     if (!state_->edits) {
-        const auto end = [file, band = number(),
-                          name = nameOfEdits(*file, static_cast<size_t>(number()))](EditJournal* edits) {
-            vexa::guarded([&] {
-                const bool isWaiting = !edits->isEmpty() && fileExists(file->path());
-                // Raises where another raster has taken its place: they aren't of that one.
-                const std::string pixels = isWaiting ? markOfPixels(*file, band) : "";
-                file->whileAtRest([&] {  // whoever else has changed it
-                    if (fileExists(file->path())) edits->follow(stateOfRaster(file->path(), name, pixels));
-                });
-            });
+        const auto end = [file, band = number()](EditJournal* edits) {
+            if (!edits->isEmpty()) followRaster(*edits, *file, band);
             delete edits;
         };
         state_->edits = {openJournal(*file, number()).release(), end};
@@ -310,7 +329,8 @@ void RasterBand::commitEdits() {
         }
         if (areTogether)
             for (const Other& other : others) other.edits->clear(other.revision);
-        if (edits->clear(revision)) return;  // else another thread has edited the band
+        if (edits->clear(revision)) return followRaster(*edits, *file, number());
+        // Another thread has edited the band.
     }
 }
 
