@@ -63,7 +63,7 @@ SaveFolder::SaveFolder(std::string target, Others others) : target_(std::move(ta
 
     clearDrafts(parts.folder.empty() ? "." : parts.folder);
     // Who clears the folder needs little time.
-    beside_.emplace(folder_, target_, std::chrono::milliseconds(others == Others::wait ? 10'000 : 50));
+    beside_.emplace(folder_, target_, std::chrono::milliseconds(others == Others::wait ? 10'000 : 1'000));
     try {
         finishOld();
     } catch (...) {
