@@ -6,6 +6,8 @@
 #include "platform/raster_store/save_raster.h"
 #include "platform/raster_store/test_folder.h"
 
+#include <atomic>
+#include <cstring>
 #include <functional>
 #include <thread>
 
@@ -58,19 +60,70 @@ protected:
         saveRaster(*source, path("saved" + own + ".tif"), formatNamed("TIFF"), {.options = {"COMPRESS=LZW"}});
         source->buildPyramids(Resampling::bilinear);
     }
+    // Who needs room in GDAL's cache writes what others have there, also while these read it again.
+    void readWhatIsBeingWritten(int thread) const {
+        const std::string name = "edited" + std::to_string(thread) + ".tif";
+        make(name, noise);
+        const auto edited = RasterSource::open(path(name));
+        const OwnedPlane all(size, size, PT_U8);
+        for (int32_t turn = 1; turn < 3; ++turn)
+            forEachPart([&](int32_t row, const Plane& plane) {
+                noise(row + turn, plane);
+                edited->write(1, 0, row, plane);
+                edited->read(1, {0, 0, size, size}, all.plane());
+                if (std::memcmp(&all.plane().as<uint8_t>().at(0, row), plane.pixels, plane.size()) != 0) ::_exit(1);
+            });
+    }
+    // GDAL is long at the header of a file with many small blocks, which it reads anew when it first looks for a mask.
+    void makeLongHeaders() const {
+        const OwnedPlane part(size, rows, PT_U8), found(size, rows, PT_U8);
+        for (int32_t turn = 0; turn < 3; ++turn) {
+            noise(turn, part.plane());
+            const std::vector<std::string> options{"COMPRESS=LZW", "SPARSE_OK=TRUE", "TILED=YES", "BLOCKXSIZE=16",
+                                                   "BLOCKYSIZE=16"};
+            RasterWriter writer(path("new.tif"), formatNamed("TIFF"),
+                                {.columns = size, .rows = size, .hasHoles = false, .options = options}, true);
+            writer.write(0, 0, {&part.plane(), 1});
+            writer.finish()->read(1, {0, 0, size, rows}, found.plane());
+            if (std::memcmp(found.plane().pixels, part.plane().pixels, part.plane().size()) != 0) ::_exit(1);
+        }
+    }
+    void workTogether(int64_t room, const std::function<void(int thread)>& work) {
+        ::alarm(60);
+        setUpGdal();
+        GDALSetCacheMax64(room);
+        std::vector<std::thread> threads;
+        for (int i = 0; i < 6; ++i) threads.emplace_back(work, i);
+        for (std::thread& thread : threads) thread.join();
+        TearDown();
+        ::_exit(0);
+    }
 };
 
 TEST_F(ManyJobs, DoNotWaitForEachOtherForEver) {
     testing::GTEST_FLAG(death_test_style) = "threadsafe";  // a process that was forked off would have no such threads
+    EXPECT_EXIT(workTogether(4 << 20, [&](int thread) { workOnOne(thread); }), testing::ExitedWithCode(0), "");
+}
+
+TEST_F(ManyJobs, KeepTheirHeadersWhole) {
+    testing::GTEST_FLAG(death_test_style) = "threadsafe";
+    std::atomic<bool> isOver = false;
+    const auto work = [&](int thread) {
+        if (thread == 0) return makeLongHeaders(), void(isOver = true);
+        const auto source = RasterSource::open(path("read.tif"));
+        const OwnedPlane part(100, 100, PT_U8);
+        for (int32_t turn = thread; !isOver; ++turn)
+            source->read(1, {turn * 256 % 1792 + 10.0, 20, 100, 100}, part.plane());
+    };
+    EXPECT_EXIT((make("read.tif", noise), workTogether(200 << 10, work)), testing::ExitedWithCode(0), "");
+}
+
+TEST_F(ManyJobs, ReadWhatIsBeingWritten) {
+    testing::GTEST_FLAG(death_test_style) = "threadsafe";
     const auto work = [&] {
-        ::alarm(60);
-        setUpGdal();
-        GDALSetCacheMax64(4 << 20);
-        std::vector<std::thread> threads;
-        for (int i = 0; i < 6; ++i) threads.emplace_back([&, i] { workOnOne(i); });
-        for (std::thread& thread : threads) thread.join();
-        TearDown();
-        ::_exit(0);
+        CPLSetConfigOption("GDAL_DEBUG_BLOCK_CACHE", "YES");
+        CPLSetConfigOption("GDAL_RB_INTERNALIZE_SLEEP_AFTER_DETACH_BEFORE_WRITE", "0.001");  // seconds
+        workTogether(1 << 20, [&](int thread) { readWhatIsBeingWritten(thread); });
     };
     EXPECT_EXIT(work(), testing::ExitedWithCode(0), "");
 }

@@ -29,7 +29,38 @@ int isStillWanted(double, const char*, void*) {
     }
 }
 
+bool isTiff(GDALDataset& dataset) { return dataset.GetDriver() && dataset.GetDriver() == GDALGetDriverByName("GTiff"); }
+
+// What is being written. Asked for several blocks of a TIFF at once, GDAL's threads would read the file past its cache, while another
+// thread that needs room there may be writing one of them: that gives old pixels, and upsets the queue by which blocks are packed.
+void transferWritten(GDALRasterBand& band, const CellWindow& from, void* pixels, GDALDataType type,
+                     const GdalErrors& errors) {
+    int width = 0, height = 0;
+    band.GetBlockSize(&width, &height);
+    const int64_t cell = GDALGetDataTypeSizeBytes(type);
+    const auto parts = [](int64_t start, int64_t count, int64_t block, auto&& work) {
+        for (int64_t at = start, end; at < start + count; at = end)
+            end = std::min((at / block + 1) * block, start + count), work(at, static_cast<int>(end - at));
+    };
+    parts(from.row, from.rows, height, [&](int64_t y, int rows) {
+        parts(from.column, from.columns, width, [&](int64_t x, int columns) {
+            checkWanted();
+            GDALRasterBlock* const held =
+                band.GetLockedBlockRef(static_cast<int>(x / width), static_cast<int>(y / height));
+            const bool isRead =
+                held &&
+                band.RasterIO(GF_Read, static_cast<int>(x), static_cast<int>(y), columns, rows,
+                              static_cast<uint8_t*>(pixels) + ((y - from.row) * from.columns + x - from.column) * cell,
+                              columns, rows, type, cell, from.columns * cell, nullptr) == CE_None;
+            if (held) held->DropLock();
+            if (!isRead) errors.raise("can't be read", STG_E_READFAULT);
+        });
+    });
+}
+
 void transfer(GDALRasterBand& band, const CellWindow& from, void* pixels, GDALDataType type, const GdalErrors& errors) {
+    if (band.GetAccess() == GA_Update && band.GetDataset() && isTiff(*band.GetDataset()))
+        return transferWritten(band, from, pixels, type, errors);
     const auto width = static_cast<int>(from.columns), height = static_cast<int>(from.rows);
     GDALRasterIOExtraArg how;
     INIT_RASTERIO_EXTRA_ARG(how);
@@ -277,7 +308,8 @@ void readWindow(GDALDataset& dataset, const RasterInfo& info, int32_t first, con
     if (info.driver == "AAIGrid" || info.driver == "GRASSASCIIGrid" || info.driver == "ISG")
         readRowsBefore(*dataset.GetRasterBand(1),
                        static_cast<int>(cellForCell ? area.row : std::floor(area.row + area.rows)), errors);
-    if (targets.size() > 1 && cellForCell && !info.compression.empty() && holdsBandsTogether(dataset))
+    if (targets.size() > 1 && cellForCell && !info.compression.empty() && holdsBandsTogether(dataset) &&
+        dataset.GetAccess() == GA_ReadOnly)
         return readTogether(
             dataset, info, first,
             {static_cast<int64_t>(area.column), static_cast<int64_t>(area.row), targets[0].width, targets[0].height},
@@ -288,8 +320,6 @@ void readWindow(GDALDataset& dataset, const RasterInfo& info, int32_t first, con
 }
 
 namespace {
-
-bool isTiff(GDALDataset& dataset) { return dataset.GetDriver() && dataset.GetDriver() == GDALGetDriverByName("GTiff"); }
 
 // libtiff gives a file no mask while it writes pixels there, which ends for it when it writes the header anew. With packed blocks it
 // does so by itself, and here because something changes for a moment.
@@ -355,6 +385,9 @@ bool writePlanes(GDALDataset& dataset, int32_t first, int32_t column, int32_t ro
     const GDALDriver* driver = dataset.GetDriver();
     const bool validByWriting = driver && hasMaskForEachBand(driver->GetDescription());
     if (planes.empty()) return false;
+    // When GDAL is first asked for a mask, it reads the header anew. Before there are pixels: another thread that needs room could be
+    // writing some of them just then, and would find tiles without a size.
+    if (isTiff(dataset)) dataset.GetRasterBand(1)->GetMaskFlags();
     std::vector<GDALRasterBand*> bands;
     for (size_t i = 0; i < planes.size(); ++i) bands.push_back(dataset.GetRasterBand(first + static_cast<int32_t>(i)));
     std::optional<HeldBlocks> held;
