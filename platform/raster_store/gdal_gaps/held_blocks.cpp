@@ -29,6 +29,13 @@ std::vector<Place> blocksInPart(std::span<GDALRasterBand* const> bands, const Ce
     return found;
 }
 
+// Before GDAL reads a block it waits for whoever still writes one of the file's bands. But that isn't enough where blocks hold several
+// bands, and a mask inside of the file is none of them.
+bool isAwaited(GDALRasterBand& band) {
+    GDALDataset* const file = band.GetDataset();
+    return file && file->GetDriver() && !holdsBandsTogether(*file);
+}
+
 }  // namespace
 
 HeldBlocks::HeldBlocks(std::span<GDALRasterBand* const> bands, const CellWindow& part, const GdalErrors& errors) {
@@ -49,7 +56,8 @@ HeldBlocks::HeldBlocks(std::span<GDALRasterBand* const> bands, const CellWindow&
     for (const Place& place : others) {
         int width = 0, height = 0;
         place.band->GetBlockSize(&width, &height);
-        if (isRoomScarce && (int64_t{place.x} * width < part.column || int64_t{place.y} * height < part.row))
+        if (isRoomScarce && (int64_t{place.x} * width < part.column || int64_t{place.y} * height < part.row) &&
+            !isAwaited(*place.band))
             late.insert(place.band);
     }
     if (!late.empty()) {

@@ -30,5 +30,29 @@ TEST(HeldBlocks, TellWhatCouldNotBeWritten) {
     EXPECT_THROW(writeWaitingBlocks(*band, errors), Failure);
 }
 
+// Or each stroke of a painter would write what he has painted before.
+TEST(HeldBlocks, LetOthersWait) {
+    setUpGdal();
+    constexpr const char* path = "/vsimem/held_blocks.tif";
+    const GdalErrors errors(path);
+    const char* const options[] = {"TILED=YES", "BLOCKXSIZE=16", "BLOCKYSIZE=16", "COMPRESS=LZW", nullptr};
+    DatasetHandle file(GetGDALDriverManager()->GetDriverByName("GTiff")->Create(path, 32, 32, 1, GDT_Byte,
+                                                                                const_cast<char**>(options)));
+    GDALRasterBand* const band = file->GetRasterBand(1);
+    uint8_t cells[16] = {};
+    ASSERT_EQ(band->RasterIO(GF_Write, 4, 4, 4, 4, cells, 4, 4, GDT_Byte, 0, 0, nullptr), CE_None);
+    const GIntBig room = GDALGetCacheMax64();
+    GDALSetCacheMax64(3 * GDALGetCacheUsed64());
+    {
+        const HeldBlocks held({&band, 1}, {20, 20, 4, 4}, errors);
+        GDALRasterBlock* const other = band->TryGetLockedBlockRef(0, 0);
+        EXPECT_TRUE(other);
+        if (other) other->DropLock();
+    }
+    GDALSetCacheMax64(room);
+    file.reset();
+    VSIUnlink(path);
+}
+
 }  // namespace
 }  // namespace vexa
