@@ -138,6 +138,37 @@ TEST_F(RasterWriterTest, writersAtOnceLoseNothingWhileOthersRead) {
     }
 }
 
+// Likewise squares that touch several blocks, one after the other.
+TEST_F(RasterWriterTest, editorsAtOnceLoseNothing) {
+    constexpr int32_t side = 1200, step = 100, steps = side / step;
+    NewRaster shape = plain;
+    shape.columns = shape.rows = side, shape.hasHoles = false;
+    const GIntBig room = GDALGetCacheMax64();
+    GDALSetCacheMax64(1 << 20);
+    std::atomic<int> lost = 0;
+    std::vector<std::jthread> threads;
+    for (int number = 0; number < 4; ++number)
+        threads.emplace_back([&, number] {
+            for (int turn = 0; turn < 8; ++turn) {
+                const auto edited = write(std::to_string(number) + ".img", "IMAGINE Image", shape, true, false);
+                const OwnedPlane square = pattern(PT_U8, 100 + number, step, step, false);
+                for (int32_t i = 0; i < steps * steps; ++i) {
+                    const int32_t place = i * 41 % (steps * steps);
+                    edited->write(1, place % steps * step, place / steps * step, square.plane());
+                }
+                edited->flush();
+                const OwnedPlane all = readAll(*edited, 1);
+                for (int32_t row = 0; row < side; ++row)
+                    for (int32_t column = 0; column < side; ++column)
+                        lost += all.plane().as<uint8_t>().at(column, row) !=
+                                square.plane().as<uint8_t>().at(column % step, row % step);
+            }
+        });
+    threads.clear();
+    GDALSetCacheMax64(room);
+    EXPECT_EQ(lost, 0);
+}
+
 // Some formats write past it.
 TEST_F(RasterWriterTest, writesAllFormatsWhileTheCacheIsFull) {
     write("read.tif", "TIFF", plain);

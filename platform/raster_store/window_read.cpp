@@ -321,6 +321,13 @@ void readWindow(GDALDataset& dataset, const RasterInfo& info, int32_t first, con
 
 namespace {
 
+// GDAL writes them by way of its cache, in blocks that several parts share.
+bool sharesBlocks(GDALDataset& dataset) {
+    GDALDriver* const driver = dataset.GetDriver();
+    return driver &&
+           (isTiff(dataset) || EQUAL(driver->GetDescription(), "HFA") || EQUAL(driver->GetDescription(), "PCIDSK"));
+}
+
 // libtiff gives a file no mask while it writes pixels there, which ends for it when it writes the header anew. With packed blocks it
 // does so by itself, and here because something changes for a moment.
 void endWriting(GDALDataset& dataset, GDALRasterBand& band, const GdalErrors& errors) {
@@ -350,7 +357,7 @@ void putMask(GDALDataset& dataset, GDALRasterBand& to, const CellWindow& part, c
     maskToBytes(valid, 0, mask.size(), mask.data());
     GDALRasterBand* const one[] = {&to};
     std::optional<HeldBlocks> held;
-    if (isTiff(dataset)) held.emplace(one, part, errors);
+    if (sharesBlocks(dataset)) held.emplace(one, part, errors);
     if (to.RasterIO(GF_Write, static_cast<int>(part.column), static_cast<int>(part.row), width, height, mask.data(),
                     width, height, GDT_Byte, 0, 0, nullptr) != CE_None)
         errors.raise("can't be written", STG_E_WRITEFAULT);
@@ -392,7 +399,7 @@ bool writePlanes(GDALDataset& dataset, int32_t first, int32_t column, int32_t ro
     for (size_t i = 0; i < planes.size(); ++i) bands.push_back(dataset.GetRasterBand(first + static_cast<int32_t>(i)));
     std::optional<HeldBlocks> held;
     const CellWindow part{column, row, planes[0].width, planes[0].height};
-    if (isTiff(dataset)) held.emplace(bands, part, errors);
+    if (sharesBlocks(dataset)) held.emplace(bands, part, errors);
     GDALRasterBand* shared = nullptr;  // the mask of all bands
     bool madeMask = false;
     std::vector<uint8_t> bits(BitMask::bytesFor(planes[0].size()), 0);
@@ -424,7 +431,7 @@ bool writePlanes(GDALDataset& dataset, int32_t first, int32_t column, int32_t ro
             endWriting(dataset, band, errors);
             makeMask(dataset, band, errors);
             madeMask = true;
-            if (isTiff(dataset)) held.emplace(bands, part, errors);
+            if (sharesBlocks(dataset)) held.emplace(bands, part, errors);
         }
         put(band, pixels, pixels.pixels, gdalTypeOf(type));
 

@@ -1,4 +1,4 @@
-// Blocks of a TIFF that are about to be written in part, unpacked and kept until that is done. When GDAL's cache is full, another
+// Blocks of a file that are about to be written in part, unpacked and kept until that is done. When GDAL's cache is full, another
 // thread may be writing one of them just then. GDAL would write to what the file had before, and that thread's cells would be lost.
 #pragma once
 
