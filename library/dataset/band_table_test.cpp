@@ -7,6 +7,7 @@
 
 #include "dataset/test_ramps.h"
 #include "platform/com/variant.h"
+#include "platform/core/file.h"
 #include "platform/tables/dbf.h"
 #include "platform/tables/objects.h"
 
@@ -241,6 +242,25 @@ TEST_F(BandTable, IsCountedAnewWhenAnotherProgramHasChangedPixels) {
         EXPECT_EQ(classes[covered], "class " + std::to_string(covered));
         check(dataset.query<IDataset>()->Delete());
     }
+}
+
+// Statistics programs make columns as wide as their widest value.
+TEST_F(BandTable, HasRoomForClassesWithMoreDigits) {
+    const Ref<IRasterBand> band = bandOf(make("a.tif", 1, PT_S32));
+    const auto digit = [](const char* name) { return Field{.name = name, .type = FieldType::text, .length = 1}; };
+    Table rows = Database::inMemory().createTable("rows", {.fields = {digit("VALUE"), digit("COUNT"), digit("Class")}});
+    rows.insert({.values = {"7", "1", "a"}});
+    writeDbf(path("a.tif.vat.dbf"), rows);
+    std::string bytes = readFile(path("a.tif.vat.dbf"));
+    bytes[32 + 11] = bytes[64 + 11] = 'N';
+    replaceFile(path("a.tif.vat.dbf"), bytes);
+
+    const Ref<IPixelBlock> painted = newPixelBlock({1, 4, 4, PT_S32});
+    std::fill_n(planeOf(painted.get(), 0).as<int32_t>().pixels, 16, 40000);
+    check(band.query<IRawPixels>()->Write(newPnt(8, 8).get(), painted.get()));
+    EXPECT_EQ(column(tableOf(band), "COUNT")[40000], "16");
+    EXPECT_EQ(column(tableOf(band), "Class")[7], "a");
+    EXPECT_EQ(openDbf(path("a.tif.vat.dbf")).idsOf({.where = "VALUE = 40000 AND COUNT = 16"}).size(), 1u);
 }
 
 TEST_F(BandTable, IsBuiltAndReplacedByTheDataset) {

@@ -54,10 +54,8 @@ std::string fileBytes(const Table& table) {
     return bytes + '\x1a';
 }
 
-// Some programs write all numbers of a raster's table as real ones. Those of pixels are whole, and are selected as such.
-bool tellsPixels(const std::string& path, const DbfColumn& column, const Field& field) {
-    return field.type == FieldType::real && equalNoCase(column.name, "Value") &&
-           equalNoCase(std::filesystem::path(path).stem().extension().string(), ".vat");
+bool isOfRaster(const std::string& path) {
+    return equalNoCase(std::filesystem::path(path).stem().extension().string(), ".vat");
 }
 bool isWhole(const Value& value) {
     const auto* real = std::get_if<double>(&value);
@@ -66,7 +64,7 @@ bool isWhole(const Value& value) {
 
 Table tableOf(const std::string& path, std::string_view bytes, const DbfLayout& layout,
               std::span<const Field> fields = {}) {
-    const size_t count = std::min(layout.count, (bytes.size() - layout.headSize) / layout.width);
+    const size_t count = std::min(layout.count, layout.recordsIn(bytes.size()));
     const auto record = [&](size_t i) { return bytes.substr(layout.placeOf(i), layout.width); };
     TableSchema schema;
     FieldNames names;
@@ -74,7 +72,12 @@ Table tableOf(const std::string& path, std::string_view bytes, const DbfLayout& 
     std::optional<size_t> ofPixels;
     for (const DbfColumn& column : layout.columns) {
         Field field = column.field();
-        if (tellsPixels(path, column, field)) {
+        const bool isValue = equalNoCase(column.name, "Value"), isCount = equalNoCase(column.name, "Count");
+        // Pixels can get other classes than those for which a program has made its columns just wide enough.
+        if (field.type == FieldType::smallInteger && (isValue || isCount) && isOfRaster(path))
+            field.type = FieldType::integer;
+        // Some programs write all numbers of a raster's table as real ones. Those of pixels are whole, and are selected as such.
+        if (field.type == FieldType::real && isValue && isOfRaster(path)) {
             size_t row = 0;
             while (row < count && isWhole(column.read(record(row), toUtf8))) ++row;
             if (row == count) ofPixels = schema.fields.size(), field.type = FieldType::integer;

@@ -19,9 +19,10 @@ bool isSame(const DbfColumn& column, const Value& old, const Value& now) {
     return column.cellOf(old, plain) == column.cellOf(now, plain);
 }
 
-// The whole file with columns for the fields that are new, and in UTF-8 if it shall be.
-std::string rebuilt(const std::string& bytes, const DbfLayout& old, std::span<const Field> added, bool inUtf8) {
-    const size_t count = std::min(old.count, (bytes.size() - old.headSize) / old.width);
+// The whole file with columns for the fields that are new, the old ones at least as wide as told, and in UTF-8 if it shall be.
+std::string rebuilt(const std::string& bytes, const DbfLayout& old, std::span<const Field> added, bool inUtf8,
+                    const std::map<size_t, int>& widths = {}) {
+    const size_t count = std::min(old.count, old.recordsIn(bytes.size()));
     const auto record = [&](size_t i) { return std::string_view(bytes).substr(old.placeOf(i), old.width); };
     const Recoder toUtf8(old.codePage, Recoder::utf8), fromUtf8(Recoder::utf8, inUtf8 ? Recoder::utf8 : old.codePage);
     const auto isRecoded = [&](const DbfColumn& column) { return inUtf8 && column.type == 'C'; };
@@ -44,6 +45,7 @@ std::string rebuilt(const std::string& bytes, const DbfLayout& old, std::span<co
         if (column.width > old.columns[static_cast<size_t>(&column - columns.data())].width && column.width > 254)
             fail(E_INVALIDARG, "The texts of the field " + column.name + " are too long for UTF-8.");
     }
+    for (const auto& [column, width] : widths) columns[column].width = std::max(columns[column].width, width);
     for (const Field& field : added) columns.push_back(dbfColumnFor(field, names.take(field.name)));
 
     const size_t oldEnd = 32 + 32 * old.columns.size(), headSize = old.headSize + 32 * added.size();
@@ -72,7 +74,8 @@ std::string rebuilt(const std::string& bytes, const DbfLayout& old, std::span<co
                 const std::string text = recoded(old.columns[k], record(i));
                 head += text + std::string(size - text.size(), ' ');
             } else {
-                head += old.columns[k].cell(record(i));
+                const std::string_view cell = old.columns[k].cell(record(i));
+                head += std::string(size - cell.size(), ' ').append(cell);
             }
         }
     }
@@ -138,6 +141,7 @@ void dateDbf(std::string& head) {
 // What goes where in the file; neighbours are written together.
 struct DbfChanges::Pieces {
     std::vector<std::pair<size_t, std::string>> all;
+    std::map<size_t, int> widths;  // of columns that have no room for them yet
     void add(size_t at, std::string_view bytes) {
         if (!all.empty() && all.back().first + all.back().second.size() == at) all.back().second += bytes;
         else all.emplace_back(at, bytes);
@@ -178,6 +182,10 @@ DbfChanges::Pieces DbfChanges::piecesFor(const Table& table, const std::set<int6
         for (size_t i = 0; i < now.columns.size(); ++i) {
             const DbfColumn& column = now.columns[i];
             const Value& value = row->values[i];
+            if (const int width = column.widthFor(value); width > column.width) {
+                pieces.widths[i] = std::max(pieces.widths[i], width);
+                continue;
+            }
             if (!old || !isSame(column, i < old->values.size() ? old->values[i] : Value(), value))
                 pieces.add(at + column.start, column.cellOf(value, fromUtf8));
         }
@@ -196,8 +204,10 @@ DbfChanges::Pieces DbfChanges::piecesFor(const Table& table, const std::set<int6
 
 void DbfChanges::check(int64_t row, size_t field, const Value& value) const {
     if (field >= layout_.columns.size() || layout_.columns[field].type == 'C') return;  // texts are cut
+    DbfColumn column = layout_.columns[field];
+    column.width = column.widthFor(value);
     try {
-        layout_.columns[field].cellOf(value, Recoder(Recoder::utf8, Recoder::utf8));
+        column.cellOf(value, Recoder(Recoder::utf8, Recoder::utf8));
     } catch (const Failure&) {
         const std::optional<Known> old = known(row);
         if (!old || old->values.size() <= field || old->values[field] != value) throw;  // one that stays isn't written
@@ -206,34 +216,47 @@ void DbfChanges::check(int64_t row, size_t field, const Value& value) const {
 
 void DbfChanges::keep(const Table& table, const std::set<int64_t>& rows) {
     if (!fileExists(path_)) fail(E_FAIL, "The table " + path_ + " has been deleted.");  // it stays so
+    std::map<size_t, int> widths;
     for (bool inUtf8 = false;;) {
         LockedFile file(path_, LockedFile::write);
         const bool isOurs = stampOf(path_) == stamp_;
-        const DbfLayout now = DbfLayout::of(path_, file.bytes(65536));
+        DbfLayout now = DbfLayout::of(path_, file.bytes(65536));
         if (!now.sameColumns(layout_))
             fail(E_FAIL, "The table " + path_ + " has got other fields since it was opened.");
-        if (file.size() + 1 < stamp_.size)  // some end with a byte more
+        const size_t count = now.recordsIn(file.size());
+        if (count < layout_.recordsIn(stamp_.size))
             fail(E_FAIL, "The table " + path_ + " has lost records since it was opened: the others have moved.");
         const std::vector<Field>& fields = table.schema().fields;
-        if (inUtf8 || fields.size() > now.columns.size()) {
-            const std::string whole = rebuilt(file.bytes(), now, std::span(fields).subspan(now.columns.size()), inUtf8);
-            replaceBehindLinks(path_, whole, inUtf8);
-            if (isOurs) stamp_ = stampOf(path_);
-            layout_ = DbfLayout::of(path_, whole);
-            inUtf8 = false;
-            continue;
+        std::string whole;  // where the file is written anew
+        if (inUtf8 || !widths.empty() || fields.size() > now.columns.size()) {
+            whole = rebuilt(file.bytes(), now, std::span(fields).subspan(now.columns.size()), inUtf8, widths);
+            now = DbfLayout::of(path_, whole);
+            if (inUtf8) now.codePage = Recoder::utf8;
         }
         std::map<int64_t, std::optional<Known>> after;
         Pieces pieces;
         try {
-            pieces = piecesFor(table, rows, now, std::min(now.count, (file.size() - now.headSize) / now.width), after);
+            pieces = piecesFor(table, rows, now, std::min(now.count, count), after);
         } catch (const Failure& failure) {
             if (failure.code() != E_FAIL || now.codePage == Recoder::utf8) throw;
             inUtf8 = true;  // letters that its code page lacks
             continue;
         }
-        for (const auto& [at, bytes] : pieces.all) file.put(at, bytes);
-        if (!pieces.all.empty()) file.sync();
+        if (!pieces.widths.empty()) {
+            widths = std::move(pieces.widths);
+            continue;
+        }
+        if (whole.empty()) {
+            for (const auto& [at, bytes] : pieces.all) file.put(at, bytes);
+            if (!pieces.all.empty()) file.sync();
+        } else {
+            for (const auto& [at, bytes] : pieces.all) {
+                whole.resize(std::max(whole.size(), at + bytes.size()));
+                whole.replace(at, bytes.size(), bytes);
+            }
+            replaceBehindLinks(path_, whole, inUtf8);
+            layout_ = now;
+        }
         if (isOurs) stamp_ = stampOf(path_);
         after.merge(met_);
         met_ = std::move(after);
@@ -249,7 +272,7 @@ void DbfChanges::renew(Table table) {
     if (!now.sameColumns(layout_)) fail(E_FAIL, "The table " + path_ + " has got other fields since it was opened.");
 
     const auto cellsOf = [&](size_t record) { return std::string_view(bytes).substr(now.placeOf(record), now.width); };
-    std::vector<int64_t> ids(std::min(now.count, (bytes.size() - now.headSize) / now.width));  // by record; 0: new ones
+    std::vector<int64_t> ids(std::min(now.count, now.recordsIn(bytes.size())));  // by record; 0: new ones
     Transaction all(table.database());
     for (const int64_t id : table.idsOf({})) {
         const auto met = met_.find(id);

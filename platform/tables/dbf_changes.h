@@ -2,7 +2,8 @@
 // records keep their numbers, which shapefiles count on. The file is locked meanwhile, so that two who have it open see
 // both their changes kept unless they are to one cell.
 //
-// Only a new field, or a text with letters that the file's code page lacks, has the file written anew.
+// Only a new field, a whole number with more digits than its column, or a text with letters that the file's code page lacks has
+// the file written anew.
 #pragma once
 
 #include "platform/core/file_stamp.h"

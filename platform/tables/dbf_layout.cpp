@@ -3,6 +3,7 @@
 #include "platform/com/numbers.h"
 #include "platform/tables/code_page.h"
 
+#include <algorithm>
 #include <charconv>
 #include <cstring>
 
@@ -47,6 +48,15 @@ void putNumber(std::string& bytes, size_t at, size_t value, size_t size) {
 
 bool DbfColumn::canBeWritten() const {
     return (type == 'I' && width == 4) || (type == 'B' && width == 8) || std::strchr("CNFDL", type);
+}
+
+int DbfColumn::widthFor(const Value& value) const {
+    const auto* const number = std::get_if<int64_t>(&value);
+    if (!number || type != 'N' || decimals > 0) return width;
+    const auto size = static_cast<int>(std::to_string(*number).size());
+    for (const int enough : {width, 11, 18})  // those of new files
+        if (size <= enough) return enough;
+    return width;
 }
 
 Field DbfColumn::field() const {
@@ -134,6 +144,13 @@ std::string DbfColumn::cellOf(const Value& value, const Recoder& fromUtf8) const
     if (cell.size() > size) refuse();
     const std::string blanks(size - cell.size(), ' ');
     return type == 'C' || type == 'D' ? cell + blanks : blanks + cell;
+}
+
+bool DbfLayout::sameColumns(const DbfLayout& other) const {
+    return std::ranges::equal(columns, other.columns, [](const DbfColumn& one, const DbfColumn& two) {
+        const bool isAlike = one.name == two.name && one.type == two.type && one.decimals == two.decimals;
+        return isAlike && (one.width == two.width || (one.type == 'N' && one.decimals == 0));
+    });
 }
 
 DbfLayout DbfLayout::of(const std::string& path, std::string_view head) {

@@ -12,7 +12,6 @@ struct DbfColumn {
     char type = 'C';
     int width = 0, decimals = 0;
     size_t start = 0;  // within a record
-    bool operator==(const DbfColumn&) const = default;
 
     Field field() const;
     std::string_view cell(std::string_view record) const { return record.substr(start, static_cast<size_t>(width)); }
@@ -20,6 +19,8 @@ struct DbfColumn {
     // Fits the column. Raises E_INVALIDARG for a value that doesn't, and E_FAIL for letters that the code page lacks.
     std::string cellOf(const Value& value, const Recoder& fromUtf8) const;
     bool canBeWritten() const;  // memos and their like lead into other files
+    // Other programs make columns of whole numbers as wide as their widest value. The width with room for this one, too.
+    int widthFor(const Value& value) const;
 };
 
 struct DbfLayout {
@@ -27,8 +28,9 @@ struct DbfLayout {
 
     // Raises E_FAIL when it is damaged. `head` may be the whole file.
     static DbfLayout of(const std::string& path, std::string_view head);
-    bool sameColumns(const DbfLayout& other) const { return columns == other.columns && width == other.width; }
+    bool sameColumns(const DbfLayout& other) const;  // whose widths may have grown
     size_t placeOf(size_t record) const { return headSize + record * width; }
+    size_t recordsIn(size_t fileSize) const { return fileSize > headSize ? (fileSize - headSize) / width : 0; }
 
     std::vector<DbfColumn> columns;
     size_t headSize = 0, width = 0, count = 0;  // of the head and of a record in bytes; records
