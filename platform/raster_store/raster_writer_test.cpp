@@ -508,7 +508,14 @@ TEST_F(RasterWriterTest, keepsAllValuesInAGrid) {
         if (hasHole) all.plane().valid.clear(300);
         RasterWriter writer(path("a.tif"), formatNamed("TIFF"), plain, true);
         writer.write(0, 0, {&all.plane(), 1});
-        const auto saved = saveRaster(*writer.finish(), path("a.sdat"), formatNamed("SAGA"), {.replace = true});
+        writer.finish();
+        // Many files name one that no byte can have.
+        if (!hasHole)
+            GDALDatasetUniquePtr(GDALDataset::Open(path("a.tif").c_str(), GDAL_OF_UPDATE))
+                ->GetRasterBand(1)
+                ->SetNoDataValue(-9999);
+        const auto source = RasterSource::open(path("a.tif"));
+        const auto saved = saveRaster(*source, path("a.sdat"), formatNamed("SAGA"), {.replace = true});
         EXPECT_EQ(differences(all.plane(), readAll(*saved, 1, PT_U8).plane()), 0) << hasHole;
     }
 }

@@ -305,7 +305,7 @@ std::shared_ptr<RasterSource> savePixels(const RasterSource& source, const std::
                          (format.driver == "GPKG" && info->bands[0].hasColors);
     // The dimensions of a netCDF file only come along by GDAL's copying; other rasters don't get any by that.
     const bool needsDimensions = format.driver == "netCDF" && info->driver != "netCDF";
-    const bool needsNoData = format.driver == "SAGA" && !info->bands[0].noData;
+    const bool needsNoData = format.driver == "SAGA" && !usableNoData(info->bands[0].noData, type);
     if (needsNoData || hasMaskForEachBand(format.driver) || hasMaskForEachBand(info->driver) ||
         info->driver == computedRasterDriver || changes || needsDimensions || options.colors)
         return copyBlocks(source, path, format, options);
