@@ -305,7 +305,7 @@ bool canBeRead(const std::string& path) {
 // raster that go on to lie beside the new one, `made`.
 void checkFindsPixels(const std::string& from, const std::string& made, const std::vector<std::string>& left) {
     const std::vector<std::string> own = filesOfRaster(from);
-    if (own.size() < 2 || fs::is_directory(from) || driverOf(from) == "HFA" || !filesOfOthers(from).empty())
+    if (fs::is_directory(from) || driverOf(from) == "HFA" || !filesOfOthers(from).empty())
         return;  // IMAGINE files get other names inside
     std::vector<std::string> links;
     std::error_code isThere;
@@ -347,7 +347,7 @@ void copyRasterFiles(const std::string& from, const std::string& to) {
         ImagineNames(copy, copy).take(copy);
     }
     const bool isBeside = splitPath(absolutePath(from)).folder == splitPath(withoutDrafts(absolutePath(to))).folder;
-    if (splitPath(from).name != splitPath(to).name)
+    if (splitPath(from).name != splitPath(to).name || !isBeside)
         checkFindsPixels(from, save.path(), isBeside ? files : std::vector<std::string>());
     if (isAuxOutdated(from)) dropAuxStatistics(save.path(), true);  // nobody could tell by the age of the copies
     keepCoefficients(from, save.path());

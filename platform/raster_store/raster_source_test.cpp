@@ -370,6 +370,16 @@ TEST_F(RasterSourceTest, virtualRastersStayWithTheirOwnPixels) {
     EXPECT_EQ(RasterSource::open(path("elsewhere/a.vrt"))->info()->columns, 90);
 }
 
+// Whose driver doesn't tell where they are.
+TEST_F(RasterSourceTest, rastersStayWithThePixelsOfTheirName) {
+    makeFile(path("a.mpr"), "ILWIS", GDT_Byte, 1);
+    const auto before = listing();
+    EXPECT_THROW(moveRasterFiles(path("a.mpr"), path("b.mpr")), Failure);
+    EXPECT_EQ(listing(), before);
+    std::filesystem::create_directory(path("elsewhere"));
+    EXPECT_THROW(copyRasterFiles(path("a.mpr"), path("elsewhere/a.mpr")), Failure);
+}
+
 // A name without an extension is a stem, too.
 TEST_F(RasterSourceTest, leavesTheCompanionsOfOthersWithItsStem) {
     makeFile(path("dem.tif"), "GTiff", GDT_Byte, 1);
