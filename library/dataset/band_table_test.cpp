@@ -235,6 +235,9 @@ TEST_F(BandTable, IsCountedAnewWhenAnotherProgramHasChangedPixels) {
                       CE_None);
         }
         std::this_thread::sleep_for(std::chrono::milliseconds(150));
+        const std::string file = path(isBeside ? "a.tif.vat.dbf" : "a.tif.aux.xml"), old = readFile(file);
+        EXPECT_GE(fieldIndex(tableOf(bandOf(dataset)).get(), "Class"), 0);
+        EXPECT_EQ(readFile(file), old) << "names of fields need no counts";
         auto counts = column(tableOf(bandOf(dataset)), "Count"), classes = column(tableOf(bandOf(dataset)), "Class");
         EXPECT_EQ(counts[7], "16");
         const auto covered = static_cast<int64_t>(valueAt(9, 9));

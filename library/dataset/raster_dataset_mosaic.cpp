@@ -17,7 +17,9 @@
 #include "platform/raster_store/raster_input.h"
 #include "platform/raster_store/turns.h"
 #include "platform/raster_store/value_scale.h"
+#include "platform/tables/objects.h"
 #include "raster/band_place.h"
+#include "raster/value_table.h"
 
 namespace vexa {
 namespace {
@@ -181,11 +183,10 @@ void RasterDataset::remakeFrom(const Ref<IRaster>& mosaic, bool isEmpty) {
     const auto more = mosaic.query<IRaster2>();
     Ref<IRasterColormap> colors;
     Ref<ITable> table;
-    VARIANT_BOOL hasTable = VARIANT_FALSE;
     if (bandList()->size() == 1) {
         check(bandAt(0)->get_Colormap(colors.out()));
-        check(bandAt(0)->HasTable(&hasTable));
-        if (hasTable) check(bandAt(0)->get_AttributeTable(table.out()));
+        if (const auto stored = storedValueTable(file, 1))
+            table = newTable(*stored);  // nobody needs its counts any more
         if (colors) check(more->putref_Colormap(colors.get()));
         if (table) check(more->putref_AttributeTable(table.get()));
     }

@@ -251,14 +251,19 @@ HRESULT BasicRaster::SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, BST
         if (const auto edit = saved.query<IRasterDatasetEdit2>();
             edit && table && bands_.size() == 1 && codes.empty() && isInteger(type()) && file &&
             isInteger(file->info()->type()) && fieldIndex(table.get(), "Value") >= 0) {
-            Table rows = copyInMemory(table.get());
+            // A part has other counts: nobody waits for those of the whole.
+            const Ref<RasterBand> own = table_ || sameCells ? nullptr : implementation<RasterBand>(bands_[0].get());
+            const std::optional<Table> uncounted = own ? storedValueTable(own->file(), own->number()) : std::nullopt;
+            Table rows = copyInMemory(uncounted ? newTable(*uncounted).get() : table.get());
             if (table_ || !sameCells) dropCounts(rows);  // they may have been counted elsewhere
             check(edit->AlterAttributeTable(newTable(rows).get()));
-            // Who asks for a table without counts has them counted: other programs would see none.
+            // Who asks for the rows of a table without counts has them counted: other programs would see none.
             Ref<IRasterBand> band;
             Ref<ITable> counted;
+            int64_t count = 0;
             check(saved.query<IRasterBandCollection>()->Item(0, band.out()));
             check(band->get_AttributeTable(counted.out()));
+            if (counted) check(counted->RowCount(nullptr, &count));
         }
         return give(dataset, saved);
     });

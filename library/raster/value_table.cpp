@@ -354,22 +354,21 @@ void addFields(AttributeTable& table, const AttributeTable& stored) {
     }
 }
 
-}  // namespace
-
-std::optional<Table> storedValueTable(const std::shared_ptr<RasterSource>& file, int32_t band,
-                                      std::shared_ptr<void> companion) {
+std::optional<Table> storedTable(const std::shared_ptr<RasterSource>& file, int32_t band,
+                                 std::shared_ptr<void> companion, Completion complete) {
     if (!hasValueTable(*file, band)) return std::nullopt;
     if (hasTableBeside(*file, band)) {
-        const Table table = openDbf(besideOf(*file), [file, band, companion](const Table* changed) {
-            tellFile(*file, band, changed ? columnsOf(*changed) : AttributeTable());
-        });
+        const Table table = openDbf(
+            besideOf(*file),
+            [file, band, companion](const Table* changed) {
+                tellFile(*file, band, changed ? columnsOf(*changed) : AttributeTable());
+            },
+            {}, complete);
         if (table.schema().find("Value") >= 0) return table;  // others can't belong to the pixels
     }
     if (!infoOf(*file->info(), band).hasTable) return std::nullopt;
-    return newValueTable(file, band, tableInFile(*file, band), std::move(companion));
+    return newValueTable(file, band, tableInFile(*file, band), std::move(companion), std::move(complete));
 }
-
-namespace {
 
 // Where the table stands, if another program has written pixels since, which doesn't look after it. One that can't be changed
 // stays as it is: whoever asks for it would wait for a count each time.
@@ -415,31 +414,55 @@ void countAnew(Table& table, const AttributeTable& counted) {
     all.commit();
 }
 
-}  // namespace
-
-std::optional<Table> openValueTable(const std::shared_ptr<RasterSource>& file, int32_t band,
-                                    std::shared_ptr<void> companion) {
-    std::optional<Table> table = storedValueTable(file, band, std::move(companion));
-    const char* const outdated = table ? outdatedCompanion(*file, band) : nullptr;
-    if (!table || !awaitsCounts(*table, outdated)) return table;
+void completeCounts(const std::shared_ptr<RasterSource>& file, int32_t band, Table& table,
+                    const std::function<void()>& renew) {
+    const char* const outdated = outdatedCompanion(*file, band);
+    renew();  // the time of a file says nothing of rows that were read before
+    if (!awaitsCounts(table, outdated)) return;
     file->flush();  // what is written from here on takes the counts away again
-    const uint64_t revision = file->revision();
+    const auto revision = [&] {
+        RasterSource::open(file->path());  // has a look at it, however short ago the last one was
+        return file->revision();
+    };
     try {
-        countAnew(*table, countValues({file, band, 1}));
-        if (file->revision() != revision) return table;
-        table->database().keep();
+        const uint64_t before = revision();
+        const AttributeTable counted = countValues({file, band, 1});
+        // Others may have counted at the same time: who comes later finds their rows, and adds none a second time.
+        const auto turn = file->turn();
+        std::optional<WriteTurn> amongProcesses;
+        if (::access(besideOf(*file).c_str(), W_OK) == 0) amongProcesses.emplace(besideOf(*file));
+        renew();
+        countAnew(table, counted);
+        if (revision() != before) return;
+        table.database().keep();
         if (outdated) renewAux(file->path(), outdated);  // they may have been right
     } catch (const Failure& failure) {
         if (failure.code() == E_CANCELLED) throw;
         if (traces(1)) writeTrace("raster.value_table", failure.text());  // it may be read all the same
     }
-    return table;
+}
+
+}  // namespace
+
+std::optional<Table> storedValueTable(const std::shared_ptr<RasterSource>& file, int32_t band,
+                                      std::shared_ptr<void> companion) {
+    return storedTable(file, band, std::move(companion), {});
+}
+
+std::optional<Table> openValueTable(const std::shared_ptr<RasterSource>& file, int32_t band,
+                                    std::shared_ptr<void> companion) {
+    return storedTable(file, band, std::move(companion),
+                       [file, band, isDone = false](Table table, const std::function<void()>& renew) mutable {
+                           if (isDone) return;
+                           completeCounts(file, band, table, renew);
+                           isDone = true;  // unless somebody has stopped it
+                       });
 }
 
 Table tableInMemory(const AttributeTable& columns) { return tableOf("Values", columns); }
 
 Table newValueTable(const std::shared_ptr<RasterSource>& file, int32_t band, const AttributeTable& columns,
-                    std::shared_ptr<void> companion) {
+                    std::shared_ptr<void> companion, Completion complete) {
     Table table = tableOf(splitPath(file->path()).name + ".vat", columns);
     // Others may have changed the one in the file since: each who asks the band gets a table of his own.
     struct Seen {
@@ -477,9 +500,15 @@ Table newValueTable(const std::shared_ptr<RasterSource>& file, int32_t band, con
             file->setTable(band, now);
             seen->info = file->info(), seen->own = std::move(own);
         },
-        [file, seen, look, name = table.name()](const Database& base) {
+        [file, seen, look, name = table.name(), complete = std::move(complete)](const Database& base) {
+            const auto renew = [&] {
+                if (look(base, false)) seen->own = columnsOf(base.table(name));
+            };
             file->follow();
-            if (look(base, false)) seen->own = columnsOf(base.table(name));
+            renew();
+            if (complete && base.has(name))
+                complete(base.table(name),
+                         [&] { RasterSource::open(file->path()), renew(); });  // which has a look at it
         });
     return table;
 }

@@ -5,9 +5,9 @@
 // itself keeps, where GDAL looks. The one beside it comes first. What is changed in a table that was opened here is
 // kept where it was found, and always told to the file.
 //
-// When pixels change, tables stay and lose their counts (platform/raster_store/derived_data.h). Who opens one then, or one
-// that is older than the pixels, gets it counted anew: with rows for new values, and with 0 for those that are gone, as other
-// columns may speak of them.
+// When pixels change, tables stay and lose their counts (platform/raster_store/derived_data.h). One without them, or older than
+// the pixels, is counted anew as soon as somebody asks for its rows: with new ones for new values, and with 0 for those that are
+// gone, as other columns may speak of them. Who only asks for its fields doesn't wait for that.
 #pragma once
 
 #include "platform/raster_core/pixel_source_object.h"
@@ -27,9 +27,11 @@ std::optional<Table> openValueTable(const std::shared_ptr<RasterSource>& file, i
 // For those who don't ask for the counts: they may be gone, and nobody waits for them.
 std::optional<Table> storedValueTable(const std::shared_ptr<RasterSource>& file, int32_t band,
                                       std::shared_ptr<void> companion = {});
+// Completes a table before its first rows are read; `renew` brings it to what others have written.
+using Completion = std::function<void(Table table, const std::function<void()>& renew)>;
 // In memory until somebody changes it.
 Table newValueTable(const std::shared_ptr<RasterSource>& file, int32_t band, const AttributeTable& columns,
-                    std::shared_ptr<void> companion = {});
+                    std::shared_ptr<void> companion = {}, Completion complete = {});
 
 Table tableInMemory(const AttributeTable& columns);
 

@@ -125,7 +125,8 @@ void writeDbf(const std::string& path, const Table& table) {
     replaceFile(path, bytes);
 }
 
-Table openDbf(const std::string& path, std::function<void(const Table*)> then, std::span<const Field> fields) {
+Table openDbf(const std::string& path, std::function<void(const Table*)> then, std::span<const Field> fields,
+              std::function<void(Table, const std::function<void()>&)> asked) {
     const FileStamp stamp = stampOf(path);
     std::string bytes = readDbfBytes(path);
     const DbfLayout layout = DbfLayout::of(path, bytes);
@@ -140,8 +141,11 @@ Table openDbf(const std::string& path, std::function<void(const Table*)> then, s
             else removeDbf(path);
             if (then) then(left ? &*left : nullptr);
         },
-        [changes, name = table.name()](const Database& base) {
-            if (base.has(name)) changes->renew(base.table(name));
+        [changes, name = table.name(), asked = std::move(asked)](const Database& base) {
+            if (!base.has(name)) return;
+            const auto renew = [&] { changes->renew(base.table(name)); };
+            renew();
+            if (asked) asked(base.table(name), renew);
         },
         [changes](int64_t row, size_t field, const Value& value) { changes->check(row, field, value); });
     return table;

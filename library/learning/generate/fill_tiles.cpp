@@ -293,13 +293,15 @@ void fillTiles(const TileSettings& settings, const TileFilling& job, ITrackCance
     if (!run.places.empty())
         WriteRasterLog("GenerateRasterHelper::Generate: failed bundle count = " + numberText(run.places.size()));
     if (!run.places.empty()) fail(someFailed, numberText(run.places.size()) + " failed bundles. " + reason);
-    // How often each class is there has changed: who asks for a table without counts has them counted.
+    // How often each class is there has changed: who asks for the rows of a table without counts has them counted.
     if (const auto bands = job.output.query<IRasterBandCollection>();
         bands && file && file->info()->bands[0].hasTable) {
         Ref<IRasterBand> band;
         Ref<ITable> counted;
+        int64_t count = 0;
         check(bands->Item(0, band.out()));
         check(band->get_AttributeTable(counted.out()));
+        if (counted) check(counted->RowCount(nullptr, &count));
     }
     if (!settings.statistics) return;
     if (isWhole && file) statistics.keepWith(job.output, 1, 1, {});
