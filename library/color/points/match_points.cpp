@@ -72,9 +72,8 @@ public:
             model.residuals.resize(bands * static_cast<size_t>(nodes(cells.columns) * nodes(cells.rows)));
         }
         const std::vector<bool> isOdd = oddPlaces(ask);
-        const SideLight light{
-            middles_, groups_,
-            sharesOfLight(sumsOfColors(isOdd), isHeld_, {middles_, groups_}, places_.areOfFlight(), ask)};
+        const SideLight light =
+            findLight(sumsOfColors(isOdd), isHeld_, {middles_, groups_}, places_.areOfFlight(), ask);
         for (size_t band = 0; band < bands; ++band)
             if (!mosaic_.tellsOpacity[band]) solve(band, isOdd, light, models, ask);
         std::vector<CorrectionRow> rows;

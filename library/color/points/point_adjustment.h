@@ -30,6 +30,7 @@ struct SideLight {
     std::vector<Eigen::Vector2d> middles;  // of all images, in parts of half a side
     std::vector<int32_t> groups;           // that images belong to, each with its own light; if empty, all to the first
     std::vector<double> shares;  // by group: of what climbs over many images; if empty, all. The rest are exposures
+    std::vector<double> days;    // of each image: two numbers whose mean is 0 in its group; if empty, all is of one day
 
     int32_t groupOf(size_t image) const { return groups.empty() ? 0 : groups[image]; }
     int32_t count() const { return groups.empty() ? 1 : *std::ranges::max_element(groups) + 1; }

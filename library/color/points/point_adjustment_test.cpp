@@ -49,7 +49,7 @@ TEST(PointAdjustment, StripsComeNearToWhatTheyShow) {
             }
         }
         const std::vector<bool> isFixed(middles.size());
-        const SideLight light{middles, {}, sharesOfLight(points, isFixed, {middles}, true, [] {})};
+        const SideLight light = findLight(points, isFixed, {middles}, true, [] {});
         const auto colors = adjustColors(points, isFixed, 3, light);
         double least = 1, greatest = 0;
         for (int32_t image = 0; image < one.images; ++image)
@@ -79,7 +79,7 @@ TEST(PointAdjustment, FlightsFarApartHaveTheirOwnSun) {
                               seen(image, i % 10 / 20.0 - 1, i / 10 / 5.0 - 0.9)});
     }
     const std::vector<bool> isFixed(light.middles.size());
-    light.shares = sharesOfLight(points, isFixed, light, true, [] {});
+    light = findLight(points, isFixed, light, true, [] {});
     const auto colors = adjustColors(points, isFixed, 3, light);
     for (int32_t image = 0; image < 2 * images; ++image)
         EXPECT_NEAR(correctedValue(seen(image, 0, 0), colors), 0.5, 0.01) << image;

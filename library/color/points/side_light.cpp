@@ -1,5 +1,6 @@
 #include "color/points/side_light.h"
 
+#include "color/points/second_day.h"
 #include "statistics/band_statistics.h"
 
 #include <Eigen/Eigenvalues>
@@ -74,6 +75,13 @@ double shareOfLight(const std::vector<Level>& levels, bool isFlight) {
     return climb > 0 ? part / (1 + std::pow(wanted * byChance / climb, 2)) : 0;
 }
 
+std::vector<SharedPlace> logarithms(std::vector<SharedPlace> points) {
+    constexpr double least = 0.05;
+    for (SharedPlace& point : points)
+        for (ColorSight& sight : point) sight.value = std::log(std::max(sight.value, least));
+    return points;
+}
+
 }  // namespace
 
 // A climb over many images is the light; between two, or two rows of them, it is exposures. So the slope is held the less, the more
@@ -97,21 +105,27 @@ Eigen::Matrix2d holdOfLight(const std::vector<Eigen::Vector2d>& middles, double 
     return hold;
 }
 
-std::vector<double> sharesOfLight(const std::vector<SharedPlace>& points, const std::vector<bool>& isFixed,
-                                  const SideLight& all, bool isFlight, const std::function<void()>& ask) {
-    const std::vector<PointColors> colors = adjustColors(points, isFixed, 3, all, ask);
-    std::vector<std::vector<size_t>> groups(static_cast<size_t>(all.count()));
+SideLight findLight(const std::vector<SharedPlace>& points, const std::vector<bool>& isFixed, SideLight light,
+                    bool isFlight, const std::function<void()>& ask) {
+    std::vector<PointColors> colors = adjustColors(points, isFixed, 3, light, ask);
+    const SideLight ofOneDay = light;
+    light.days = findDays(colors, light);
+    // Light from a side is the stronger the brighter the ground, and an edge of that would be a step. Factors don't show it.
+    if (!light.days.empty() && !areDays(adjustColors(logarithms(points), isFixed, 3, ofOneDay, ask), light))
+        light.days.clear();
+    if (!light.days.empty())
+        colors = adjustColors(withoutSteps(points, stepsOfDays(colors, light)), isFixed, 3, ofOneDay, ask);
+    std::vector<std::vector<size_t>> groups(static_cast<size_t>(light.count()));
     for (size_t image = 0; image < colors.size(); ++image)
-        if (!colors[image].isZero()) groups[static_cast<size_t>(all.groupOf(image))].push_back(image);
-    std::vector<double> shares;
+        if (!colors[image].isZero()) groups[static_cast<size_t>(light.groupOf(image))].push_back(image);
     for (const std::vector<size_t>& group : groups) {
         Eigen::Vector2d slope = Eigen::Vector2d::Zero();
         for (const size_t image : group) slope += colors[image].tail(2) / static_cast<double>(group.size());
         std::vector<Level> levels;
-        for (const size_t image : group) levels.push_back({colors[image][0], slope.dot(all.middles[image])});
-        shares.push_back(shareOfLight(levels, isFlight));
+        for (const size_t image : group) levels.push_back({colors[image][0], slope.dot(light.middles[image])});
+        light.shares.push_back(shareOfLight(levels, isFlight));
     }
-    return shares;
+    return light;
 }
 
 }  // namespace vexa

@@ -9,9 +9,9 @@ namespace vexa {
 // How strongly a slope that all images have is held, beside even levels, but never more than by `most`.
 Eigen::Matrix2d holdOfLight(const std::vector<Eigen::Vector2d>& middles, double share, double most);
 
-// How much of a climb is light in each group, for all colours alike: `points` show their sum. Each for itself would leave a cast.
-// Photos of a flight have the sun on one side, which tiles and scans rarely have.
-std::vector<double> sharesOfLight(const std::vector<SharedPlace>& points, const std::vector<bool>& isFixed,
-                                  const SideLight& all, bool isFlight, const std::function<void()>& ask);
+// How much of a climb is light in each group, and which images are of a second day, for all colours alike: `points` show their
+// sum. Each for itself would leave a cast. Photos of a flight have the sun on one side, which tiles and scans rarely have.
+SideLight findLight(const std::vector<SharedPlace>& points, const std::vector<bool>& isFixed, SideLight light,
+                    bool isFlight, const std::function<void()>& ask);
 
 }  // namespace vexa
