@@ -1,11 +1,13 @@
 #include <vexa/attribute_table.h>
 #include <vexa/colormap.h>
 #include <vexa/dataset_edit.h>
+#include <vexa/events.h>
 #include <vexa/raster_edit.h>
 #include <vexa/statistics.h>
 #include <vexa/table.h>
 
 #include "dataset/test_ramps.h"
+#include "platform/com/object.h"
 #include "platform/com/variant.h"
 #include "platform/core/file.h"
 #include "platform/tables/dbf.h"
@@ -245,6 +247,50 @@ TEST_F(BandTable, IsCountedAnewWhenAnotherProgramHasChangedPixels) {
         EXPECT_EQ(classes[covered], "class " + std::to_string(covered));
         check(dataset.query<IDataset>()->Delete());
     }
+}
+
+// Paints a dot whenever somebody is told how far the counting is.
+class Painter final : public Object<Painter, IRasterStatusEvent> {
+public:
+    explicit Painter(Ref<IRasterBand> band) : band_(std::move(band)) {}
+    HRESULT Start(int32_t, int32_t) override { return S_OK; }
+    HRESULT Step(int32_t) override {
+        const Ref<IPixelBlock> dot = newPixelBlock({1, 1, 1, PT_S32});
+        planeOf(dot.get(), 0).as<int32_t>().pixels[0] = 7;
+        return band_.query<IRawPixels>()->Write(newPnt(8, 8).get(), dot.get());
+    }
+    HRESULT Stop() override { return S_OK; }
+
+private:
+    const Ref<IRasterBand> band_;
+};
+
+// Such counts aren't kept before somebody changes a row, and then all of them: where one class has any, nobody counts anew.
+TEST_F(BandTable, IsCountedWhilePixelsChange) {
+    const Ref<IRasterDataset> dataset = make("a.tif", 1, PT_S32);
+    const Ref<IRasterBand> band = bandOf(dataset);
+    check(dataset.query<IRasterDatasetEdit2>()->BuildAttributeTable());
+    addClass(tableOf(band));
+    const Ref<Painter> painter = vexa::make<Painter>(band);
+    check(painter->Step(0));
+
+    Ref<IConnectionPoint> point;
+    uint32_t cookie = 0;
+    check(create<IConnectionPointContainer>(classes::RasterStatus)
+              ->FindConnectionPoint(IRasterStatusEvent::iid, point.out()));
+    check(point->Advise(Ref<IRasterStatusEvent>(painter).get(), &cookie));
+    const Ref<ITable> table = tableOf(band);
+    EXPECT_EQ(column(table, "Count")[7], "1");
+    check(point->Unadvise(cookie));
+    check(band.query<IRawPixels>()->Flush());
+
+    Ref<IRow> row;
+    check(table->GetRow(3, row.out()));
+    check(row->put_Value(fieldIndex(table.get(), "Class"), Variant("third")));
+    check(row->Store());
+    auto counts = column(tableOf(band), "Count");
+    EXPECT_EQ(counts[7], "1");
+    EXPECT_EQ(counts[302], "1");
 }
 
 // Statistics programs make columns as wide as their widest value.

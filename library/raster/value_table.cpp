@@ -414,11 +414,12 @@ void countAnew(Table& table, const AttributeTable& counted) {
     all.commit();
 }
 
-void completeCounts(const std::shared_ptr<RasterSource>& file, int32_t band, Table& table,
+// False where the file doesn't have them.
+bool completeCounts(const std::shared_ptr<RasterSource>& file, int32_t band, Table& table,
                     const std::function<void()>& renew) {
     const char* const outdated = outdatedCompanion(*file, band);
     renew();  // the time of a file says nothing of rows that were read before
-    if (!awaitsCounts(table, outdated)) return;
+    if (!awaitsCounts(table, outdated)) return true;
     file->flush();  // what is written from here on takes the counts away again
     const auto revision = [&] {
         RasterSource::open(file->path());  // has a look at it, however short ago the last one was
@@ -433,12 +434,14 @@ void completeCounts(const std::shared_ptr<RasterSource>& file, int32_t band, Tab
         if (::access(besideOf(*file).c_str(), W_OK) == 0) amongProcesses.emplace(besideOf(*file));
         renew();
         countAnew(table, counted);
-        if (revision() != before) return;
+        if (revision() != before) return false;
         table.database().keep();
         if (outdated) renewAux(file->path(), outdated);  // they may have been right
+        return true;
     } catch (const Failure& failure) {
         if (failure.code() == E_CANCELLED) throw;
         if (traces(1)) writeTrace("raster.value_table", failure.text());  // it may be read all the same
+        return false;
     }
 }
 
@@ -453,9 +456,10 @@ std::optional<Table> openValueTable(const std::shared_ptr<RasterSource>& file, i
                                     std::shared_ptr<void> companion) {
     return storedTable(file, band, std::move(companion),
                        [file, band, isDone = false](Table table, const std::function<void()>& renew) mutable {
-                           if (isDone) return;
-                           completeCounts(file, band, table, renew);
+                           if (isDone) return true;
+                           const bool isKept = completeCounts(file, band, table, renew);
                            isDone = true;  // unless somebody has stopped it
+                           return isKept;
                        });
 }
 

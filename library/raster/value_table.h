@@ -27,8 +27,9 @@ std::optional<Table> openValueTable(const std::shared_ptr<RasterSource>& file, i
 // For those who don't ask for the counts: they may be gone, and nobody waits for them.
 std::optional<Table> storedValueTable(const std::shared_ptr<RasterSource>& file, int32_t band,
                                       std::shared_ptr<void> companion = {});
-// Completes a table before its first rows are read; `renew` brings it to what others have written.
-using Completion = std::function<void(Table table, const std::function<void()>& renew)>;
+// Completes a table before its first rows are read; `renew` brings it to what others have written. False when the file doesn't
+// have all of it.
+using Completion = std::function<bool(Table table, const std::function<void()>& renew)>;
 // In memory until somebody changes it.
 Table newValueTable(const std::shared_ptr<RasterSource>& file, int32_t band, const AttributeTable& columns,
                     std::shared_ptr<void> companion = {}, Completion complete = {});

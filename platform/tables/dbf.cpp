@@ -11,6 +11,7 @@
 #include <cmath>
 #include <ctime>
 #include <filesystem>
+#include <iterator>
 #include <optional>
 
 namespace vexa {
@@ -126,26 +127,31 @@ void writeDbf(const std::string& path, const Table& table) {
 }
 
 Table openDbf(const std::string& path, std::function<void(const Table*)> then, std::span<const Field> fields,
-              std::function<void(Table, const std::function<void()>&)> asked) {
+              std::function<bool(Table, const std::function<void()>&)> asked) {
     const FileStamp stamp = stampOf(path);
     std::string bytes = readDbfBytes(path);
     const DbfLayout layout = DbfLayout::of(path, bytes);
     const Table table = tableOf(path, bytes, layout, fields);
     const auto changes = std::make_shared<DbfChanges>(path, std::move(bytes), layout, stamp);
+    const auto isKept = std::make_shared<bool>(true);  // what `asked` has done
     // The connection holds the ways, so they must not hold the connection.
     table.database().keepBy(
-        [changes, name = table.name(), path, then = std::move(then)](const Database& base,
-                                                                     const std::set<int64_t>& rows) {
+        [changes, isKept, name = table.name(), path, then = std::move(then)](const Database& base,
+                                                                             std::set<int64_t> rows) {
             std::optional<Table> left;
-            if (base.has(name)) changes->keep(left.emplace(base.table(name)), rows);
-            else removeDbf(path);
+            if (base.has(name)) {
+                left = base.table(name);
+                if (!*isKept) std::ranges::copy(left->idsOf({}), std::inserter(rows, rows.end()));
+                changes->keep(*left, rows);
+                *isKept = true;
+            } else removeDbf(path);
             if (then) then(left ? &*left : nullptr);
         },
-        [changes, name = table.name(), asked = std::move(asked)](const Database& base) {
+        [changes, isKept, name = table.name(), asked = std::move(asked)](const Database& base) {
             if (!base.has(name)) return;
             const auto renew = [&] { changes->renew(base.table(name)); };
             renew();
-            if (asked) asked(base.table(name), renew);
+            if (asked && !asked(base.table(name), renew)) *isKept = false;
         },
         [changes](int64_t row, size_t field, const Value& value) { changes->check(row, field, value); });
     return table;

@@ -14,10 +14,10 @@ inline constexpr size_t longestDbfName = 10;
 void writeDbf(const std::string& path, const Table& table);  // a new file, or a new one in the place of another
 // Its database's `keep` writes into the file what has changed, and calls `then` with the table; with null when the table
 // was dropped, and the file with it. The file's names are short: who has just made it may go on with those that `fields`
-// have. `asked` may complete the table before it answers or changes; what it wants to have in the file it keeps itself, and by
-// `renew` it sees what others have written there since.
+// have. `asked` may complete the table before it answers or changes, and by `renew` it sees what others have written there since.
+// It keeps itself what it wants to have in the file; false when it couldn't: that goes there with the next change.
 Table openDbf(const std::string& path, std::function<void(const Table*)> then = {}, std::span<const Field> fields = {},
-              std::function<void(Table table, const std::function<void()>& renew)> asked = {});
+              std::function<bool(Table table, const std::function<void()>& renew)> asked = {});
 void checkDbf(const std::string& path);  // raises for what is no dBASE table; only its head is read
 void removeDbf(const std::string& path);
 

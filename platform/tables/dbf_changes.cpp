@@ -288,7 +288,7 @@ void DbfChanges::renew(Table table) {
         Row row{.id = ids[record]};
         for (const DbfColumn& column : now.columns) row.values.push_back(column.read(cells, toUtf8));
         if (row.id == 0) row.id = table.insert(row);
-        else if (known(row.id)->values != row.values) table.update(row);
+        else if (const auto old = known(row.id); !old || old->values != row.values) table.update(row);
         const auto number = static_cast<int64_t>(record) + 1;
         if (row.id == number) continue;
         met[row.id] = Known{record, std::move(row.values)};
