@@ -11,6 +11,7 @@
 
 #include <cstring>
 #include <map>
+#include <numbers>
 #include <random>
 
 namespace vexa {
@@ -21,7 +22,9 @@ struct Flight {
     double focalLength = TestBlock::focalLength;  // that the description tells
     std::array<double, 6> lens{};                 // that the photos were taken with, on the film
     bool vertical = false, controls = true;       // looking straight down from one height; points known on the ground
+    double aslant = 0;                            // degrees by which these look to the left instead
     bool angles = true;                           // are right
+    bool anyAngles = true;                        // are told
     double typo = 0;                              // in the x of the first of these points
     double above = 0;                             // how much higher the survey counts heights than the photos
     double east = 0;                              // and how much farther east it has all places
@@ -37,11 +40,12 @@ constexpr double pixel = 0.01;  // on the film
 TestBlock::Camera cameraOf(const Flight& flight, int image) {
     TestBlock::Camera camera = TestBlock::cameraOf(image);
     if (!flight.vertical) return camera;
+    const double turn = flight.aslant * std::numbers::pi / 180, c = std::cos(turn), s = std::sin(turn);
     return {{camera.centre[0], camera.centre[1], TestBlock::level + TestBlock::flight},
             0,
+            flight.aslant,
             0,
-            0,
-            {1, 0, 0, 0, 1, 0, 0, 0, 1}};
+            {c, 0, -s, 0, 1, 0, s, 0, c}};
 }
 
 // The flight with cameras that are 5 m and 1 degree off, and control points at its corners and in its middle.
@@ -79,6 +83,8 @@ Json descriptionOf(const Flight& flight) {
             now["initialXF"] = now["XF"];
             now["XF"]["perspectiveCenter"] = {camera.centre[0] / 2, camera.centre[1] / 2, camera.centre[2] + 90};
         }
+        for (const char* angle : {"omega", "phi", "kappa"})
+            if (!flight.anyAngles) all["images"].back()["XF"][angle] = 0;
     }
     const std::vector<TestBlock::Point> seen = TestBlock::points(4);
     Json controls = Json::array();
@@ -158,6 +164,7 @@ TEST(Engine, AdjustsFrames) {
          "The control points have other heights than the images, which were all lifted"},
         {{.east = 458000}, 2, 7, "Most control points contradict the images, and none is used."},
         {{.guessed = true}, 2, 7, "Most control points contradict the images, and none is used."},
+        {{.vertical = true, .controls = false, .aslant = 13, .anyAngles = false, .exact = 4}, 1.5, 7, ""},
         // Such photos fit any focal length, as the ground may lie as deep as one likes.
         {{.options = {{"CalibrateF", "1"}}, .focalLength = 714, .vertical = true, .controls = false},
          5,

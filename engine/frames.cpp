@@ -9,6 +9,7 @@
 #include "adjustment_engine/first_places.h"
 #include "adjustment_engine/lean.h"
 #include "adjustment_engine/levels.h"
+#include "adjustment_engine/network.h"
 #include "platform/com/error.h"
 #include "platform/com/numbers.h"
 #include "platform/core/middle.h"
@@ -76,6 +77,7 @@ public:
         freeInteriors();
         toldCameras_ = block_.cameras;
         const std::vector<KnownTurn> told = terms_.turns;
+        const std::vector<BlockImage> toldImages = block_.images;
         const Contradictions found = findPlaces(block_, terms_);
         for (const auto& [images, what] :
              {std::pair{&found.turns, "angles"}, {&found.places, "places"}, {&found.heights, "heights"}}) {
@@ -96,9 +98,22 @@ public:
             return isGuess(turn) &&
                    -block_.images[static_cast<size_t>(turn.image)].rotation[8] < std::cos(2 * usualAngle * degree);
         };
-        const bool doLookAside = 2 * std::ranges::count_if(told, looksAside) > std::ranges::count_if(told, isGuess);
+        const auto guesses = static_cast<double>(std::ranges::count_if(told, isGuess));
+        // The guess itself has drawn them down. Where heights are believed, those that are mounted aslant look to one side of their own,
+        // and the ground doesn't lean along with them.
+        const auto areMountedAslant = [&] {
+            Block free{.images = block_.images, .points = block_.points};
+            if (!bringToPlaces(free, toldImages)) return false;
+            Coord side{};
+            for (const KnownTurn& turn : told)
+                if (const Rotation& m = free.images[static_cast<size_t>(turn.image)].rotation; isGuess(turn))
+                    side.x += m[2], side.y += m[5];
+            return std::hypot(side.x, side.y) > guesses * std::sin(2 * usualAngle * degree) && !leanOf(free, told);
+        };
+        const bool doLookAside =
+            2 * static_cast<double>(std::ranges::count_if(told, looksAside)) > guesses || areMountedAslant();
         constexpr double few = 8, most = 4;
-        const double looser = std::clamp(static_cast<double>(std::ranges::count_if(told, isGuess)) / few, 1.0, most);
+        const double looser = std::clamp(guesses / few, 1.0, most);
         for (size_t i = 0; i < told.size() && doLookAside && found.heights.empty(); ++i)
             if (isGuess(told[i]))
                 for (const size_t k : {0, 1}) terms_.turns[i].deviations[k] *= looser;
