@@ -1,6 +1,7 @@
 // A band's edits that aren't in its file yet: kept aside while an operation is open, shown to all who read the band, and
 // brought into the file by a commit.
 #include "platform/core/file.h"
+#include "platform/core/file_stamp.h"
 #include "platform/core/path.h"
 #include "platform/core/progress.h"
 #include "platform/core/scratch.h"
@@ -114,8 +115,13 @@ std::shared_ptr<EditJournal> RasterBand::edits() {
     // Somebody may still read through those that were closed.
     if (!state_->edits) state_->edits = state_->closedEdits.lock();
     if (!state_->edits) {
-        const auto end = [file, band = number()](EditJournal* edits) {
-            if (!edits->isEmpty()) followRaster(*edits, *file, band);
+        // From before the pixels were looked at. That takes long in large files that are packed, and isn't done again for the same.
+        const auto end = [file, band = number(), seen = stampOf(file->path())](EditJournal* edits) {
+            vexa::guarded([&] {
+                if (edits->isEmpty()) return;
+                file->flush();
+                if (stampOf(file->path()) != seen) followRaster(*edits, *file, band);
+            });
             delete edits;
         };
         state_->edits = {openJournal(*file, number()).release(), end};
