@@ -1,6 +1,7 @@
 #include "raster/basic_raster.h"
 
 #include "platform/com/activation.h"
+#include "platform/function_rasters/function_arguments.h"
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_core/nodata.h"
 #include "platform/raster_store/raster_source.h"
@@ -148,6 +149,7 @@ HRESULT BasicRaster::get_GeodataXform(IGeodataXform** xform) {
 // ---- what follows
 
 HRESULT BasicRaster::say(const std::function<void(RasterSettings&)>& edit) {
+    const Question all;  // of its bands
     return evaluated([&] {
         const std::lock_guard turn(renewing_);
         RasterSettings now = settings_;

@@ -6,6 +6,7 @@
 #include "platform/com/activation.h"
 #include "platform/core/progress.h"
 #include "platform/core/still_wanted.h"
+#include "platform/function_rasters/function_arguments.h"
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_core/border_place.h"
 #include "platform/raster_core/convert.h"
@@ -75,6 +76,7 @@ View BasicRaster::viewIn(const GridGeometry& grid) const {
 }
 
 OpenPixels BasicRaster::view(const GridGeometry& grid) {
+    const Question all;  // of its bands
     const std::lock_guard turn(renewing_);
     std::vector<BandOfRaster> bands;
     for (size_t i = 0; i < bands_.size(); ++i) bands.push_back(bandOf(i));

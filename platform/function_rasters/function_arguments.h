@@ -71,6 +71,18 @@ uint64_t nextArgumentsRevision();
 uint64_t lastArgumentsRevision();  // of any arguments
 uint64_t ownArgumentsRevisions();  // how many of them this thread has made
 
+// Lives while a host's question is answered on this thread, which may ask a computed raster many times. What other threads change
+// meanwhile counts from the next question on: else a chain whose arguments change all the while is bound each time.
+class Question {
+public:
+    Question();
+    ~Question();
+    Question(const Question&) = delete;
+
+private:
+    const bool isPart_;  // of another one
+};
+
 template<class Self, class... Typed>
 class FunctionArguments
     : public Object<Self, IRasterFunctionArguments, Typed..., IArgumentsRevision, PersistedInText<Self>> {

@@ -187,9 +187,11 @@ public:
         return file_.empty() ? pass(&IRasterDataset2::get_CompleteName, path) : give(path, file_);
     }
     HRESULT CreateDefaultRaster(IRaster** raster) override {
+        const Question now;
         return placed(pass(&IRasterDataset2::CreateDefaultRaster, raster), raster);
     }
     HRESULT CreateFullRaster(IRaster** raster) override {
+        const Question now;
         return placed(pass(&IRasterDataset2::CreateFullRaster, raster), raster);
     }
 
@@ -297,6 +299,7 @@ private:
 
     void bind(const FunctionChain& chain) {
         const Binding now(*this);
+        const Question all;  // of what is below
         const uint64_t before = lastArgumentsRevision(), ownBefore = ownArgumentsRevisions();
         const PlacedPixels bound = bindFunction(chain.function.get(), chain.arguments.get());
         // Nobody finds it by the name that it has for this moment.
@@ -321,7 +324,7 @@ private:
             bind(chain_);
         } catch (...) {
             // Nobody may take the old pixels for those of the new arguments.
-            bound_ = {};
+            bound_ = {}, boundAt_ = 0;
             seen_ = lastArgumentsRevision();
             const Binding now(*this);
             within<IRasterDataset4>()->Close();
@@ -341,7 +344,7 @@ private:
         } catch (const Failure&) {
             if (seen_ != now) throw;  // arguments of hosts may not tell what is below
         }
-        if (last > boundAt_) rebind();
+        if (last > boundAt_ && boundAt_ < lastArgumentsRevision()) rebind();
         else seen_ = now;
     }
     PlacedPixels bound() {  // a copy: another thread may bind it anew meanwhile

@@ -16,6 +16,7 @@
 #include "platform/function_rasters/clipped_source.h"
 #include "platform/function_rasters/chain_input.h"
 #include "platform/function_rasters/foreach_dataset.h"
+#include "platform/function_rasters/raster_function.h"
 #include "platform/geometry/objects.h"
 #include "platform/raster_core/memory_source.h"
 #include "platform/raster_core/block_planes.h"
@@ -514,6 +515,8 @@ TEST_F(FunctionRasters, EditsCountFromTheNextQuestionOn) {
                }) == 0;
     };
     EXPECT_TRUE(isShifted(10));
+    Ref<IRaster> kept;
+    check(dataset->CreateFullRaster(kept.out()));
     check(numbers->PutValue(Bstr("Raster2"), Variant(20)));
     EXPECT_TRUE(isShifted(20));
     check(refresh->put_AutoRefresh(VARIANT_FALSE));
@@ -526,7 +529,21 @@ TEST_F(FunctionRasters, EditsCountFromTheNextQuestionOn) {
     Ref<IRaster> raster;
     EXPECT_TRUE(failed(dataset->CreateFullRaster(raster.out())));
     check(numbers->PutValue(Bstr("Operation"), Variant(int32_t{ArithmeticMinus})));
+    check(kept.query<IRasterProps>()->put_Width(75));
     EXPECT_TRUE(isShifted(-30));
+
+    check(below->putref_Raster(write("ground.tif", ground, 1).get()));
+    const auto like = create<IRasterImpl>(classes::GenericRaster);
+    check(like->CopyProperties(kept.get()));
+    int32_t height = 0;
+    check(like.query<IRasterProps>()->get_Height(&height));
+    EXPECT_EQ(height, ground.grid.rows);
+
+    check(selection->putref_Raster(write("whole.tif", ground, 1).get()));
+    check(kept.query<IRasterProps>()->put_Width(80));
+    rstPixelType type = -1;
+    check(kept.query<IRasterProps>()->get_PixelType(&type));
+    EXPECT_EQ(type, ground.type) << "of the blocks that are drawn next";
 }
 
 // A host changes arguments, and uses the raster that it gave, while threads draw.
@@ -563,6 +580,66 @@ TEST_F(FunctionRasters, TheLastChangeCountsWhoeverDrawsMeanwhile) {
     ends = true;
     for (std::thread& reader : readers) reader.join();
     EXPECT_EQ(shown(), 300);
+}
+
+// Somebody moves a slider all the while.
+class Moved final : public RasterFunction<Moved> {
+public:
+    static constexpr Guid clsid{"0D6E4E0C-6F2B-4C41-9D2A-3B1C1F0B7A55"};
+    static constexpr auto className = "MovedFunction";
+    Pixels compute(const FunctionInputs& inputs) {
+        ++times;
+        std::thread([&] { check(slider->PutValue(Bstr("Place"), Variant(times))); }).join();
+        return inputs.raster();
+    }
+    int32_t times = 0;
+    Ref<IRasterFunctionArguments> slider = create<IRasterFunctionArguments>(classes::RasterFunctionArguments);
+};
+TEST_F(FunctionRasters, AQuestionBindsItsChainOnceAtMost) {
+    const Ref<Moved> function = make<Moved>();
+    check(function->slider->PutValue(Bstr("Raster"), Variant(write("ground.tif", ground, 3))));
+    const auto layer = create<IFunctionRasterDataset>(classes::FunctionRasterDataset);
+    check(layer->Init(static_cast<IRasterFunction*>(function.get()), function->slider.get()));
+    function->times = 0;
+    Ref<IRaster> raster;
+    check(layer.query<IRasterDataset2>()->CreateDefaultRaster(raster.out()));
+    check(raster.query<IRasterProps>()->put_Width(50));
+    check(raster.query<IRasterProps>()->put_Height(40));
+    EXPECT_EQ(function->times, 3);
+    check(raster->Read(newPnt(0, 0).get(), newPixelBlock({3, 50, 40, PT_F32}).get()));
+    EXPECT_EQ(function->times, 4);
+}
+
+// A drawing may wait until another thread has bound what lies below, and hosts change arguments while they are asked for something.
+TEST_F(FunctionRasters, ADrawingKeepsNothingThatWasChangedWhileItWasAsked) {
+    const auto slider = create<IStretchFunctionArguments>(classes::StretchFunctionArguments);
+    check(slider->putref_Raster(write("ground.tif", ground, 1).get()));
+    const auto below = datasetOf(classes::StretchFunction, slider),
+               layer = datasetOf(classes::ArithmeticFunction, [&] {
+                   const auto sum = create<IArithmeticFunctionArguments>(classes::ArithmeticFunctionArguments);
+                   check(sum->putref_Raster(below.get()));
+                   check(sum.query<IRasterFunctionArguments>()->PutValue(Bstr("Raster2"), Variant(1000)));
+                   return sum;
+               }());
+    const auto move = [&](int32_t to) { check(slider->put_Minimum(to)), check(slider->put_Maximum(to)); };
+    const auto shown = [](const Ref<IRasterDataset2>& dataset) {
+        Ref<IRaster> raster;
+        check(dataset->CreateFullRaster(raster.out()));
+        const OwnedPlane pixel(1, 1, PT_F64);
+        pixelsOf(raster.get()).read({1, 0, 1, 1}, {&pixel.plane(), 1});
+        return pixel.plane().as<double>().at(0, 0);
+    };
+    {
+        const Question drawing;
+        std::thread([&] { move(1), shown(below), move(2); }).join();
+        shown(layer);
+    }
+    EXPECT_EQ(shown(layer), 1002);
+    const Question drawing;
+    for (const int32_t place : {3, 4}) {
+        move(place);
+        EXPECT_EQ(shown(layer), 1000 + place);
+    }
 }
 
 // A stretch looks for the range of its pixels, and what is computed of classes has their colours.
