@@ -23,6 +23,7 @@ struct Flight {
     std::array<double, 6> lens{};                 // that the photos were taken with, on the film
     bool vertical = false, controls = true;       // looking straight down from one height; points known on the ground
     double aslant = 0;                            // degrees by which these look to the left instead
+    double rising = 0, hills = 1;                 // metres by which told heights drift from west to east; times as high
     bool angles = true;                           // are right
     bool anyAngles = true;                        // are told
     double typo = 0;                              // in the x of the first of these points
@@ -68,7 +69,8 @@ Json descriptionOf(const Flight& flight) {
               {{"type", "Frame"},
                {"perspectiveCenter",
                 {camera.centre[0] + flight.exact * normal(), camera.centre[1] + flight.exact * normal(),
-                 camera.centre[2] + flight.exact * normal()}},
+                 camera.centre[2] + flight.exact * normal() +
+                     flight.rising * (camera.centre[0] - TestBlock::east) / 152}},
                {"averageZ", 300},
                {"APrioriAccuracyXYZ", flight.exact},
                {"omega", flight.angles ? camera.omega + normal() : 0},
@@ -86,9 +88,10 @@ Json descriptionOf(const Flight& flight) {
         for (const char* angle : {"omega", "phi", "kappa"})
             if (!flight.anyAngles) all["images"].back()["XF"][angle] = 0;
     }
-    const std::vector<TestBlock::Point> seen = TestBlock::points(4);
+    std::vector<TestBlock::Point> seen = TestBlock::points(4);
     Json controls = Json::array();
-    for (const TestBlock::Point& point : seen) {
+    for (TestBlock::Point& point : seen) {
+        point.ground[2] += (flight.hills - 1) * (point.ground[2] - TestBlock::level);
         for (int image = 0; image < TestBlock::images; ++image) {
             const TestBlock::Pixel at = TestBlock::pixelOf(cameraOf(flight, image), point.ground);
             if (at.column < 0 || at.column > TestBlock::columns || at.row < 0 || at.row > TestBlock::rows) continue;
@@ -165,6 +168,7 @@ TEST(Engine, AdjustsFrames) {
         {{.east = 458000}, 2, 7, "Most control points contradict the images, and none is used."},
         {{.guessed = true}, 2, 7, "Most control points contradict the images, and none is used."},
         {{.vertical = true, .controls = false, .aslant = 13, .anyAngles = false, .exact = 4}, 1.5, 7, ""},
+        {{.vertical = true, .controls = false, .rising = 35, .hills = 4, .anyAngles = false, .exact = 4}, 9, 7, ""},
         // Such photos fit any focal length, as the ground may lie as deep as one likes.
         {{.options = {{"CalibrateF", "1"}}, .focalLength = 714, .vertical = true, .controls = false},
          5,

@@ -100,7 +100,7 @@ public:
         };
         const auto guesses = static_cast<double>(std::ranges::count_if(told, isGuess));
         // The guess itself has drawn them down. Where heights are believed, those that are mounted aslant look to one side of their own,
-        // and the ground doesn't lean along with them.
+        // and the ground doesn't lean along with them, not even among hills.
         const auto areMountedAslant = [&] {
             Block free{.images = block_.images, .points = block_.points};
             if (!bringToPlaces(free, toldImages)) return false;
@@ -108,7 +108,7 @@ public:
             for (const KnownTurn& turn : told)
                 if (const Rotation& m = free.images[static_cast<size_t>(turn.image)].rotation; isGuess(turn))
                     side.x += m[2], side.y += m[5];
-            return std::hypot(side.x, side.y) > guesses * std::sin(2 * usualAngle * degree) && !leanOf(free, told);
+            return std::hypot(side.x, side.y) > guesses * std::sin(2 * usualAngle * degree) && !leanOf(free, told, 1);
         };
         const bool doLookAside =
             2 * static_cast<double>(std::ranges::count_if(told, looksAside)) > guesses || areMountedAslant();

@@ -31,7 +31,7 @@ Eigen::Matrix3d withHeadingOf(const Rotation& now, const Rotation& told) {
                        .toRotationMatrix();
 }
 
-std::optional<Eigen::Vector3d> leanOf(const Block& block, const std::vector<KnownTurn>& told) {
+std::optional<Eigen::Vector3d> leanOf(const Block& block, const std::vector<KnownTurn>& told, double times) {
     constexpr double least = 0.12;  // some seven degrees: so far the wind makes all of them look aside, perhaps
     Eigen::Vector3d lean = Eigen::Vector3d::Zero();
     int count = 0;
@@ -54,7 +54,7 @@ std::optional<Eigen::Vector3d> leanOf(const Block& block, const std::vector<Know
         const Eigen::Vector3d at(p[0] - from[0], p[1] - from[1], p[2] - from[2]);
         now.push_back(at[2]), upright.push_back(up * at);
     }
-    if (now.empty() || 2 * spreadOf(std::move(upright)) > spreadOf(std::move(now))) return std::nullopt;
+    if (now.empty() || times * spreadOf(std::move(upright)) > spreadOf(std::move(now))) return std::nullopt;
     return lean;
 }
 

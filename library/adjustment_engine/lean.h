@@ -9,8 +9,9 @@
 
 namespace vexa {
 
-// The turn about the map's axes, in radians, that sets the block upright; none where it stands so.
-std::optional<Eigen::Vector3d> leanOf(const Block& block, const std::vector<KnownTurn>& told);
+// The turn about the map's axes, in radians, that sets the block upright; none where it stands so. The ground has to be so many times as
+// level then.
+std::optional<Eigen::Vector3d> leanOf(const Block& block, const std::vector<KnownTurn>& told, double times = 2);
 
 void setUpright(Block& block, const Eigen::Vector3d& lean);
 
