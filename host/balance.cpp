@@ -130,8 +130,6 @@ template<class Run> int64_t correctColors(const std::string& path, IMosaicDatase
         std::fprintf(stderr, "what `vexa balance` or `vexa match` did to these images before is replaced by this\n");
     check(correction->UpdateItemTimeStamps(), "telling when it was done");
     check(definition->put_ApplyColorCorrection(VARIANT_TRUE), "showing the images");
-    // It hears of the statistics that lie beside the images by now: else it wouldn't know these in a renamed folder.
-    check(mosaic->Open(Bstr(path)), "opening the mosaic dataset");
     Ref<ITable> corrections;
     check(mosaic->get_ColorCorrectionTable(corrections.out()), "counting the images");
     return countOf(corrections.get(), "ASSOCOBJECTID > 0");

@@ -34,6 +34,7 @@
 #include <algorithm>
 #include <cmath>
 #include <filesystem>
+#include <fstream>
 
 namespace vexa {
 namespace {
@@ -244,6 +245,20 @@ bool isThere(const std::string& path) {
     return fileExists(path) || !splitVariablePath(path).file.empty() || isSensorProduct(splitPath(path).folder);
 }
 
+// Statistics and pyramids come beside it later. Tiles of two years may have one name and size, and from an archive one time: some of
+// the pixels tell them apart.
+int64_t stampOfFileAlone(const std::string& file) {
+    std::error_code none;
+    // Closing the file of a catalog would take away the locks that SQLite has on it.
+    if (!std::filesystem::is_regular_file(file, none) || IsMosaicDataset(file)) return 0;
+    const FileStamp stamp = stampOf(file);
+    std::string some(4096, '\0');
+    std::ifstream(file, std::ios::binary)
+        .seekg(static_cast<std::streamoff>(stamp.size / 2))
+        .read(some.data(), static_cast<std::streamsize>(some.size()));
+    return stampOfAll({stamp, {.size = std::hash<std::string>()(some)}});
+}
+
 }  // namespace
 
 ItemRecord ItemRecord::of(const std::string& image) {
@@ -255,8 +270,7 @@ ItemRecord ItemRecord::of(const std::string& image) {
     // Virtual rasters are built anew with more files.
     if (const auto files = companionsOf(path); record.raster.driver == "VRT" && !files.empty())
         record.stamp = stampOfAll(files);
-    if (const std::string holder = ExtractFileName(source->path()); holder != source->path() && fileExists(holder))
-        record.stampOfHolder = stampOfAll({stampOf(holder)});
+    record.stampOfFile = stampOfFileAlone(ExtractFileName(path));
     const auto dataset = create<IRasterDataset>(datasetClass(path));
     Ref<IGeodataXform> xform;
     if (const auto own = dataset.query<IRasterDatasetPrivate>()) check(own->put_Registered(VARIANT_FALSE));
@@ -392,7 +406,7 @@ std::vector<uint8_t> ItemRecord::pack() const {
     StreamSaver saver(out, currentVersion);
     ItemRecord copy = *this;  // the list takes what it may change
     passRecord(saver, copy);
-    if (stampOfHolder != 0) out.put(stampOfHolder);  // where versions that don't know of it read no more
+    if (stampOfFile != 0) out.put(stampOfFile);  // where versions that don't know of it read no more
     const uint8_t* bytes = nullptr;
     uint32_t count = 0;
     check(stream->GetBuffer(&bytes, &count));
@@ -411,7 +425,7 @@ ItemRecord ItemRecord::unpack(std::span<const uint8_t> bytes) {
     passRecord(loader, record);
     uint64_t end = 0;
     check(stream->Seek(0, IStream::FromCurrent, &end));
-    if (bytes.size() - end >= sizeof record.stampOfHolder) record.stampOfHolder = in.get<int64_t>();
+    if (end < bytes.size()) record.stampOfFile = in.get<int64_t>();
     return record;
 }
 

@@ -25,8 +25,8 @@ struct ItemRecord {
     Variant function;
     Colors colors;                          // for which the values of the only band stand
     std::vector<Description> descriptions;  // the image's own, then each band's; none in older rows
-    int64_t stamp = 0;           // that the image's files had when they were described; 0: nobody can tell by them
-    int64_t stampOfHolder = 0;   // of the file that it is a variable or page of; 0 for all others, and in older rows
+    int64_t stamp = 0;        // that the image's files had when they were described; 0: nobody can tell by them
+    int64_t stampOfFile = 0;  // of its own alone, which it keeps wherever that goes; 0: has none, or is of an older row
     std::optional<double> date;  // when it was taken; stands in a field of its own, and isn't packed
     std::vector<uint8_t> file;   // a GeoTIFF with the pixels, when the row holds them itself; there is no path then
 

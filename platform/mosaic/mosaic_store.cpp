@@ -234,27 +234,15 @@ bool isCorrected(const Value& date, const ItemRecord& image) {
     return own && readDate(textOf(date), days) && std::abs(days - *own) > 1.0 / 86400;
 }
 
-// What an image keeps when its folder is renamed: its name, or that of a variable in its file, and a stamp of the sizes and times of
-// its files; 0 where nobody can tell by them.
-using Mark = std::pair<std::string, int64_t>;
-Mark markOf(const ItemRecord& image) {
+// What an image keeps when its folder is renamed: its name, or that of a variable in its file, where it lies in the map, and a stamp;
+// 0 where nobody can tell by it.
+using Mark = std::tuple<std::string, int64_t, int64_t, int64_t>;
+Mark markOf(const ItemRecord& image, int64_t stamp) {
     const std::string &path = image.raster.path, file = ExtractFileName(path);
     std::string name = splitPath(path).name;
     if (file != path) name = path, name.erase(path.find(file), file.size());
-    return {name, image.stamp != 0 ? image.stamp : image.stampOfHolder};
-}
-// Also those that it had before statistics or pyramids came beside it: the catalog may not have heard of them yet.
-std::vector<Mark> marksOf(const ItemRecord& image) {
-    std::vector<Mark> marks{markOf(image)};
-    const auto time = [](const FileStamp& file) { return std::pair(file.seconds, file.nanoseconds); };
-    std::vector<FileStamp> files = companionsOf(image.raster.path);
-    while (image.stamp != 0 && !files.empty()) {
-        const auto youngest = std::ranges::max_element(files, {}, time);
-        if (youngest == files.begin()) break;
-        files.erase(youngest);
-        marks.emplace_back(marks[0].first, stampOfAll(files));
-    }
-    return marks;
+    const GridGeometry grid = image.raster.grid();
+    return {name, stamp, std::bit_cast<int64_t>(grid.left), std::bit_cast<int64_t>(grid.top)};
 }
 
 struct Found {  // what opening an image brought
@@ -262,7 +250,6 @@ struct Found {  // what opening an image brought
     Blob record;
     Place place;
     std::optional<double> date;
-    std::vector<Mark> marks;
     std::string refusal;
 };
 
@@ -272,10 +259,10 @@ Found look(const std::string& image, const std::string& catalog, const SpatialRe
         if (shows(image, catalog, seen)) fail(E_INVALIDARG, "A mosaic dataset can't show itself.");
         ItemRecord record = ItemRecord::of(image);
         record.leadFrom(catalog);
-        return {record.raster.path, record.pack(), placeOf(record, reference), record.date, marksOf(record), {}};
+        return {record.raster.path, record.pack(), placeOf(record, reference), record.date, {}};
     } catch (const Failure& problem) {
         if (problem.code() == E_OUTOFMEMORY) throw;
-        return {{}, {}, {}, {}, {}, problem.text().empty() ? "The image can't be opened." : problem.text()};
+        return {{}, {}, {}, {}, problem.text().empty() ? "The image can't be opened." : problem.text()};
     }
 }
 
@@ -407,7 +394,6 @@ MosaicStore::Added MosaicStore::add(const std::vector<std::string>& images, ITra
     status.FireStart(static_cast<int64_t>(images.size()), "Adding images...");
     std::vector<Row> made;  // others can write meanwhile: many images take longer to open than anybody waits
     std::vector<std::string> paths;
-    std::vector<std::vector<Mark>> marks;
     const size_t threads = std::clamp<size_t>(std::thread::hardware_concurrency(), 1, 8);
     inOrder(
         images.size(), threads, [&](size_t i) { return look(images[i], path_, reference); },
@@ -418,7 +404,6 @@ MosaicStore::Added MosaicStore::add(const std::vector<std::string>& images, ITra
                 return;
             }
             paths.push_back(std::move(found.path));
-            marks.push_back(std::move(found.marks));
             Row& row = made.emplace_back(rows.newRow());
             put(row, std::move(found.place));
             row.values[raster] = std::move(found.record);
@@ -432,32 +417,30 @@ MosaicStore::Added MosaicStore::add(const std::vector<std::string>& images, ITra
                 put(row, placeOf(photo, reference)), row.values[raster] = photo.pack();
     Transaction all(base_);
     std::map<std::string, int64_t> there;
-    std::multimap<Mark, int64_t> marked;
+    std::map<Mark, int64_t> marked;  // 0 where several look the same
     Cursor items = rows.search({.fields = "Raster"});
     for (Row row; !made.empty() && items.next(row);)
         if (const auto* bytes = std::get_if<Blob>(&row.values[raster])) {
             const ItemRecord image = recordIn(*bytes);
             there.emplace(image.raster.path, row.id);
-            if (Mark mark = markOf(image); mark.second != 0) marked.emplace(std::move(mark), row.id);
+            // Rows of older versions tell the stamp of all files alone.
+            if (const int64_t stamp = image.stampOfFile != 0 ? image.stampOfFile : image.stamp; stamp != 0)
+                if (const auto [same, isFirst] = marked.try_emplace(markOf(image, stamp), row.id); !isFirst)
+                    same->second = 0;
         }
     // The row of an image that lay elsewhere and is gone there; 0 unless it is plain which one. Its disk may only be away: then this is
     // a copy, and looks the same.
-    const auto rowBefore = [&](const std::vector<Mark>& own, const Row& now) {
-        int64_t found = 0;
-        for (const Mark& mark : own)
-            for (auto [row, end] = marked.equal_range(mark); row != end; ++row) {
-                const ItemRecord before = item(row->second);
-                if (!before.isGone() ||
-                    before.raster.grid() != recordIn(std::get<Blob>(now.values[raster])).raster.grid())
-                    continue;
-                if (std::exchange(found, row->second) != 0) return int64_t{0};
-            }
-        return found;
+    const auto rowBefore = [&](const ItemRecord& now) {
+        for (const int64_t stamp : {now.stampOfFile, now.stamp})
+            if (const auto row = marked.find(markOf(now, stamp)); row != marked.end() && row->second != 0)
+                return item(row->second).isGone() ? row->second : 0;
+        return int64_t{0};
     };
     for (size_t i = 0; i < made.size(); ++i) {
         Row& row = made[i];
         const auto [known, isNew] = there.try_emplace(paths[i], 0);
-        if (const int64_t before = isNew ? rowBefore(marks[i], row) : 0) {
+        if (const int64_t before =
+                isNew && !marked.empty() ? rowBefore(recordIn(std::get<Blob>(row.values[raster]))) : 0) {
             ItemRecord image = item(row.id = known->second = before);
             there.erase(image.raster.path);
             image.moveTo(paths[i]);

@@ -254,8 +254,9 @@ TEST_F(MosaicStoreTest, KeepsWhatImagesTell) {
 
     // A row that somebody cut or changed is refused, or read as something else; it does no harm.
     const Blob whole = before.pack();
+    const size_t older = whole.size() - sizeof before.stampOfFile;  // ended before it
     for (size_t length = 0; length < whole.size(); ++length)
-        EXPECT_NE(codeOf([&] { ItemRecord::unpack({whole.data(), length}); }), S_OK) << length;
+        EXPECT_EQ(codeOf([&] { ItemRecord::unpack({whole.data(), length}); }) == S_OK, length == older) << length;
     for (size_t i = 0; i < whole.size(); ++i) {
         Blob changed = whole;
         changed[i] ^= 0xFF;
@@ -343,17 +344,23 @@ TEST_F(MosaicStoreTest, KnowsImagesAgainWhoseFolderWasRenamed) {
         return path(to);
     };
     const std::string moved = image("old/moved.tif", 0, 0, 1), touched = image("old/touched.tif", 0, 0, 1),
-                      one = image("old/twin.tif", 0, 0, 1), other = copyOf(one, "twins/twin.tif");
+                      flown = image("old/flown.tif", 0, 0, 1), one = image("old/twin.tif", 0, 0, 1),
+                      other = copyOf(one, "twins/twin.tif");
     MosaicStore city = newCity();
-    city.add({moved, touched, one, other});
+    city.add({moved, touched, flown, one, other});
     files::write(moved + ".aux.xml", "<PAMDataset/>");  // the catalog hasn't heard of it yet
     std::filesystem::rename(path("old"), path("new"));
     std::filesystem::rename(path("twins"), path("away"));
     std::filesystem::last_write_time(path("new/touched.tif"), std::filesystem::file_time_type::clock::now());
-    const std::vector now{path("new/moved.tif"), path("new/touched.tif"), path("new/twin.tif")};
-    EXPECT_EQ(city.add(now).ids, (std::vector<int64_t>{1, 5, 6}));
-    EXPECT_EQ(city.images(), (std::vector{now[0], touched, one, other, now[1], now[2]}));
-    EXPECT_EQ(city.add({copyOf(now[0], "away/moved.tif")}).ids, std::vector<int64_t>{7}) << "the first is still there";
+    const std::vector now{path("new/moved.tif"), path("new/touched.tif"), path("new/flown.tif"), path("new/twin.tif")};
+    const auto time = std::filesystem::last_write_time(now[2]);
+    std::string pixels = files::read(now[2]);
+    ++pixels[pixels.size() / 2];  // another year's
+    files::write(now[2], pixels);
+    std::filesystem::last_write_time(now[2], time);
+    EXPECT_EQ(city.add(now).ids, (std::vector<int64_t>{1, 6, 7, 8}));
+    EXPECT_EQ(city.images(), (std::vector{now[0], touched, flown, one, other, now[1], now[2], now[3]}));
+    EXPECT_EQ(city.add({copyOf(now[0], "away/moved.tif")}).ids, std::vector<int64_t>{9}) << "the first is still there";
 }
 
 TEST_F(MosaicStoreTest, IsMadeOnceAndOpenedByAnyName) {
