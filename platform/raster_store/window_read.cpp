@@ -31,12 +31,20 @@ int isStillWanted(double, const char*, void*) {
 
 bool isTiff(GDALDataset& dataset) { return dataset.GetDriver() && dataset.GetDriver() == GDALGetDriverByName("GTiff"); }
 
+bool isWrittenTiff(GDALDataset& dataset) { return dataset.GetAccess() == GA_Update && isTiff(dataset); }
+
+struct BandPixels {
+    GDALRasterBand* band;
+    void* pixels;
+};
+
 // What is being written. Asked for several blocks of a TIFF at once, GDAL's threads would read the file past its cache, while another
 // thread that needs room there may be writing one of them: that gives old pixels, and upsets the queue by which blocks are packed.
-void transferWritten(GDALRasterBand& band, const CellWindow& from, void* pixels, GDALDataType type,
+// Bands that are packed together come block by block, as GDAL may keep no more than the last one that it unpacked.
+void transferWritten(std::span<const BandPixels> bands, const CellWindow& from, GDALDataType type,
                      const GdalErrors& errors) {
     int width = 0, height = 0;
-    band.GetBlockSize(&width, &height);
+    bands[0].band->GetBlockSize(&width, &height);
     const int64_t cell = GDALGetDataTypeSizeBytes(type);
     const auto parts = [](int64_t start, int64_t count, int64_t block, auto&& work) {
         for (int64_t at = start, end; at < start + count; at = end)
@@ -45,22 +53,28 @@ void transferWritten(GDALRasterBand& band, const CellWindow& from, void* pixels,
     parts(from.row, from.rows, height, [&](int64_t y, int rows) {
         parts(from.column, from.columns, width, [&](int64_t x, int columns) {
             checkWanted();
-            GDALRasterBlock* const held =
-                band.GetLockedBlockRef(static_cast<int>(x / width), static_cast<int>(y / height));
-            const bool isRead =
-                held &&
-                band.RasterIO(GF_Read, static_cast<int>(x), static_cast<int>(y), columns, rows,
-                              static_cast<uint8_t*>(pixels) + ((y - from.row) * from.columns + x - from.column) * cell,
-                              columns, rows, type, cell, from.columns * cell, nullptr) == CE_None;
-            if (held) held->DropLock();
-            if (!isRead) errors.raise("can't be read", STG_E_READFAULT);
+            for (const auto& [band, pixels] : bands) {
+                GDALRasterBlock* const held =
+                    band->GetLockedBlockRef(static_cast<int>(x / width), static_cast<int>(y / height));
+                if (!held) errors.raise("can't be read", STG_E_READFAULT);
+                const int64_t own = GDALGetDataTypeSizeBytes(held->GetDataType());
+                for (int64_t row = y; row < y + rows; ++row)
+                    GDALCopyWords(
+                        static_cast<const uint8_t*>(held->GetDataRef()) + (row % height * width + x % width) * own,
+                        held->GetDataType(), static_cast<int>(own),
+                        static_cast<uint8_t*>(pixels) + ((row - from.row) * from.columns + x - from.column) * cell,
+                        type, static_cast<int>(cell), columns);
+                held->DropLock();
+            }
         });
     });
 }
 
 void transfer(GDALRasterBand& band, const CellWindow& from, void* pixels, GDALDataType type, const GdalErrors& errors) {
-    if (band.GetAccess() == GA_Update && band.GetDataset() && isTiff(*band.GetDataset()))
-        return transferWritten(band, from, pixels, type, errors);
+    if (band.GetDataset() && isWrittenTiff(*band.GetDataset())) {
+        const BandPixels one{&band, pixels};
+        return transferWritten({&one, 1}, from, type, errors);
+    }
     const auto width = static_cast<int>(from.columns), height = static_cast<int>(from.rows);
     GDALRasterIOExtraArg how;
     INIT_RASTERIO_EXTRA_ARG(how);
@@ -260,8 +274,14 @@ void readTogether(GDALDataset& dataset, const RasterInfo& info, int32_t first, c
                   rows = std::max<int64_t>(static_cast<int64_t>(most / (rowBytes * targets.size())) / block, 1) * block;
     std::vector<int> bands(targets.size());
     std::iota(bands.begin(), bands.end(), first);
+    const bool isWritten = isWrittenTiff(dataset);
+    if (isWritten) {
+        std::vector<BandPixels> all;
+        for (size_t i = 0; i < targets.size(); ++i) all.push_back({dataset.GetRasterBand(bands[i]), targets[i].pixels});
+        transferWritten(all, window, gdalTypeOf(type), errors);
+    }
     std::unique_ptr<uint8_t[]> pixels;
-    for (int64_t row = window.row, end; row < window.row + window.rows; row = end) {
+    for (int64_t row = window.row, end; !isWritten && row < window.row + window.rows; row = end) {
         end = std::min(row / block * block + rows, window.row + window.rows);
         const size_t bytes = rowBytes * static_cast<size_t>(end - row);
         if (!pixels)
@@ -309,7 +329,7 @@ void readWindow(GDALDataset& dataset, const RasterInfo& info, int32_t first, con
         readRowsBefore(*dataset.GetRasterBand(1),
                        static_cast<int>(cellForCell ? area.row : std::floor(area.row + area.rows)), errors);
     if (targets.size() > 1 && cellForCell && !info.compression.empty() && holdsBandsTogether(dataset) &&
-        dataset.GetAccess() == GA_ReadOnly)
+        (dataset.GetAccess() == GA_ReadOnly || isTiff(dataset)))
         return readTogether(
             dataset, info, first,
             {static_cast<int64_t>(area.column), static_cast<int64_t>(area.row), targets[0].width, targets[0].height},
