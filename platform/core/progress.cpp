@@ -3,6 +3,7 @@
 #include "platform/com/activation.h"
 #include "platform/com/class_entry.h"
 #include "platform/com/give.h"
+#include "platform/core/counted_changes.h"
 
 #include <algorithm>
 
@@ -96,6 +97,7 @@ bool RasterStatusHelper::IsCancelled() {
 }
 
 void RasterStatusHelper::ask() {
+    const CountedChanges all(CountedChanges::all);  // hosts may draw meanwhile
     asked_ = Clock::now();
     told_ = position();
     if (leads_ && runPosition != told_) {

@@ -69,24 +69,15 @@ std::vector<NamedArgument> ArgumentList::inStoredForm(std::vector<NamedArgument>
 
 namespace {
 std::atomic<uint64_t> revisions = 0;
-thread_local uint64_t ownRevisions = 0;
-constexpr uint64_t always = UINT64_MAX;
-thread_local uint64_t countedInQuestion = always;  // changes until then
+thread_local uint64_t ownRevisions = 0, lastOwnRevision = 0;
 }  // namespace
-uint64_t nextArgumentsRevision() {
-    const uint64_t next = ++revisions;
-    if (countedInQuestion != always) countedInQuestion = next;
-    return ++ownRevisions, next;
+uint64_t nextArgumentsRevision() { return ++ownRevisions, lastOwnRevision = ++revisions; }
+uint64_t lastArgumentsRevision() {
+    return std::min(std::max(CountedChanges::ofThisThread(), lastOwnRevision), revisions.load());
 }
-uint64_t lastArgumentsRevision() { return std::min(countedInQuestion, revisions.load()); }
 uint64_t ownArgumentsRevisions() { return ownRevisions; }
 
-Question::Question() : isPart_(countedInQuestion != always) {
-    if (!isPart_) countedInQuestion = revisions;
-}
-Question::~Question() {
-    if (!isPart_) countedInQuestion = always;
-}
+Question::Question() : counted_(std::min(CountedChanges::ofThisThread(), revisions.load())) {}
 
 namespace {
 

@@ -13,6 +13,7 @@
 
 #include <vexa/function_raster.h>
 
+#include "platform/core/counted_changes.h"
 #include "platform/core/persisted.h"
 
 #include <atomic>
@@ -76,11 +77,9 @@ uint64_t ownArgumentsRevisions();  // how many of them this thread has made
 class Question {
 public:
     Question();
-    ~Question();
-    Question(const Question&) = delete;
 
 private:
-    const bool isPart_;  // of another one
+    const CountedChanges counted_;  // those of the whole, if it is part of another one
 };
 
 template<class Self, class... Typed>

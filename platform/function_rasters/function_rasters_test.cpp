@@ -10,6 +10,7 @@
 #include "platform/com/activation.h"
 #include "platform/com/object.h"
 #include "platform/core/containers.h"
+#include "platform/core/progress.h"
 #include "platform/core/test_persisted.h"
 #include "platform/core/record.h"
 #include "platform/core/test_thread.h"
@@ -640,6 +641,19 @@ TEST_F(FunctionRasters, ADrawingKeepsNothingThatWasChangedWhileItWasAsked) {
         move(place);
         EXPECT_EQ(shown(layer), 1000 + place);
     }
+
+    struct Drawing final : Object<Drawing, ITrackCancel> {  // while it is asked whether to go on
+        std::function<void()> draw;
+        HRESULT Cancel() override { return E_NOTIMPL; }
+        HRESULT Reset() override { return E_NOTIMPL; }
+        HRESULT Continue(VARIANT_BOOL* goOn) override { return draw(), give(goOn, true); }
+    };
+    const Ref<Drawing> host = make<Drawing>();
+    host->draw = [&] {
+        std::thread([&] { move(5), shown(below), move(6); }).join();
+        EXPECT_EQ(shown(layer), 1006);
+    };
+    EXPECT_FALSE(RasterStatusHelper(host.get()).IsCancelled());
 }
 
 // A stretch looks for the range of its pixels, and what is computed of classes has their colours.
