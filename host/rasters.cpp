@@ -255,12 +255,10 @@ Variables variablesIn(const std::string& file, const Ref<IRasterDataset>& opened
 }
 
 std::string text(const Variables& variables, size_t most) {
-    std::string text;
+    const bool hasBoth = !variables.shown.empty() && !variables.others.empty();
+    std::string text = hasBoth ? variables.shown + "; others are " : "";
     for (size_t i = 0; i < std::min(variables.others.size(), most); ++i)
-        text += (!text.empty()             ? ", "
-                 : variables.shown.empty() ? ""
-                                           : variables.shown + "; others are ") +
-                variables.others[i];
+        text += (i > 0 ? ", " : "") + variables.others[i];
     if (variables.others.size() > most) text += " and " + std::to_string(variables.others.size() - most) + " more";
     return text;
 }

@@ -258,12 +258,7 @@ HRESULT BasicRaster::SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, BST
             if (table_ || !sameCells) dropCounts(rows);  // they may have been counted elsewhere
             check(edit->AlterAttributeTable(newTable(rows).get()));
             // Who asks for the rows of a table without counts has them counted: other programs would see none.
-            Ref<IRasterBand> band;
-            Ref<ITable> counted;
-            int64_t count = 0;
-            check(saved.query<IRasterBandCollection>()->Item(0, band.out()));
-            check(band->get_AttributeTable(counted.out()));
-            if (counted) check(counted->RowCount(nullptr, &count));
+            if (const auto counted = openValueTable(file, 1)) counted->count();
         }
         return give(dataset, saved);
     });

@@ -417,7 +417,7 @@ MosaicStore::Added MosaicStore::add(const std::vector<std::string>& images, ITra
                 put(row, placeOf(photo, reference)), row.values[raster] = photo.pack();
     Transaction all(base_);
     std::map<std::string, int64_t> there;
-    std::map<Mark, int64_t> marked;  // 0 where several look the same
+    std::multimap<Mark, int64_t> marked;
     Cursor items = rows.search({.fields = "Raster"});
     for (Row row; !made.empty() && items.next(row);)
         if (const auto* bytes = std::get_if<Blob>(&row.values[raster])) {
@@ -425,16 +425,16 @@ MosaicStore::Added MosaicStore::add(const std::vector<std::string>& images, ITra
             there.emplace(image.raster.path, row.id);
             // Rows of older versions tell the stamp of all files alone.
             if (const int64_t stamp = image.stampOfFile != 0 ? image.stampOfFile : image.stamp; stamp != 0)
-                if (const auto [same, isFirst] = marked.try_emplace(markOf(image, stamp), row.id); !isFirst)
-                    same->second = 0;
+                marked.emplace(markOf(image, stamp), row.id);
         }
     // The row of an image that lay elsewhere and is gone there; 0 unless it is plain which one. Its disk may only be away: then this is
     // a copy, and looks the same.
     const auto rowBefore = [&](const ItemRecord& now) {
+        int64_t found = 0;
         for (const int64_t stamp : {now.stampOfFile, now.stamp})
-            if (const auto row = marked.find(markOf(now, stamp)); row != marked.end() && row->second != 0)
-                return item(row->second).isGone() ? row->second : 0;
-        return int64_t{0};
+            for (auto [row, end] = marked.equal_range(markOf(now, stamp)); row != end; ++row)
+                if (item(row->second).isGone() && std::exchange(found, row->second) != 0) return int64_t{0};
+        return found;
     };
     for (size_t i = 0; i < made.size(); ++i) {
         Row& row = made[i];

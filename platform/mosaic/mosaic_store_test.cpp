@@ -345,9 +345,9 @@ TEST_F(MosaicStoreTest, KnowsImagesAgainWhoseFolderWasRenamed) {
     };
     const std::string moved = image("old/moved.tif", 0, 0, 1), touched = image("old/touched.tif", 0, 0, 1),
                       flown = image("old/flown.tif", 0, 0, 1), one = image("old/twin.tif", 0, 0, 1),
-                      other = copyOf(one, "twins/twin.tif");
+                      other = copyOf(one, "twins/twin.tif"), backup = copyOf(moved, "moved.tif");
     MosaicStore city = newCity();
-    city.add({moved, touched, flown, one, other});
+    city.add({moved, touched, flown, one, other, backup});
     files::write(moved + ".aux.xml", "<PAMDataset/>");  // the catalog hasn't heard of it yet
     std::filesystem::rename(path("old"), path("new"));
     std::filesystem::rename(path("twins"), path("away"));
@@ -358,9 +358,9 @@ TEST_F(MosaicStoreTest, KnowsImagesAgainWhoseFolderWasRenamed) {
     ++pixels[pixels.size() / 2];  // another year's
     files::write(now[2], pixels);
     std::filesystem::last_write_time(now[2], time);
-    EXPECT_EQ(city.add(now).ids, (std::vector<int64_t>{1, 6, 7, 8}));
-    EXPECT_EQ(city.images(), (std::vector{now[0], touched, flown, one, other, now[1], now[2], now[3]}));
-    EXPECT_EQ(city.add({copyOf(now[0], "away/moved.tif")}).ids, std::vector<int64_t>{9}) << "the first is still there";
+    EXPECT_EQ(city.add(now).ids, (std::vector<int64_t>{1, 7, 8, 9}));
+    EXPECT_EQ(city.images(), (std::vector{now[0], touched, flown, one, other, backup, now[1], now[2], now[3]}));
+    EXPECT_EQ(city.add({copyOf(now[0], "away/moved.tif")}).ids, std::vector<int64_t>{10}) << "the first is still there";
 }
 
 TEST_F(MosaicStoreTest, IsMadeOnceAndOpenedByAnyName) {

@@ -263,25 +263,17 @@ void readBand(GDALRasterBand& whole, const BandInfo& info, const CellArea& area,
                 {x.pixel, y.pixel});
 }
 
-// Of bands that are packed together, each would have all of them unpacked by itself.
-void readTogether(GDALDataset& dataset, const RasterInfo& info, int32_t first, const CellWindow& window,
-                  std::span<const Plane> targets, const GdalErrors& errors) {
+// All bands at once, some rows at a time.
+void transferTogether(GDALDataset& dataset, int blockHeight, std::span<int> bands, const CellWindow& window,
+                      std::span<const Plane> targets, const GdalErrors& errors) {
     constexpr size_t most = size_t{16} << 20;
     const rstPixelType type = targets[0].type;
     const auto width = static_cast<int>(window.columns), count = static_cast<int>(targets.size());
     const size_t rowBytes = static_cast<size_t>(width) * static_cast<size_t>(bytesPerPixel(type));
-    const int64_t block = std::max(info.bands[0].blockHeight, 1),
+    const int64_t block = std::max(blockHeight, 1),
                   rows = std::max<int64_t>(static_cast<int64_t>(most / (rowBytes * targets.size())) / block, 1) * block;
-    std::vector<int> bands(targets.size());
-    std::iota(bands.begin(), bands.end(), first);
-    const bool isWritten = isWrittenTiff(dataset);
-    if (isWritten) {
-        std::vector<BandPixels> all;
-        for (size_t i = 0; i < targets.size(); ++i) all.push_back({dataset.GetRasterBand(bands[i]), targets[i].pixels});
-        transferWritten(all, window, gdalTypeOf(type), errors);
-    }
     std::unique_ptr<uint8_t[]> pixels;
-    for (int64_t row = window.row, end; !isWritten && row < window.row + window.rows; row = end) {
+    for (int64_t row = window.row, end; row < window.row + window.rows; row = end) {
         end = std::min(row / block * block + rows, window.row + window.rows);
         const size_t bytes = rowBytes * static_cast<size_t>(end - row);
         if (!pixels)
@@ -294,6 +286,20 @@ void readTogether(GDALDataset& dataset, const RasterInfo& info, int32_t first, c
         for (size_t i = 0; i < targets.size(); ++i)
             std::memcpy(static_cast<uint8_t*>(targets[i].pixels) + static_cast<size_t>(row - window.row) * rowBytes,
                         pixels.get() + i * bytes, bytes);
+    }
+}
+
+// Of bands that are packed together, each would have all of them unpacked by itself.
+void readTogether(GDALDataset& dataset, const RasterInfo& info, int32_t first, const CellWindow& window,
+                  std::span<const Plane> targets, const GdalErrors& errors) {
+    std::vector<int> bands(targets.size());
+    std::iota(bands.begin(), bands.end(), first);
+    if (isWrittenTiff(dataset)) {
+        std::vector<BandPixels> all;
+        for (size_t i = 0; i < targets.size(); ++i) all.push_back({dataset.GetRasterBand(bands[i]), targets[i].pixels});
+        transferWritten(all, window, gdalTypeOf(targets[0].type), errors);
+    } else {
+        transferTogether(dataset, info.bands[0].blockHeight, bands, window, targets, errors);
     }
     for (size_t i = 0; i < targets.size(); ++i) {
         GDALRasterBand& band = *dataset.GetRasterBand(bands[i]);
@@ -328,8 +334,7 @@ void readWindow(GDALDataset& dataset, const RasterInfo& info, int32_t first, con
     if (info.driver == "AAIGrid" || info.driver == "GRASSASCIIGrid" || info.driver == "ISG")
         readRowsBefore(*dataset.GetRasterBand(1),
                        static_cast<int>(cellForCell ? area.row : std::floor(area.row + area.rows)), errors);
-    if (targets.size() > 1 && cellForCell && !info.compression.empty() && holdsBandsTogether(dataset) &&
-        (dataset.GetAccess() == GA_ReadOnly || isTiff(dataset)))
+    if (targets.size() > 1 && cellForCell && !info.compression.empty() && holdsBandsTogether(dataset))
         return readTogether(
             dataset, info, first,
             {static_cast<int64_t>(area.column), static_cast<int64_t>(area.row), targets[0].width, targets[0].height},

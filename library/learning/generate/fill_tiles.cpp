@@ -19,6 +19,7 @@
 #include "platform/raster_core/pixel_source_object.h"
 #include "platform/raster_core/raster_info_object.h"
 #include "platform/raster_store/raster_input.h"
+#include "raster/value_table.h"
 #include "server/raster_log.h"
 
 #include <nlohmann/json.hpp>
@@ -294,15 +295,8 @@ void fillTiles(const TileSettings& settings, const TileFilling& job, ITrackCance
         WriteRasterLog("GenerateRasterHelper::Generate: failed bundle count = " + numberText(run.places.size()));
     if (!run.places.empty()) fail(someFailed, numberText(run.places.size()) + " failed bundles. " + reason);
     // How often each class is there has changed: who asks for the rows of a table without counts has them counted.
-    if (const auto bands = job.output.query<IRasterBandCollection>();
-        bands && file && file->info()->bands[0].hasTable) {
-        Ref<IRasterBand> band;
-        Ref<ITable> counted;
-        int64_t count = 0;
-        check(bands->Item(0, band.out()));
-        check(band->get_AttributeTable(counted.out()));
-        if (counted) check(counted->RowCount(nullptr, &count));
-    }
+    if (file && file->info()->bands[0].hasTable)
+        if (const auto counted = openValueTable(file, 1)) counted->count();
     if (!settings.statistics) return;
     if (isWhole && file) statistics.keepWith(job.output, 1, 1, {});
     else measureTiles(settings, job.output, {.everywhere = true}, cancel);  // also of what was there
