@@ -63,6 +63,18 @@ TEST_F(ColormapToRgb, ShowsWhatThePaletteSays) {
     }
 }
 
+TEST_F(ColormapToRgb, SavesTheColoursThatAHostHasGivenTheRaster) {
+    const Ref<IRaster> raster = full(make("a.tif", 1, PT_U8));
+    const auto colormap = create<IRasterColormap4>(classes::RasterColormap);
+    check(colormap->ImportFromString(Bstr("0 9 8 7;100 1 2 3")));
+    check(raster.query<IRaster2>()->putref_Colormap(colormap.get()));
+    Ref<IName> name;
+    ASSERT_EQ(converter->ConvertToRGBDataset(raster.get(), place.get(), Bstr("rgb.tif"), Bstr("TIFF"), name.out()),
+              S_OK);
+    EXPECT_EQ(colorAt(opened(name), 0), (std::vector<int>{9, 8, 7}));
+    EXPECT_EQ(colorAt(opened(name), 50), (std::vector<int>{1, 2, 3}));
+}
+
 TEST_F(ColormapToRgb, ShowsEveryValueOf16Bits) {
     const Ref<IRasterDataset> dataset = make("a.tif", 1, PT_U16);
     const Ref<IPixelBlock> pixel = newPixelBlock({1, 1, 1, PT_U16});

@@ -3,6 +3,8 @@
 // The palette is found once, when the function is bound, and again when the pixels have changed. An image of at most 256
 // colours keeps each of them. Of others the colours of at most a million pixels are parted where they reach farthest, until
 // there are 256 groups.
+#include <vexa/pixel_filter.h>
+
 #include "platform/function_rasters/palette_colors.h"
 #include "platform/function_rasters/raster_function.h"
 
@@ -16,6 +18,15 @@ namespace {
 using Rgb = std::array<uint8_t, 3>;
 uint32_t keyOf(const Rgb& color) { return color[0] | uint32_t{color[1]} << 8 | uint32_t{color[2]} << 16; }
 
+// The colours that a host sees of the input, which may be others than its file has. A filter turns codes into other values.
+Colors shownColorsOf(const Ref<IUnknown>& input) {
+    const auto raster = input.query<IRaster>();
+    if (!raster.query<IRaster2>()) return {};
+    Ref<IPixelFilter> filter;
+    if (const auto filtered = raster.query<IPixelOperation>()) check(filtered->get_PixelFilter(filter.out()));
+    return filter ? Colors() : colorsOf(raster);
+}
+
 class ColormapToRGBFunction final : public RasterFunction<ColormapToRGBFunction> {
 public:
     static constexpr Guid clsid = classes::ColormapToRGBFunction;
@@ -23,7 +34,8 @@ public:
 
     static Pixels compute(const FunctionInputs& inputs) {
         const Pixels source = inputs.raster();
-        Colors colors = colorsOf(*source, 1);
+        Colors colors = shownColorsOf(inputs.dataset("Raster"));
+        if (colors.empty()) colors = colorsOf(*source, 1);
         if (colors.empty()) fail(E_INVALIDARG, "The raster has no colour map.");
         return inColors(source, std::move(colors));
     }
