@@ -343,7 +343,13 @@ public:
                 cellWidth = cellHeight = empty_raster::cellSize;
             }
             double x = empty_raster::left, y = empty_raster::top - cellHeight;
-            if (origin) check(origin->QueryCoords(&x, &y));
+            if (origin) {
+                const Shape corner = shapeIn(origin, reference);
+                if (corner.isEmpty() || !std::isfinite(corner.points[0].x) || !std::isfinite(corner.points[0].y))
+                    fail(E_INVALIDARG, "The lower left corner has no place in the raster's reference.");
+                x = corner.points[0].x;
+                y = corner.points[0].y;
+            }
             NewRaster shape;
             shape.transform = {x, cellWidth, 0, y + rows * cellHeight, 0, -cellHeight};
             const Ref<IEnvelope> extent =

@@ -60,6 +60,20 @@ TEST_F(RasterWorkspaceTest, MakesAndFindsRastersByTheirExactNames) {
     EXPECT_EQ(listing(), (std::set<std::string>{"A.tif", "a.tif"}));
 }
 
+TEST_F(RasterWorkspaceTest, PlacesNewRastersByACornerInAnotherReference) {
+    const auto referenceOf = [](int code) { return newReference(SpatialReference::fromCode(code)); };
+    const Ref<IPoint> corner = newPoint({15, 50}, referenceOf(4326).get());
+    Ref<IRasterDataset> made;
+    ASSERT_EQ(openFolder(path("")).query<IRasterWorkspace2>()->CreateRasterDataset(
+                  Bstr("a.tif"), Bstr("TIFF"), corner.get(), 4, 3, 10, 10, 1, PT_U8, referenceOf(32633).get(),
+                  VARIANT_TRUE, made.out()),
+              S_OK);
+    Ref<IEnvelope> extent;
+    check(made.query<IGeoDataset>()->get_Extent(extent.out()));
+    EXPECT_NEAR(boxOf(extent.get()).xMin, 500000, 0.001);
+    EXPECT_NEAR(boxOf(extent.get()).yMin, 5538630.703, 0.001);
+}
+
 // They have a mask from the start, which would show all that is written as valid.
 TEST_F(RasterWorkspaceTest, NewRastersObeyTheValueForNoData) {
     const Ref<IWorkspace> workspace = openFolder(path(""));
