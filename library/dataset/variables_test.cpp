@@ -1,6 +1,7 @@
 // Files with several variables, by their paths, by the names of their variables and through names of datasets.
 #include <vexa/multidimensional.h>
 #include <vexa/raster_dataset.h>
+#include <vexa/statistics.h>
 #include <vexa/xforms.h>
 
 #include "platform/com/activation.h"
@@ -98,6 +99,14 @@ TEST_F(Variables, areShownSliceBySlice) {
     EXPECT_EQ(slices->Next(none.out()), S_FALSE);
     check(raster->get_Count(&bands));
     EXPECT_EQ(bands, 3);
+
+    Ref<IArray> all;
+    ASSERT_EQ(create<IRasterCalcStatsHistogramImpl>(classes::RasterCalcStatsHistogram)
+                  ->ComputeStatsHistograms(raster.get(), VARIANT_FALSE, all.out()),
+              S_OK);
+    std::vector<double> means;
+    for (const auto& band : objectsOf<IStatsHistogram>(all.get())) check(band->get_Mean(&means.emplace_back()));
+    EXPECT_EQ(means, (std::vector<double>{9.5, 29.5, 49.5}));
 }
 
 TEST_F(Variables, areListed) {

@@ -210,6 +210,9 @@ void RasterCalcStatsHistogram::addRaster(IRaster* raster, const Bands& bands, Jo
     std::vector<Ref<IRaster>> rasters;
     check(sliced->get_Rasters(all.out()));
     for (Ref<IRaster> one; check(all->Next(one.out())) == S_OK;) rasters.push_back(one);
+    int32_t bandsOfSlice = 0;
+    if (!rasters.empty()) check(rasters[0].query<IRasterImpl>()->get_BandCount(&bandsOfSlice));
+    if (bandsOfSlice < count) return addSlices({Ref(raster)}, bands, job);  // the slices are the raster's own bands
     job.finish = false;
     addSlices(rasters, bands, job);
 }
@@ -243,11 +246,16 @@ void RasterCalcStatsHistogram::addSlices(const std::vector<Ref<IRaster>>& slices
         else if (const Definition usual = usualFor(type); usual.isRange()) define(*band, usual);
         if (job.covariances) band->covariances.assign(static_cast<size_t>(count), {});
     }
+    RasterStatusHelper status;  // one run of the host's bar over all slices
+    int64_t tiles = 0;
+    for (const Ref<IRaster>& slice : slices) tiles += tileCountOf(bandsToRead(slice.get()));
+    if (slices.size() > 1) startStatistics(status, tiles);
     for (const Ref<IRaster>& slice : slices) {
         Variant noData;
         check(slice.query<IRasterImpl>()->get_NoDataValue(noData.out()));
         readTiles(slice.get(), [&](std::span<const Plane> planes) {
             addBlock(planes, bands, noData, job);
+            if (slices.size() > 1) status.FireSteps();
             return true;
         });
     }

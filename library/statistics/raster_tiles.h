@@ -11,20 +11,31 @@
 
 namespace vexa {
 
+constexpr int32_t statisticsTileWidth = 4096, statisticsTileHeight = 256;
+
+inline SourceBands bandsToRead(IRaster* raster) {
+    if (!raster) fail(E_FAIL, "There is no raster to read.");
+    return pixelsOf(raster);
+}
+inline int64_t tileCountOf(const SourceBands& bands) {
+    return std::ssize(tilesOf(bands.source->shape()->grid, statisticsTileWidth, statisticsTileHeight));
+}
+inline void startStatistics(RasterStatusHelper& status, int64_t tiles) {
+    status.FireStart(tiles, tiles > 4 ? messageText(message::computingStatistics) : "");
+}
+
 // work(planes) for tile after tile, row by row, until it answers false.
 template<class Work> void readTiles(IRaster* raster, Work&& work) {
-    constexpr int32_t tileWidth = 4096, tileHeight = 256;
-    if (!raster) fail(E_FAIL, "There is no raster to read.");
-    const SourceBands bands = pixelsOf(raster);
-    const size_t tiles = tilesOf(bands.source->shape()->grid, tileWidth, tileHeight).size();
+    const SourceBands bands = bandsToRead(raster);
     RasterStatusHelper status;
-    status.FireStart(static_cast<int64_t>(tiles), tiles > 4 ? messageText(message::computingStatistics) : "");
+    startStatistics(status, tileCountOf(bands));
     status.FirePosition(0);
-    readTiles(*bands.source, tileWidth, tileHeight, [&](const CellWindow&, std::span<const Plane> planes) {
-        const bool goesOn = work(planes);
-        status.FireSteps();
-        return goesOn;
-    });
+    readTiles(*bands.source, statisticsTileWidth, statisticsTileHeight,
+              [&](const CellWindow&, std::span<const Plane> planes) {
+                  const bool goesOn = work(planes);
+                  status.FireSteps();
+                  return goesOn;
+              });
 }
 
 }  // namespace vexa
