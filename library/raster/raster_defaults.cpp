@@ -47,18 +47,18 @@ BasicRaster::Analysis BasicRaster::analysisOf(const RasterSettings& said) const 
     const Box2 area = said.analysisExtent ? areaIn(*said.analysisExtent, place_.reference)
                       : bands_.empty()    ? Box2()
                                           : bandsExtent(false);
-    const auto told = [&](const RasterSettings::Length& length) {
+    const auto cellOf = [&](const RasterSettings::Length& length) {
         double width = length.size, height = length.size;
-        if (!moves(length.reference, place_.reference)) return length.size;
+        if (!moves(length.reference, place_.reference)) return std::pair(width, height);
         const Box2 there = isArea(area) ? areaIn({area, place_.reference}, length.reference) : Box2();
         if (!ProjectCellSize(width, height, length.reference, place_.reference, there))
             fail(E_FAIL, "The cell size can't be brought into the new reference.");
-        return width;
+        return std::pair(width, height);
     };
     // Who says one side means both.
     if (said.analysisWidth || said.analysisHeight) {
-        analysis.width = told(said.analysisWidth ? *said.analysisWidth : *said.analysisHeight);
-        analysis.height = told(said.analysisHeight ? *said.analysisHeight : *said.analysisWidth);
+        analysis.width = cellOf(said.analysisWidth ? *said.analysisWidth : *said.analysisHeight).first;
+        analysis.height = cellOf(said.analysisHeight ? *said.analysisHeight : *said.analysisWidth).second;
     } else if (isArea(area) && !bands_.empty()) {
         analysis.width = largestCellSize(true), analysis.height = largestCellSize(false);
     }
