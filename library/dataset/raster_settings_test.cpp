@@ -11,9 +11,11 @@
 #include "pixel/coordinate_chain.h"
 #include "platform/com/object.h"
 #include "platform/core/containers.h"
+#include "platform/core/json.h"
 #include "platform/geometry/projection.h"
 #include "platform/raster_core/raster_grid.h"
 #include "platform/raster_core/raster_settings.h"
+#include "platform/raster_core/stored_raster.h"
 
 #include <gdal_priv.h>
 
@@ -231,6 +233,10 @@ TEST_F(RasterSettingsTest, HolesHaveTheValueOfTheirBandInAnyGrid) {
     }
 }
 
+Ref<IRaster> storedAndOpened(const Ref<IRaster>& raster) {
+    return fromJson(toJson(storableRaster(raster.get()).get())).query<IRaster>();
+}
+
 // Settings of a raster's transformer are those of the raster, until the raster gets others.
 TEST_F(RasterSettingsTest, TheTransformerStaysWithItsRaster) {
     const Ref<IRaster> raster = full(make("a.tif"));
@@ -242,6 +248,7 @@ TEST_F(RasterSettingsTest, TheTransformerStaysWithItsRaster) {
     check(resampler.query<IPixelResampler2>()->put_ResamplingMethod(ResampleBilinear));
     check(one.query<IRasterXformer>()->putref_PixelResampler(resampler.get()));
     EXPECT_FALSE(shownBy(raster) == nearest);
+    EXPECT_TRUE(shownBy(storedAndOpened(raster)) == shownBy(raster));
     check(raster->put_ResampleMethod(ResampleNearest));
     EXPECT_TRUE(shownBy(raster) == nearest);
     check(raster.query<IRaster2>()->get_RasterXformer(other.out()));
@@ -423,6 +430,7 @@ TEST_F(RasterSettingsTest, DatumsAreTransformedAsCallersWish) {
         check(raster.query<IRasterProps>()->put_SpatialReference(vexa::reference(32633).get()));
         check(raster.query<IRaster2>()->putref_GeoTransformations(set.get()));
         extents.push_back(gridOf(raster.get()).extent());
+        EXPECT_EQ(gridOf(storedAndOpened(raster).get()), gridOf(raster.get()));
         EXPECT_GT(validOf(shownBy(raster)), columns * rows * 95 / 100);  // the pixels go the same way
 
         const CoordinateChain way(SpatialReference::fromCode(23033), SpatialReference::fromCode(32633), set.get());

@@ -19,27 +19,30 @@
 #include "raster/band_place.h"
 #include "raster/basic_raster.h"
 #include "raster/raster_band.h"
+#include "raster/stored_settings.h"
 
 namespace vexa {
 namespace {
 
-// Only the members are stored; a mosaic that is read again combines them as a new one does.
+// Streams and XML hold the members alone; a mosaic that is read from them combines these as a new one does. JSON is the form of
+// stored chains of functions, which show the same pixels when they are opened again: it holds the settings, too.
 struct MosaicRasterState {
     std::vector<Ref<IUnknown>> names;
     Ref<IArray> rasters;
-    Ref<IPropertySet> attributes;
+    Ref<IPropertySet> attributes, settings;
 
     void fields(auto& a) {
         a("Names", names, {.forms = inStream});
         a("Rasters", rasters, {.forms = inText, .type = "ArgumentArray"});
         a("Attributes", attributes, {.type = "PropertySet"});
+        a("Settings", settings, {.forms = inJson, .type = "PropertySet"});
     }
 };
 
 class MosaicRaster final
     : public Object<MosaicRaster, BasicRaster, IMosaicRaster, IMosaicRaster2, IRasterCollection, IMosaicRasterImpl,
                     ICatalogRules, SlicedMosaic, StreamForm<MosaicRaster>, VersionForm<MosaicRaster>,
-                    XmlForm<MosaicRaster>, ClonedByAsking<MosaicRaster>> {
+                    XmlForm<MosaicRaster>, JsonForm<MosaicRaster>, ClonedByAsking<MosaicRaster>> {
 public:
     static constexpr Guid clsid = classes::MosaicRaster;
     static constexpr auto className = "MosaicRaster";
@@ -307,6 +310,17 @@ public:
         });
     }
     HRESULT CopyProperties(IRaster*) override { return E_NOTIMPL; }
+    HRESULT get_IsInteger(VARIANT_BOOL* integer) override {
+        const HRESULT result = BasicRaster::get_IsInteger(integer);
+        return result == E_PENDING ? give(integer, settings_.type && isInteger(*settings_.type)) : result;
+    }
+    // One value that was given counts for each band, and is told so.
+    HRESULT get_NoDataValue(VARIANT* noData) override {
+        const HRESULT result = BasicRaster::get_NoDataValue(noData);
+        if (result != S_OK || !settings_.noData || !settings_.noData->isNumber() || members_.bandCount() < 2)
+            return result;
+        return guarded([&] { return give(noData, ofEachBand(*settings_.noData, members_.bandCount())); });
+    }
 
     // Stored forms
     HRESULT Save(IStream* stream, BOOL clearDirty) override {
@@ -320,11 +334,13 @@ public:
         });
     }
     HRESULT Serialize(IXMLSerializeData* data) override {
-        return guarded([&] {
-            members_.checkFree();
-            state.rasters = members_.storable();
-            const HRESULT written = XmlForm<MosaicRaster>::Serialize(data);
-            state.rasters = nullptr;
+        return withMembersAsRasters([&] { return XmlForm<MosaicRaster>::Serialize(data); });
+    }
+    HRESULT SerializeJSONObject(IPropertySet* options, IJSONObject* object) override {
+        return withMembersAsRasters([&] {
+            state.settings = storedSettings();
+            const HRESULT written = JsonForm<MosaicRaster>::SerializeJSONObject(options, object);
+            state.settings = nullptr;
             return written;
         });
     }
@@ -334,6 +350,7 @@ public:
             arguments = objectsOf<IUnknown>(rasters.get());
         replaceMembers(arguments, state.attributes ? memberAttributes(state.attributes.get(), arguments.size())
                                                    : Ref<IPropertySet>());
+        if (const Ref<IPropertySet> settings = std::exchange(state.settings, nullptr)) takeStored(settings.get());
     }
 
     // The members of the other one come behind those that are here; they are shared.
@@ -377,6 +394,45 @@ protected:
     void choiceChanged() override { changed(); }
 
 private:
+    static Variant ofEachBand(const Variant& value, int32_t bands) {
+        SafeArray all(SafeArrayCreateVector(value.type(), 0, static_cast<uint32_t>(bands)));
+        for (int32_t i = 0; i < bands; ++i) check(SafeArrayPutElement(all.get(), &i, &value.get().i8));
+        return all;
+    }
+    template<class Write> HRESULT withMembersAsRasters(Write&& write) {
+        return guarded([&] {
+            members_.checkFree();
+            state.rasters = members_.storable();
+            const HRESULT written = write();
+            state.rasters = nullptr;
+            return written;
+        });
+    }
+    // An operator or a filter that has no JSON form stops the storing.
+    Ref<IPropertySet> storedSettings() {
+        Ref<IPropertySet> all = propertiesOf(settings_);
+        if (!all) all = newPropertySet();
+        const auto put = [&](const char* name, const Variant& value) { check(all->SetProperty(Bstr(name), value)); };
+        put("ColormapMode", Variant(static_cast<int32_t>(colorMode_)));
+        put("BlendWidth", Variant(blendWidth_));
+        put("BlendWidthUnit", Variant(blendUnit_));
+        if (ruleOfOperator() == Overlap::custom) put("MosaicOperator", Variant(Ref<IUnknown>(operator_)));
+        else put("MosaicOperatorType", Variant(static_cast<int32_t>(overlap_)));
+        Ref<IPixelFilter> filter;
+        check(get_PixelFilter(filter.out()));
+        if (filter) put("PixelFilter", Variant(Ref<IUnknown>(filter)));
+        return all;
+    }
+    void takeStored(IPropertySet* stored) {
+        settings_ = settingsIn(stored);
+        colorMode_ = static_cast<ColorMode>(property(stored, "ColormapMode").as<int32_t>());
+        check(put_BlendWidth(property(stored, "BlendWidth").as<double>()));
+        check(put_BlendWidthUnit(property(stored, "BlendWidthUnit").as<int32_t>()));
+        if (const Variant type = property(stored, "MosaicOperatorType"); !type.empty())
+            check(put_MosaicOperatorType(type.as<int32_t>()));
+        else check(putref_MosaicOperator(property(stored, "MosaicOperator").object<IMosaicOperator>().get()));
+        check(putref_PixelFilter(property(stored, "PixelFilter").object<IPixelFilter>().get()));
+    }
     bool isComplete() const { return place_.columns > 0 && place_.rows > 0 && isArea(place_.extent); }
     RasterSettings saidAs(const RasterPlace& place) const {
         RasterSettings said = settings_;

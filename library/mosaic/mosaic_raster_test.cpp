@@ -11,6 +11,7 @@
 #include "platform/com/object.h"
 #include "platform/core/containers.h"
 #include "platform/core/stream.h"
+#include "platform/core/json.h"
 #include "platform/core/xml.h"
 #include "platform/raster_core/memory_source.h"
 #include "platform/raster_core/nodata.h"
@@ -472,6 +473,8 @@ TEST_F(MosaicRaster, IsClonedAndStored) {
     EXPECT_EQ(at(4, 0), 20);
     use(original);
     EXPECT_EQ(at(4, 0), 30);  // the grid of one is not that of the other
+    use(fromJson(toJson(original.get())).query<IRaster>());
+    EXPECT_EQ(at(4, 0), 30);  // with its settings, as chains of functions are stored in this form
 
     const Ref<IBlobStream> stream = newMemoryStream();
     check(original.query<IPersistStream>()->Save(stream.get(), FALSE));

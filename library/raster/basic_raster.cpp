@@ -380,7 +380,10 @@ HRESULT BasicRaster::CopyProperties(IRaster* source) {
         if (const Box2 box = boxOf(extent.get()); isArea(box)) said.extent = {box, *said.reference};
         if (width > 0) said.columns = width;
         if (height > 0) said.rows = height;
+        RasterSettings saidThere;
+        if (const auto ours = queryAs<IRasterSettings>(source)) check(ours->GetSettings(&saidThere));
         check(source->get_ResampleMethod(&said.method.emplace()));
+        if (saidThere.method) said.method = saidThere.method;
         if (const auto more = queryAs<IRaster2>(source))
             check(more->get_GeoTransformations(said.transformations.out()));
         if (const auto control = queryAs<IRasterResamplingControl>(source))
@@ -392,8 +395,6 @@ HRESULT BasicRaster::CopyProperties(IRaster* source) {
         Variant theirs;
         check(from->get_NoDataValue(theirs.out()));
         said.noData.reset();
-        RasterSettings saidThere;
-        if (const auto ours = queryAs<IRasterSettings>(source)) check(ours->GetSettings(&saidThere));
         if (theirs.empty() && !saidThere.noData) return;
         for (int32_t i = 0; i < static_cast<int32_t>(bands_.size()); ++i) {
             Variant own;

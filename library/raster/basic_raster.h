@@ -160,8 +160,12 @@ public:
 
     // IRasterSettings
     HRESULT GetSettings(RasterSettings* settings) override {
-        const std::lock_guard turn(renewing_);
-        return *settings = settings_, S_OK;
+        return guarded([&] {
+            const std::lock_guard turn(renewing_);
+            *settings = settings_;
+            // A resampler that a host has put into the raster's transformer counts as said, too.
+            if (const rstResamplingTypes shown = shownMethod(); shown != method()) settings->method = shown;
+        });
     }
     HRESULT PutSettings(const RasterSettings& settings) override {
         return say([&](RasterSettings& said) { said = settings; });

@@ -41,7 +41,7 @@ struct GenericRasterState {
 class GenericRaster final
     : public Object<GenericRaster, BasicRaster, IGenericRaster, IRasterBandCollection2, RawBlocks, KeyProperties,
                     IElevation, SlicedRaster, StreamForm<GenericRaster>, VersionForm<GenericRaster>,
-                    XmlForm<GenericRaster>, ClonedByAsking<GenericRaster>> {
+                    XmlForm<GenericRaster>, JsonForm<GenericRaster>, ClonedByAsking<GenericRaster>> {
 public:
     static constexpr Guid clsid = classes::GenericRaster;
     static constexpr auto className = "GenericRaster";
@@ -83,17 +83,15 @@ public:
         });
     }
 
-    HRESULT Save(IStream* stream, BOOL clearDirty) override {
-        return guarded([&] {
-            collectState();
-            return StreamForm<GenericRaster>::Save(stream, clearDirty);
-        });
-    }
-    HRESULT Serialize(IXMLSerializeData* data) override {
-        return guarded([&] {
-            collectState();
-            return XmlForm<GenericRaster>::Serialize(data);
-        });
+    void completeState() {
+        state.names = currentNames();
+        RasterSettings said;
+        check(GetSettings(&said));
+        if (const auto properties = propertiesOf(said)) state.names.push_back(properties);
+        check(get_PixelFilter(state.filter.out()));
+        const Ref<ITable>& table = givenTable();  // that of a band comes back with the band
+        state.table = table ? nullptr : missingTable_;
+        if (const auto named = table.query<IDataset>()) check(named->get_FullName(state.table.out()));
     }
     void stateChanged() {
         check(Clear());
@@ -231,15 +229,6 @@ private:
         addMissing(SIZE_MAX);
         return names;
     }
-    void collectState() {
-        state.names = currentNames();
-        if (const auto said = propertiesOf(settings_)) state.names.push_back(said);
-        check(get_PixelFilter(state.filter.out()));
-        const Ref<ITable>& table = givenTable();  // that of a band comes back with the band
-        state.table = table ? nullptr : missingTable_;
-        if (const auto named = table.query<IDataset>()) check(named->get_FullName(state.table.out()));
-    }
-
     Ref<IRasterKeyProperties> behindBand(int32_t band, int32_t& there) override {
         check(evaluate());
         if (band >= static_cast<int32_t>(bands_.size()) || bands_.empty()) return nullptr;

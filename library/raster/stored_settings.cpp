@@ -80,6 +80,7 @@ Ref<IPropertySet> propertiesOf(const RasterSettings& said) {
     walk(writer, copy);
     if (said.noData) writer.put("NoDataValue", said.noData->empty() ? Variant(none) : *said.noData);
     if (said.xform) writer.put("GeodataXform", *said.xform ? Variant(Ref<IUnknown>(*said.xform)) : Variant(none));
+    if (said.transformations) writer.put("GeoTransformations", Variant(Ref<IUnknown>(said.transformations)));
     if (said.hint) writer.put("ResamplingHint", Variant(said.hint));
     return writer.all;
 }
@@ -91,6 +92,7 @@ RasterSettings settingsIn(IPropertySet* properties) {
         said.noData = noData.type() == VT_BSTR ? Variant() : noData;
     if (const Variant xform = property(properties, "GeodataXform"); !xform.empty())
         said.xform = xform.object<IGeodataXform>();
+    said.transformations = property(properties, "GeoTransformations").object<IGeoTransformationOperationSet>();
     if (const Variant hint = property(properties, "ResamplingHint"); hint.isNumber()) said.hint = hint.as<int32_t>();
     return said;
 }

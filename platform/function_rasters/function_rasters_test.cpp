@@ -1072,7 +1072,7 @@ TEST_F(FunctionRasters, ChosenBandsAreSharpened) {
     EXPECT_EQ(seen[0], seen[1]);
 }
 
-// As hosts hand them in. One that shows something else than its dataset has no name to be found by.
+// As hosts hand them in, with what they have said of the raster.
 TEST_F(FunctionRasters, RastersAreSavedByTheNameOfTheirDataset) {
     Ref<IRaster> raster;
     check(write("heights.tif", heights, 3).query<IRasterDataset2>()->CreateFullRaster(raster.out()));
@@ -1086,8 +1086,9 @@ TEST_F(FunctionRasters, RastersAreSavedByTheNameOfTheirDataset) {
     EXPECT_EQ(differences(*pixelsBehind(Variant(again)), 150, 130, 1, [](int, Coord p) { return heights.in(2, p); }),
               0);
     check(raster.query<IRasterProps>()->put_Width(75));
-    EXPECT_TRUE(failed(file->Save(Bstr(path("half.qfr")), nullptr)));
-    EXPECT_FALSE(std::filesystem::exists(path("half.qfr")));
+    ASSERT_EQ(file->Save(Bstr(path("half.qfr")), nullptr), S_OK);
+    ASSERT_EQ(again->OpenFromFile(Bstr(path("half.qfr"))), S_OK);
+    EXPECT_EQ(pixelsBehind(Variant(again))->shape()->grid.columns, 75);
 }
 
 // What is saved can be opened again.
