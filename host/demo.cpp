@@ -1,12 +1,13 @@
-// Shows what the system does, on data that it makes itself.
+// Shows what the system does, on data that it makes itself: a landscape, the ways that water takes there, and a picture of both.
 #include "host/command.h"
 
 #include <vexa/geometry.h>
-#include <vexa/persist.h>
 #include <vexa/pixel.h>
 #include <vexa/raster_dataset.h>
 #include <vexa/spatial_reference.h>
 
+#include <algorithm>
+#include <array>
 #include <cmath>
 #include <cstdio>
 #include <cstdlib>
@@ -15,44 +16,10 @@
 namespace host {
 namespace {
 
-using vexa::Ref;
+using namespace vexa;
 
-constexpr float noData = -9999;
-
-vexa::VARIANT real(double number) {
-    vexa::VARIANT value;
-    value.vt = vexa::VT_R8;
-    value.r8 = number;
-    return value;
-}
-
-// A hill: heights as 32-bit floats, without data outside a circle.
-Ref<vexa::IPixelBlock> makeHill(int size) {
-    const auto block = create<vexa::IPixelBlock>(vexa::classes::PixelBlock);
-    check(block.query<vexa::IPixelBlockImpl>()->Init(1, size, size, vexa::PT_F32), "making a pixel block");
-    vexa::VARIANT pixels;
-    check(block.query<vexa::IPixelBlock3>()->get_PixelDataByRef(0, &pixels), "reading the pixels");
-    auto* heights = static_cast<float*>((*pixels.arrayRef)->data);
-    for (int y = 0; y < size; ++y)
-        for (int x = 0; x < size; ++x) {
-            const double r = std::hypot(x - size / 2.0 + 0.5, y - size / 2.0 + 0.5) / (size / 2.0);
-            heights[y * size + x] = r <= 1 ? static_cast<float>(900 * std::cos(r * 1.5)) : noData;
-        }
-    check(block.query<vexa::IPixelBlock3>()->Mask(real(noData)), "masking");
-    return block;
-}
-
-void draw(const Ref<vexa::IPixelBlock>& block, int size) {
-    for (int y = 0; y < size; y += 2) {
-        std::printf("  ");
-        for (int x = 0; x < size; ++x) {
-            vexa::VARIANT height;
-            const bool valid = block->GetVal(0, x, y, &height) == vexa::S_OK;
-            std::putchar(valid ? " .:-=+*#%@"[std::min(9, std::max(0, static_cast<int>(height.r4 / 90)))] : ' ');
-        }
-        std::putchar('\n');
-    }
-}
+constexpr int32_t columns = 640, rows = 360;
+constexpr double cellSize = 25;  // metres
 
 struct Folder {
     std::filesystem::path path;
@@ -65,58 +32,177 @@ struct Folder {
         std::error_code ignored;
         std::filesystem::remove_all(path, ignored);
     }
+    std::string file(const char* name) const { return path / name; }
 };
 
-void write(const Ref<vexa::IPixelBlock>& block, int size, const std::string& folder) {
-    Ref<vexa::IWorkspace> workspace;
-    check(create<vexa::IWorkspaceFactory>(vexa::classes::RasterWorkspaceFactory)
-              ->OpenFromFile(vexa::Bstr(folder), 0, workspace.out()),
-          "opening " + folder);
-    const auto lowerLeft = create<vexa::IPoint>(vexa::classes::Point);
+// ---- a landscape
+
+double randomAt(int x, int y) {
+    uint32_t hash = static_cast<uint32_t>(x) * 374761393u + static_cast<uint32_t>(y) * 668265263u;
+    hash = (hash ^ hash >> 13) * 1274126177u;
+    return (hash ^ hash >> 16) / 4294967296.0;
+}
+
+// Value noise: random numbers at whole places, and smooth between them.
+double noiseAt(double x, double y) {
+    const int left = static_cast<int>(std::floor(x)), top = static_cast<int>(std::floor(y));
+    const auto smooth = [](double part) { return part * part * (3 - 2 * part); };
+    const double across = smooth(x - left), down = smooth(y - top);
+    return std::lerp(std::lerp(randomAt(left, top), randomAt(left + 1, top), across),
+                     std::lerp(randomAt(left, top + 1), randomAt(left + 1, top + 1), across), down);
+}
+
+// Ridges of all sizes, and a slope to the south on which water leaves.
+float heightAt(int x, int y) {
+    double height = 900 - 2.2 * y, size = 150, ridge = 420;
+    for (int octave = 0; octave < 6; ++octave, size /= 2, ridge *= 0.5)
+        height += ridge * (1 - std::abs(2 * noiseAt(x / size + 17 * octave, y / size) - 1));
+    return static_cast<float>(height);
+}
+
+// ---- pixels
+
+Ref<IPixelBlock> newBlock(int32_t bands, rstPixelType type) {
+    const auto block = create<IPixelBlock>(classes::PixelBlock);
+    check(block.query<IPixelBlockImpl>()->Init(bands, columns, rows, type), "making a pixel block");
+    return block;
+}
+
+template<class T> T* pixelsOf(const Ref<IPixelBlock>& block, int32_t band) {
+    VARIANT pixels;  // the block's own storage: nothing is copied
+    check(block.query<IPixelBlock3>()->get_PixelDataByRef(band, &pixels), "reading the pixels");
+    return static_cast<T*>((*pixels.arrayRef)->data);
+}
+
+Ref<IWorkspace> open(const Folder& folder) {
+    Ref<IWorkspace> workspace;
+    check(create<IWorkspaceFactory>(classes::RasterWorkspaceFactory)
+              ->OpenFromFile(Bstr(folder.path.string()), 0, workspace.out()),
+          "opening the folder");
+    return workspace;
+}
+
+void write(const Folder& folder, const char* name, const Ref<IPixelBlock>& block, int32_t bands, rstPixelType type) {
+    const auto lowerLeft = create<IPoint>(classes::Point);
     check(lowerLeft->PutCoords(500000, 5500000), "placing the raster");
-    Ref<vexa::ISpatialReference> reference;
-    check(create<vexa::ISpatialReferenceFactory>(vexa::classes::SpatialReferenceFactory)
-              ->CreateFromText(vexa::Bstr("EPSG:32633"), reference.out()),
+    Ref<ISpatialReference> reference;
+    check(create<ISpatialReferenceFactory>(classes::SpatialReferenceFactory)
+              ->CreateFromText(Bstr("EPSG:32633"), reference.out()),
           "making the reference");
-    Ref<vexa::IRasterDataset> dataset;
-    check(workspace.query<vexa::IRasterWorkspace2>()->CreateRasterDataset(
-              vexa::Bstr("hill.tif"), vexa::Bstr("TIFF"), lowerLeft.get(), size, size, 25, 25, 1, vexa::PT_F32,
-              reference.get(), vexa::VARIANT_TRUE, dataset.out()),
+    Ref<IRasterDataset> dataset;
+    check(open(folder).query<IRasterWorkspace2>()->CreateRasterDataset(Bstr(name), Bstr("TIFF"), lowerLeft.get(),
+                                                                       columns, rows, cellSize, cellSize, bands, type,
+                                                                       reference.get(), VARIANT_TRUE, dataset.out()),
           "making the file");
-    Ref<vexa::IRasterBand> band;
-    check(dataset.query<vexa::IRasterBandCollection>()->Item(0, band.out()), "finding the band");
-    check(band.query<vexa::IRasterProps>()->put_NoDataValue(real(noData)), "setting the NoData value");
-    const auto pixels = band.query<vexa::IRawPixels>();
-    check(pixels->Write(create<vexa::IPnt>(vexa::classes::Pnt).get(), block.get()), "writing the pixels");
-    check(pixels->Flush(), "writing the pixels");
+    Ref<IRaster> raster;
+    check(dataset->CreateDefaultRaster(raster.out()), "reading the file");
+    check(raster.query<IRasterEdit>()->Write(create<IPnt>(classes::Pnt).get(), block.get()), "writing the pixels");
+    check(raster.query<IRasterEdit>()->Refresh(), "writing the pixels");
+}
+
+Ref<IPixelBlock> read(const Folder& folder, const char* name) {
+    Ref<IRasterDataset> dataset;
+    check(open(folder).query<IRasterWorkspace>()->OpenRasterDataset(Bstr(name), dataset.out()), "opening the file");
+    Ref<IRaster> raster;
+    check(dataset->CreateDefaultRaster(raster.out()), "reading the file");
+    const Ref<IPixelBlock> block = newBlock(1, PT_F32);
+    check(raster.query<IRasterProps>()->put_PixelType(PT_F32), "reading the file");
+    check(raster->Read(create<IPnt>(classes::Pnt).get(), block.get()), "reading the pixels");
+    return block;
+}
+
+// ---- pictures
+
+struct Terrain {
+    const float *heights, *filled;
+    const float* flow;  // how many cells drain through each one
+    float lowest, highest;
+
+    // Depressions are filled with lakes.
+    bool isLake(int x, int y) const { return filled[y * columns + x] > heights[y * columns + x] + 5; }
+    bool isRiver(int x, int y) const { return flow[y * columns + x] > 300; }
+    bool isWater(int x, int y) const { return isLake(x, y) || isRiver(x, y); }
+    double level(int x, int y) const { return (heights[y * columns + x] - lowest) / (highest - lowest); }
+
+    // The cosine between the slope and the light, which comes from the north-west.
+    double light(int x, int y) const {
+        const auto height = [&](int column, int row) {
+            return heights[std::clamp(row, 0, rows - 1) * columns + std::clamp(column, 0, columns - 1)];
+        };
+        const double east = (height(x + 1, y) - height(x - 1, y)) / (2 * cellSize),
+                     south = (height(x, y + 1) - height(x, y - 1)) / (2 * cellSize);
+        return std::max(0.0, (0.5 * east + 0.5 * south + 0.7) / std::sqrt(east * east + south * south + 1));
+    }
+};
+
+void draw(const Terrain& terrain) {
+    constexpr int wide = 8, high = 15;  // cells of a letter
+    for (int top = 0; top + high <= rows; top += high) {
+        std::printf("  ");
+        for (int left = 0; left + wide <= columns; left += wide) {
+            int water = 0;
+            for (int i = 0; i < wide * high; ++i) water += terrain.isWater(left + i % wide, top + i / wide);
+            const int level = static_cast<int>(terrain.level(left + wide / 2, top + high / 2) * 9.99);
+            std::putchar(water >= wide ? '~' : " .:-=+*#%@"[level]);
+        }
+        std::putchar('\n');
+    }
+}
+
+Ref<IPixelBlock> paint(const Terrain& terrain) {
+    using Color = std::array<double, 3>;
+    const auto mixed = [](const Color& a, const Color& b, double share) {
+        return Color{std::lerp(a[0], b[0], share), std::lerp(a[1], b[1], share), std::lerp(a[2], b[2], share)};
+    };
+    constexpr Color tints[] = {{110, 152, 98}, {178, 190, 130}, {214, 190, 140}, {180, 146, 116}, {244, 240, 236}};
+    constexpr Color river{44, 104, 168}, lake{110, 160, 204};
+    const Ref<IPixelBlock> picture = newBlock(3, PT_U8);
+    for (int y = 0; y < rows; ++y)
+        for (int x = 0; x < columns; ++x) {
+            const double level = terrain.level(x, y) * 3.999;
+            const int tint = static_cast<int>(level);
+            Color color = mixed(tints[tint], tints[tint + 1], level - tint);
+            for (double& part : color) part *= 0.35 + 0.9 * terrain.light(x, y);
+            if (terrain.isLake(x, y)) color = lake;
+            else if (terrain.isRiver(x, y)) color = mixed(color, river, 0.85);
+            for (int32_t band = 0; band < 3; ++band)
+                pixelsOf<uint8_t>(picture, band)[y * columns + x] =
+                    static_cast<uint8_t>(std::min(255.0, color[static_cast<size_t>(band)]));
+        }
+    return picture;
 }
 
 }  // namespace
 
-void demo(const Arguments&) {
-    constexpr int size = 40;
-    const auto block = makeHill(size);
-    std::printf("A hill in a pixel block, %d x %d pixels, without data outside its circle:\n\n", size, size);
-    draw(block, size);
-
-    const auto stream = create<vexa::IBlobStream>(vexa::classes::BlobStream);
-    const auto objects = create<vexa::IObjectStream>(vexa::classes::ObjectStream);
-    check(objects->putref_Stream(stream.get()), "binding the stream");
-    check(objects->SaveObject(block.get()), "storing the block");
-    uint64_t bytes = 0;
-    check(stream->GetSize(&bytes), "measuring the stream");
-    check(stream->Seek(0, vexa::IStream::FromStart, nullptr), "rewinding");
-    Ref<vexa::IPixelBlock> again;
-    check(objects->LoadObject(vexa::IPixelBlock::iid, nullptr, reinterpret_cast<void**>(again.out())),
-          "loading the block");
-    std::printf("\nStored in %llu bytes and loaded as a new object.\n", static_cast<unsigned long long>(bytes));
-
+void demo(const Arguments& arguments) {
     const Folder folder;
-    const std::string whole = folder.path / "hill.tif", half = folder.path / "half.tif";
-    write(block, size, folder.path.string());
-    copyRaster({{whole, half, "cellsize=50", "resampling=bilinear"}});
-    std::printf("\nWritten as a file, and copied with cells of twice the size:\n\n");
-    for (const std::string& file : {whole, half}) rasterInfo({{file}});
+    const std::string heights = folder.file("heights.tif"), filled = folder.file("filled.tif"),
+                      directions = folder.file("directions.tif"), accumulation = folder.file("flow.tif");
+    const Ref<IPixelBlock> landscape = newBlock(1, PT_F32);
+    float* const made = pixelsOf<float>(landscape, 0);
+    for (int y = 0; y < rows; ++y)
+        for (int x = 0; x < columns; ++x) made[y * columns + x] = heightAt(x, y);
+    write(folder, "heights.tif", landscape, 1, PT_F32);
+
+    runOperation({{"Fill", "Surface=" + heights, "Fill=" + filled}});
+    runOperation({{"FlowDirection", "Surface=" + filled, "Direction=" + directions}});
+    runOperation({{"FlowAccumulation", "Direction=" + directions, "Accumulation=" + accumulation}});
+
+    const Ref<IPixelBlock> surface = read(folder, "filled.tif"), flow = read(folder, "flow.tif");
+    const auto [lowest, highest] = std::minmax_element(made, made + columns * rows);
+    const Terrain terrain{made, pixelsOf<float>(surface, 0), pixelsOf<float>(flow, 0), *lowest, *highest};
+    std::printf("A landscape of %d x %d cells, with its rivers and lakes:\n\n", columns, rows);
+    draw(terrain);
+
+    const std::string coarse = folder.file("coarse.tif");
+    copyRaster({{heights, coarse, "cellsize=50", "resampling=bilinear"}});
+    std::printf("\nIts heights as a file, and a copy with cells of twice the size:\n\n");
+    for (const std::string& file : {heights, coarse}) rasterInfo({{file}});
+
+    if (arguments.words.empty()) return;
+    if (arguments.words.size() > 1) throw Usage("one picture can be made");
+    write(folder, "picture.tif", paint(terrain), 3, PT_U8);
+    copyRaster({{folder.file("picture.tif"), arguments.words[0]}});
 }
 
 }  // namespace host

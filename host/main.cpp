@@ -98,7 +98,7 @@ const host::Command commands[] = {
      "one "
      "is kept\n"
      "  dem=RASTER                    the ground below an image that is placed by a sensor's model (RPC)\n"},
-    {"demo", "", "show what the system does, on data that it makes itself", &host::demo},
+    {"demo", "[PICTURE.png]", "show what the system does, on data that it makes itself", &host::demo},
     {"depths", "CATALOG.qmd [--undo]",
      "tell how far the ground was from the camera, for each photo of an adjusted mosaic dataset", &host::measureDepths,
      "Beside each photo lies then PHOTO.dm, a raster of two bands: the nearer ground, and all of it.\n"},
