@@ -27,7 +27,7 @@ expect "classes for scripts" 0 '"name": ?"PixelBlock"' "$vexa" classes --json
 "$vexa" classes --json | python3 -m json.tool >/dev/null || { echo "classes --json is no JSON"; wrong=1; }
 expect "another host before" 1 '' "$other"
 expect "register" 0 'registered' "$vexa" register
-expect "another host finds the library" 0 'pixel is 42' "$other"
+expect "another host finds the library" 0 'block is made' "$other"
 expect "unregister" 0 'removed' "$vexa" unregister --json
 expect "nothing left" 1 '' grep -q PixelBlock "$folder/user/settings.json"
 chmod 500 "$folder/user"

@@ -16,7 +16,7 @@ namespace {
 
 // SQLite counts its memory under one lock for all threads, with which eight take ten times as long to fill tables of their
 // own. A connection can't leave that out for itself alone: Debian's SQLite has no memory for single connections, and a copy
-// of our own would break the locks on files that GDAL has open, too. The README tells hosts how to keep the count.
+// of our own would break the locks on files that GDAL has open, too. docs/limits.md tells hosts how to keep the count.
 [[maybe_unused]] const int isUncounted = sqlite3_config(SQLITE_CONFIG_MEMSTATUS, 0);
 
 constexpr size_t idleStatements = 100, longestIdle = 4000;

@@ -1,0 +1,12 @@
+# cmake --install build --prefix DIR
+#
+# Programs, libraries and their lists lie in one folder, as they find each other there. Hosts find them by find_package(vexa).
+install(TARGETS vexaplatform vexaraster vexaengine vexa RUNTIME DESTINATION lib/vexa LIBRARY DESTINATION lib/vexa)
+set_target_properties(vexaplatform vexaraster vexaengine vexa PROPERTIES INSTALL_RPATH "$ORIGIN")
+install(FILES library/dataset/RasterFormats.dat library/sensor/camera/DigitalCameras.dat
+              library/store/CloudStorageServices.dat engine/BlockAdjustmentEngines.dat DESTINATION lib/vexa)
+install(DIRECTORY include/vexa DESTINATION include)
+install(FILES cmake/vexaConfig.cmake DESTINATION lib/cmake/vexa)
+install(CODE [[
+  file(MAKE_DIRECTORY "$ENV{DESTDIR}${CMAKE_INSTALL_PREFIX}/bin")
+  file(CREATE_LINK ../lib/vexa/vexa "$ENV{DESTDIR}${CMAKE_INSTALL_PREFIX}/bin/vexa" SYMBOLIC)]])

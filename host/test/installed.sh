@@ -1,0 +1,15 @@
+#!/usr/bin/env bash
+# Installs the system, builds the host of the README against it, and lets it bring a raster into another reference.
+#     installed.sh BUILD HOST.cpp FLAGS
+set -euo pipefail
+build=$1 host=$2 flags=$3
+projects=$(cd "$(dirname "$0")/installed" && pwd)
+folder=$(mktemp -d); trap 'rm -rf "$folder"' EXIT
+export VEXA_SETTINGS=$folder
+cmake --install "$build" --prefix "$folder/system" >/dev/null
+cmake -S "$projects" -B "$folder/build" -DCMAKE_PREFIX_PATH="$folder/system" -DHOST="$host" -DCMAKE_CXX_FLAGS="$flags" >/dev/null
+cmake --build "$folder/build" >/dev/null
+cd "$folder"
+gdal_create -q -outsize 40 30 -burn 7 -a_srs EPSG:32633 -a_ullr 500000 5500000 500400 5499700 a.tif
+build/first
+system/bin/vexa info b.tif | grep -q 'reference *EPSG:3857'
