@@ -1,7 +1,9 @@
 #include "operation/hydrology/depressions/outputs.h"
 
 #include "platform/com/text.h"
+#include "platform/core/draft.h"
 #include "platform/core/file.h"
+#include "platform/core/path.h"
 #include "platform/tables/remove_database.h"
 #include "platform/tables/table.h"
 
@@ -52,6 +54,13 @@ template<class Fill> void writeTable(Database& base, const std::string& name, co
     all.commit();
 }
 
+// Other runs may have their tables in the file by now.
+void removeIfEmpty(const std::string& path) {
+    if (!fileExists(path)) return;
+    if (Database::isOne(path) && !Database::open(path, Database::read).tables().empty()) return;
+    removeDatabase(path);
+}
+
 }  // namespace
 
 TablePlace::TablePlace(const Variant& given, const char* usual) : table(usual), argument(usual) {
@@ -79,15 +88,12 @@ void DepressionTables::tryOut() const {
     check();  // an earlier run may have made them
     for (const std::string& path : {depressions.path, connectionPoints.path}) {
         if (path.empty()) continue;
-        const bool isNew = !fileExists(path);
-        try {
-            const Database base = Database::open(path, Database::create);
-            const Transaction nothing(base);
-        } catch (...) {
-            if (isNew) removeDatabase(path);
-            throw;
-        }
-        if (isNew) removeDatabase(path);
+        // A new file under the real name would be in the way of other runs that write there.
+        std::optional<Draft> beside;
+        if (!fileExists(path)) beside.emplace(Draft::folderFor(path));
+        const Database base =
+            Database::open(beside ? joinPath(beside->path(), splitPath(path).name) : path, Database::create);
+        const Transaction nothing(base);
     }
 }
 
@@ -98,8 +104,8 @@ void DepressionTables::write(const std::vector<Depression>& found, const SourceS
     try {
         writeAll(found, shape, cellLength, roads);
     } catch (...) {
-        if (hasNewPoints) removeDatabase(connectionPoints.path);
-        if (isNew) removeDatabase(depressions.path);
+        if (hasNewPoints) removeIfEmpty(connectionPoints.path);
+        if (isNew) removeIfEmpty(depressions.path);
         throw;
     }
 }
@@ -166,7 +172,12 @@ void DepressionTables::writeAll(const std::vector<Depression>& found, const Sour
             add(one.connection, 1, one.connectionHeight, one.toConnection);
         }
     });
-    all.commit();
+    try {
+        all.commit();
+    } catch (...) {
+        other.dropTable(connectionPoints.table);
+        throw;
+    }
 }
 
 }  // namespace vexa
