@@ -177,6 +177,12 @@ TEST_F(Jobs, CancelObjectsStopWhatRunsOnTheThread) {
     EXPECT_EQ(file.query<ITrackCancel>()->Continue(&goOn), S_OK);
 }
 
+class Lines final : public Object<Lines, ILog> {
+public:
+    HRESULT AddMessage(int32_t, int32_t code, BSTR) override { return codes.push_back(code), S_OK; }
+    std::vector<int32_t> codes;
+};
+
 TEST_F(Jobs, WorkersOfASiteAnswerWithResultsOrReasons) {
     const auto handler = create<IDCMessageHandler>(classes::RasterCommanderHandler);
     const auto site = newPropertySet();
@@ -197,7 +203,10 @@ TEST_F(Jobs, WorkersOfASiteAnswerWithResultsOrReasons) {
     check(response->body->Seek(0, IStream::FromStart, nullptr));
     EXPECT_EQ(StreamReader(response->body.get()).variant().text(), "done");
 
+    const Ref<Lines> log = make<Lines>();
+    setProperty(site.get(), "DCServerLog", Variant(Ref<ILog>(log)));
     EXPECT_EQ(handle("Nonsense", response), E_INVALID_COMMAND);
+    ASSERT_EQ(log->codes, std::vector{300001});
     EXPECT_EQ(response->succeeded, 0);
     const std::string record = response->text(), start = R"("error":")";
     EXPECT_TRUE(record.starts_with(R"({"success":false,"sessionDir":"/session","requestId":"r7","hr":-2147188687,)"))

@@ -31,18 +31,22 @@ HRESULT SiteWorker::Handle(IDCRequest* request, IDCResponse* response, ITrackCan
     std::string text, id;
     HRESULT code = S_OK;
     try {
-        Bstr name;
-        check(request->get_ID(name.out()));
-        id = name.str();
+        Bstr given;
+        check(request->get_ID(given.out()));
+        id = given.str();
         const Ref<IBlobStream> body = newMemoryStream();
         StreamWriter(body.get()).variant(answer(*request, cancel));
         check(response->putref_Body(body.get()));
+        uint64_t size = 0;
+        check(body->GetSize(&size));
+        tell(100, 300003, "Exiting " + name() + "::Handle with response sized (KB): " + std::to_string(size / 1024));
         return response->put_Succeeded(1);  // last: until here anything may fail
     } catch (const Failure& failure) {
         code = failure.code(), text = failure.text();
     } catch (const std::exception& other) {
         code = E_FAIL, text = other.what();
     }
+    tell(1, 300001, "Exiting " + name() + "::Handle with error." + (text.empty() ? std::to_string(code) : text));
     return guarded([&] {
         const std::string record = nlohmann::ordered_json{{"success", false},
                                                           {"sessionDir", session_},
@@ -58,6 +62,10 @@ HRESULT SiteWorker::Handle(IDCRequest* request, IDCResponse* response, ITrackCan
     });
 }
 
+void SiteWorker::tell(int32_t level, int32_t code, const std::string& text) const {
+    if (log_ && (level <= 1 || traces(level))) log_->AddMessage(level, code, Bstr(text));
+}
+
 Variant SiteWorker::answer(IDCRequest& request, ITrackCancel* cancel) {
     Ref<IStream> body;
     check(request.get_Body(body.out()));
@@ -68,10 +76,12 @@ Variant SiteWorker::answer(IDCRequest& request, ITrackCancel* cancel) {
 
     Ref<IPropertySet> site;
     if (!RunningInServerEnvironment(&site)) fail(noSite, "The worker has no server environment.");
+    const Variant log = property(site.get(), "DCServerLog");
+    log_ = log.object<ILog>();
     if (const Variant folder = property(site.get(), "DCSessionDir"); !folder.empty()) session_ = folder.text();
     if (session_.empty()) fail(noSession, "The worker has no session folder.");
-    const Variant log = property(site.get(), "DCServerLog");
-    const HostLog forThis(log.object<ILog>().get());
+    const HostLog forThis(log_.get());
+    tell(100, 300002, name() + "::Handle session dir:" + session_);
 
     if (Variant argument; check(command->get_Argument(argument.out())) == S_OK)
         if (const auto own = argument.object<IPropertySet>()) {
@@ -135,6 +145,7 @@ public:
     static constexpr auto className = "RasterCommanderHandler";
 
 private:
+    std::string name() const override { return className; }
     Variant run(IRasterCommand& command, ITrackCancel* cancel) override {
         Bstr name;
         Variant argument, result;

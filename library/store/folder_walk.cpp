@@ -17,9 +17,9 @@ std::string pathOf(const TransferItem& item) { return item.name.empty() ? item.b
 TransferItem itemOf(const std::string& path, bool isFolder) {
     std::string whole = normalPath(path);
     while (whole.size() > 1 && whole.back() == '/') whole.pop_back();
+    if (isFolder && !hasExtension(whole, ".crf")) return {.base = whole, .isFolder = true};
     const size_t cut = whole.rfind('/');
-    if ((isFolder && !hasExtension(whole, ".crf")) || cut == std::string::npos)
-        return {.base = isFolder ? whole : ".", .name = isFolder ? "" : whole, .isFolder = isFolder};
+    if (cut == std::string::npos) return {.base = ".", .name = whole, .isFolder = isFolder};
     return {.base = whole.substr(0, std::max<size_t>(cut, 1)), .name = whole.substr(cut + 1), .isFolder = isFolder};
 }
 

@@ -1,6 +1,7 @@
 #include "store/providers.h"
 
 #include "platform/com/error.h"
+#include "platform/com/numbers.h"
 #include "platform/com/text.h"
 #include "platform/core/file.h"
 #include "platform/core/trace.h"
@@ -39,6 +40,7 @@ constexpr Service services[] = {
     {"Web", 9, "{host}/{store}", "", "/vsicurl/{url}"},
     {"Swift", 10, "{host}/{store}", "", "/vsiswift/{store}"},
 };
+constexpr std::string_view numbered = "#provider_";  // and the index of one that has no name here
 const Service* serviceOf(std::string_view id) {
     const auto found = std::ranges::find_if(services, [&](const Service& one) { return equalNoCase(one.id, id); });
     return found == std::end(services) ? nullptr : found;
@@ -101,8 +103,11 @@ int32_t Providers::find(const std::string& idOrPath) const {
         if (one && (equalNoCase(textIn(*one, "id"), idOrPath) || liesBelow(idOrPath, textIn(*one, "vsipath"))))
             return i;
     }
-    const Service* known = serviceOf(idOrPath);
-    return known ? known->index : -1;
+    if (const Service* known = serviceOf(idOrPath)) return known->index;
+    int64_t number = 0;
+    const bool isNumbered = equalNoCase(std::string_view(idOrPath).substr(0, numbered.size()), numbered) &&
+                            readInteger(std::string_view(idOrPath).substr(numbered.size()), number) && number >= 0;
+    return isNumbered && number <= INT32_MAX ? static_cast<int32_t>(number) : -1;
 }
 
 const Json* Providers::region(int32_t index, const std::string& idOrUrl) const {
@@ -146,7 +151,9 @@ std::string ownEndpoint(const Json& info, int32_t provider) {
 
 StoreUrls urlsOf(const Json& info, const std::string& provider, const Providers& providers) {
     const Json connection = connectionOf(info);
-    const std::string store = textIn(info, "objectStore"), account = textIn(connection, "accountName");
+    const std::string store = textIn(info, "objectStore");
+    std::string account = textIn(connection, "accountName");  // public containers are opened without a connection
+    if (account.empty()) account = textIn(objectIn(info, "options"), "AZURE_STORAGE_ACCOUNT");
     const int32_t index = providers.find(provider);
     const Service* service = serviceOf(provider);
     Service other{"", index, "https://{host}/{store}", "", ""};

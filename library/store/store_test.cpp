@@ -195,6 +195,8 @@ TEST_F(Stores, ServicesNameTheirStores) {
              {"Azure", R"({"objectStore": "c/f", "connectionString": {"accountName": "me"}})",
               "https://me.blob.core.windows.net/c/f", "/vsiaz/c/f"},
              {"Azure", R"({"objectStore": "c"})", "", ""},
+             {"Azure", R"({"objectStore": "c", "options": {"AZURE_STORAGE_ACCOUNT": "me"}})",
+              "https://me.blob.core.windows.net/c", "/vsiaz/c"},
              {"Amazon", R"({"objectStore": "b", "endpoint": "own", "options": {"AWS_HTTPS": "no"}})",
               "http://s3.amazonaws.com/b", "/vsis3/b"},
              {"amazon", R"({"objectStore": "b", "connectionString": {"region": "new-1"}})",
@@ -214,6 +216,7 @@ TEST_F(Stores, ServicesNameTheirStores) {
     EXPECT_EQ(providers.find("https://s3.eu-west-1.amazonaws.com.evil/a"), -1);
     EXPECT_EQ(providers.find("/vsigs/bucket"), 2);
     EXPECT_EQ(providers.find("ozone"), 8);
+    EXPECT_EQ(providers.find("#provider_12"), 12);
 }
 
 // Whoever wrote a description gets what it says, and nothing that only this machine knows.

@@ -34,6 +34,12 @@ namespace {
 constexpr std::string_view connectionFiles = "$ConxnFiles:";  // in place of a filter
 constexpr size_t mostTexts = 20;                              // of errors that are told in full
 
+// Those that a filter names, which then leaves out no file.
+std::vector<std::string> takeConnections(std::string& filter) {
+    if (!equalNoCase(std::string_view(filter).substr(0, connectionFiles.size()), connectionFiles)) return {};
+    return splitList(std::exchange(filter, {}).substr(connectionFiles.size()), "|");
+}
+
 void makeOutput(const std::string& folder) {
     const std::optional<files::Facts> facts = files::facts(folder);
     if (facts && !facts->isFolder) fail(E_INVALIDARG, folder + " is a file, not a folder.");
@@ -84,6 +90,8 @@ public:
             };
             const std::string target = bstrToUtf8(folder), client = option("clientPath");
             if (target.empty()) fail(E_INVALIDARG, "A transfer needs a folder to copy to.");
+            std::string filter = option("filter");
+            readConnections(takeConnections(filter));  // the folder may lie in a store that only they tell of
             std::vector<std::string> from, to, before, now;
             std::set<std::string> taken;
             for (const auto& [place, lists] : filesOfItems(mosaic, cancel)) {
@@ -158,11 +166,7 @@ private:
 
     void transfer(const std::vector<std::string>& inputs, const std::vector<std::string>& outputs, std::string filter,
                   bool pairwise, ITrackCancel* cancel) {
-        std::vector<std::string> connections;
-        if (equalNoCase(std::string_view(filter).substr(0, connectionFiles.size()), connectionFiles)) {
-            connections = splitList(std::string_view(filter).substr(connectionFiles.size()), "|");
-            filter.clear();
-        }
+        const std::vector<std::string> connections = takeConnections(filter);
         readConnections(connections);
         const auto folders = create<IVariantArray>(classes::VariantArray);
         for (const std::string& name : outputs) {

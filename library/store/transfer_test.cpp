@@ -12,6 +12,7 @@
 #include "platform/raster_store/files.h"
 #include "platform/raster_store/raster_writer.h"
 #include "platform/raster_store/test_folder.h"
+#include "platform/raster_store/test_store.h"
 #include "platform/raster_store/test_variables.h"
 #include "store/copy_file.h"
 #include "store/transfer_result.h"
@@ -115,8 +116,10 @@ TEST_F(Transfers, ChoosesAndNames) {
     const auto before = std::filesystem::current_path();
     std::filesystem::current_path(path(""));
     EXPECT_EQ(run({"one.tif"}, path("t"), ""), "done");
+    std::filesystem::current_path(path("in"));
+    EXPECT_EQ(run({"r.crf"}, path("t"), ""), "done");
     std::filesystem::current_path(before);
-    EXPECT_TRUE(fileExists(path("t/one.tif")));
+    EXPECT_TRUE(fileExists(path("t/one.tif")) && fileExists(path("t/r.crf/x.tif")));
 
     put("store.json", R"({"path": "/cloudStores/here", "provider": "MinIO", "info": {"objectStore": "here",
                           "endpoint": "host", "options": {"AWS_ACCESS_KEY_ID": "secret"}}})");
@@ -259,6 +262,13 @@ TEST_F(Transfers, MovesTheImagesOfAMosaicDataset) {
         ASSERT_EQ(raster.query<IRasterProps>()->get_Height(&height), S_OK);
         EXPECT_EQ(height, rows);
     }
+
+    const TestStore store;
+    put("near.json", R"({"path": "/cloudStores/near", "provider": "MinIO", "info": {"objectStore": "store"}})");
+    const auto options = newPropertySet();
+    setProperty(options.get(), "filter", "$ConxnFiles:" + path("near.json"));
+    check(transfer->TransferMosaicDatasetItems(city.get(), Bstr("/cloudStores/near/city"), options.get(), nullptr));
+    EXPECT_TRUE(store.files.contains("city/tiles/one.tif"));
 }
 
 // Parts of files come with the whole file. What shows files of other folders is named before anything moves.

@@ -56,6 +56,7 @@ public:
 private:
     static constexpr size_t mostJobs = 200;
 
+    std::string name() const override { return className; }
     Variant run(IRasterCommand& command, ITrackCancel* cancel) override {
         const auto own = queryAs<IRasterCommand3>(&command);
         if (!own) fail(E_FAIL, "The request's command can't run itself.");
