@@ -17,6 +17,7 @@
 #include "platform/mosaic/mosaic_store.h"
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_core/owned_plane.h"
+#include "platform/raster_store/band_slices.h"
 #include "platform/raster_store/raster_input.h"
 #include "platform/raster_store/raster_writer.h"
 #include "platform/raster_core/nodata.h"
@@ -334,6 +335,28 @@ TEST_F(RasterCommands, TilesAreOfTheSlicesThatAreAskedFor) {
     EXPECT_EQ(tile("SourceMdDef", {{"temp", "depth", {10}, {100}}}), (std::vector<float>{20, 60, 100}));
     EXPECT_EQ(tile("MdDef", {}).size(), 6u);
     EXPECT_EQ(tile("MdDef", {{"temp", "depth", {10}, {100}}}, 1).size(), 3u) << "of a pyramid level";
+
+    // One slice of an output that has others.
+    std::filesystem::copy_file(path("sea.nc"), path("copy.nc"));
+    const auto slice = [](double time, double depth) {
+        return Variant(newDefinition({{"temp", "time", {time}, {time}}, {"temp", "depth", {depth}, {depth}}}));
+    };
+    const auto slices = slicesOfBands(*RasterSource::open(path("copy.nc")));
+    ASSERT_TRUE(slices);
+    const double first = slices->dimensions[0].values[0], last = slices->dimensions[0].values[5];
+    ASSERT_EQ(run("GenerateRaster", {{"Raster", path("sea.nc")},
+                                     {"SourceMdDef", slice(first, 50)},
+                                     {"MdDef", slice(last, 0)},
+                                     {"OutputURI", path("copy.nc")},
+                                     {"Extent", envelope(grid.extent(), 4326)},
+                                     {"Width", grid.columns},
+                                     {"Height", grid.rows}}),
+              S_OK);
+    for (int32_t band = 1; band <= 6; ++band) {
+        const OwnedPlane corner(1, 1, PT_F32);
+        RasterSource::open(path("copy.nc"))->read(band, {0, 0, 1, 1}, corner.plane());
+        EXPECT_EQ(corner.plane().as<float>().at(0, 0), band == 5 ? 20 : (band - 1) * 20) << band;
+    }
 }
 
 // Level 1 halves the cells; without its transform an image lies in its own pixels.
@@ -690,6 +713,15 @@ TEST_F(RasterCommands, SplitsByAPolygonAndKeepsLargeNumbers) {
         tile->read(1, all, planeOf(b.get(), 0));
         for (size_t i = 0; i < x.size(); ++i) ASSERT_EQ(x.valid.isValid(i), y.valid.isValid(i)) << told << " " << i;
     }
+    ASSERT_EQ(run("SplitRaster", {{"Raster", bytes},
+                                  {"OutputWorkspace", path("")},
+                                  {"BaseName", "there"},
+                                  {"Extent", envelope({0, 0, 1000, 800})},
+                                  {"Width", 100},
+                                  {"Height", 80},
+                                  {"SpatialReference", Variant(newReference(SpatialReference::fromCode(4326)))}}),
+              S_OK);
+    EXPECT_TRUE(RasterSource::open(path("there0.tif"))->info()->reference.isGeographic());
     EXPECT_EQ(run("SplitRaster", {{"Raster", source},
                                   {"OutputWorkspace", path("")},
                                   {"BaseName", "../out"},

@@ -92,7 +92,7 @@ void writeInto(const OutputTile& output, const Ref<IRaster>& raster, const Count
     };
     const CellWindow& all = output.cells;
     const int64_t most =
-        (1 << 28) / (int64_t{bytesPerPixel(output.type)} * output.bands);  // a file may have many bands
+        (1 << 28) / (int64_t{bytesPerPixel(output.type)} * std::ssize(output.bands));  // a file may have many bands
     const int64_t wide = blocksIn(std::min<int64_t>({all.columns, 2048, most / band.blockHeight}), band.blockWidth),
                   high = blocksIn(std::min<int64_t>({all.rows, 512, most / wide}), band.blockHeight);
     const uint64_t losses = output.file->losses();
@@ -112,8 +112,7 @@ void writeInto(const OutputTile& output, const Ref<IRaster>& raster, const Count
             if (keepsOld) output.fillHoles(planes, part);
             output.keepValid(planes);
             counts.add(block.get());
-            if (isNeeded)
-                writeInside(*output.file, 1, static_cast<double>(part.column), static_cast<double>(part.row), planes);
+            if (isNeeded) output.write(part, planes);
             if (turn) output.file->flush(losses);
             status.FireSteps(part.columns * part.rows);
         }
@@ -140,7 +139,8 @@ HRESULT generateRaster(const Args& args, Variant& result) {
         return S_OK;
     }
     if (const auto output = outputOfTile(args)) {
-        if (output->bands != bands) fail(E_INVALIDARG, "The output has another number of bands than the source.");
+        if (std::ssize(output->bands) != bands)
+            fail(E_INVALIDARG, "The output has another number of bands than the source.");
         writeInto(*output, raster, counts, args.text("Options") == "NOFILL=1");
     }
     if (counts.found()) result = Variant(counts.found());

@@ -89,21 +89,20 @@ HRESULT mosaic(const Args& args, Variant& result) {
     const auto output = outputOfTile(args);
     if (!output) return S_FALSE;
     setGrid(raster.get(), output->grid);
-    const Ref<IPixelBlock> block = tileOf(raster, output->cells, output->bands, output->type, *output->file);
+    const auto bands = static_cast<int32_t>(output->bands.size());
+    const Ref<IPixelBlock> block = tileOf(raster, output->cells, bands, output->type, *output->file);
     if (!block) return S_FALSE;
 
     const std::vector<Plane> fresh = planesOf(block.get());
     const WriteTurn turn(output->file->path());
     if (rule != Merge::first ||
         std::ranges::any_of(fresh, [](const Plane& plane) { return !plane.valid.allValid(); })) {
-        const SourceBands stored{output->file, 1, output->bands};
-        const Ref<IPixelBlock> old = readBlock(stored, output->cells, output->type);
+        const Ref<IPixelBlock> old = output->read(output->cells);
         merge(fresh, planesOf(old.get()), rule);
     }
     output->keepValid(fresh);
     const uint64_t losses = output->file->losses();
-    writeInside(*output->file, 1, static_cast<double>(output->cells.column), static_cast<double>(output->cells.row),
-                fresh);
+    output->write(output->cells, fresh);
     output->file->flush(losses);
     return S_OK;
 }

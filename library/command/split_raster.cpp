@@ -110,9 +110,11 @@ HRESULT splitRaster(const Args& args, Variant& result) {
 
     const Ref<IRaster> raster = rasterOfTile(args);
     if (const auto reference = args.object<ISpatialReference>("SpatialReference")) {
+        // The tile's extent may be told in another one.
         const GridGeometry tile = gridOf(raster.get());
+        const Box2 there = boxIn(args.object<IEnvelope>("Extent").get(), reference.get());
         check(raster.query<IRasterProps>()->put_SpatialReference(reference.get()));
-        setGrid(raster.get(), tile);
+        setGrid(raster.get(), GridGeometry::divided(there, tile.columns, tile.rows));
     }
     check(raster->put_ResampleMethod(static_cast<rstResamplingTypes>(args.number("Resample", 0))));
     const Ref<IGeometry> area = areaBehind(args.value("ClippingGeometry"));

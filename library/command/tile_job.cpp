@@ -10,7 +10,9 @@
 #include "platform/geometry/objects.h"
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_core/nodata.h"
+#include "platform/raster_store/band_slices.h"
 #include "platform/raster_store/raster_input.h"
+#include "raster/raster_band.h"
 
 #include <algorithm>
 #include <cmath>
@@ -70,9 +72,46 @@ std::optional<OutputTile> outputOfTile(const Args& args) {
     if (window.isEmpty()) return std::nullopt;
     output.grid = whole;
     output.cells = window;
-    output.bands = static_cast<int32_t>(info->bands.size());
+    const auto slices = slicesOfBands(*output.file);
+    const auto chosen = args.object<IMultidimensionalDefinition>("MdDef");
+    if (slices && chosen)
+        for (const size_t slice : slices->chosen(rangesOf(chosen.get())))
+            output.bands.push_back(static_cast<int32_t>(slice) + 1);
+    else
+        for (size_t band = 0; band < info->bands.size(); ++band) output.bands.push_back(static_cast<int32_t>(band) + 1);
     output.type = info->bands.at(0).type;
     return output;
+}
+
+namespace {
+
+// work(i, count) for the bands from bands[i] on that follow each other in the file.
+template<class Work> void forEachRun(std::span<const int32_t> bands, Work&& work) {
+    for (size_t i = 0, count = 0; i < bands.size(); i += count) {
+        for (count = 1; i + count < bands.size() && bands[i + count] == bands[i] + static_cast<int32_t>(count);)
+            ++count;
+        work(i, count);
+    }
+}
+
+}  // namespace
+
+Ref<IPixelBlock> OutputTile::read(const CellWindow& part) const {
+    const Ref<IPixelBlock> block =
+        newPixelBlock({static_cast<int32_t>(bands.size()), static_cast<int32_t>(part.columns),
+                       static_cast<int32_t>(part.rows), type});
+    const std::vector<Plane> planes = planesOf(block.get());
+    const CellArea area{static_cast<double>(part.column), static_cast<double>(part.row),
+                        static_cast<double>(part.columns), static_cast<double>(part.rows)};
+    forEachRun(bands, [&](size_t i, size_t count) { file->read(bands[i], area, std::span(planes).subspan(i, count)); });
+    return block;
+}
+
+void OutputTile::write(const CellWindow& part, std::span<const Plane> planes) const {
+    forEachRun(bands, [&](size_t i, size_t count) {
+        writeInside(*file, bands[i], static_cast<double>(part.column), static_cast<double>(part.row),
+                    planes.subspan(i, count));
+    });
 }
 
 namespace {
@@ -94,7 +133,7 @@ void stepAsideInPicture(const Plane& plane, double noData) {
 void OutputTile::keepValid(std::span<const Plane> planes) const {
     const auto info = file->info();
     for (size_t i = 0; i < planes.size(); ++i) {
-        const BandInfo& band = info->bands.at(i);
+        const BandInfo& band = info->bands.at(static_cast<size_t>(bands.at(i)) - 1);
         if (!band.noData) continue;
         const bool isOfPicture = planes.size() > 2 && isInteger(planes[i].type) && !band.isAlpha;
         (isOfPicture ? stepAsideInPicture : stepAside)(planes[i], *band.noData);
@@ -103,7 +142,7 @@ void OutputTile::keepValid(std::span<const Plane> planes) const {
 
 void OutputTile::fillHoles(std::span<const Plane> planes, const CellWindow& part) const {
     if (std::ranges::all_of(planes, [](const Plane& plane) { return plane.valid.allValid(); })) return;
-    const Ref<IPixelBlock> there = readBlock({file, 1, bands}, part, type);
+    const Ref<IPixelBlock> there = read(part);
     for (size_t band = 0; band < planes.size(); ++band)
         visitPlane(planes[band], [&](auto view) {
             const auto old = planeOf(there.get(), static_cast<int32_t>(band)).as<typename decltype(view)::Value>();

@@ -28,8 +28,11 @@ struct OutputTile {
     std::shared_ptr<RasterSource> file;
     GridGeometry grid;  // of all its cells: the source is shown in them, so that a result never tells how it was cut
     CellWindow cells;   // below the tile
-    int32_t bands = 0;
+    std::vector<int32_t> bands;  // all, or the slices that "MdDef" chooses
     rstPixelType type = PT_U8;
+
+    Ref<IPixelBlock> read(const CellWindow& part) const;
+    void write(const CellWindow& part, std::span<const Plane> planes) const;
 
     // Valid pixels that have the value by which the file marks holes step aside: they would be lost.
     void keepValid(std::span<const Plane> planes) const;
