@@ -7,7 +7,9 @@
 #include "platform/raster_core/nodata.h"
 #include "platform/raster_store/dataset_files.h"
 #include "platform/raster_store/derived_data.h"
+#include "platform/raster_store/written_file.h"
 #include "raster/raster_view.h"
+#include "raster/value_table.h"
 #include "statistics/accumulate.h"
 #include "statistics/band_histogram.h"
 
@@ -148,8 +150,9 @@ void Operation::prepare(const BlockGrid& grid) {
             abandon();
             fail(E_OUTPUT_RASTER, "\"" + name + "\" can't be made. " + failure.text());
         }
-        output.statistics = {};
-        output.moments.assign(static_cast<size_t>(grid.count()), {});
+        const auto bands = static_cast<size_t>(output.what.bands);
+        output.statistics.assign(bands, {});
+        output.moments.assign(static_cast<size_t>(grid.count()), std::vector<Moments>(bands));
     }
 }
 
@@ -206,9 +209,25 @@ namespace {
 void keepTable(RasterSource& made, const AttributeTable& table) {
     try {
         made.setTable(1, table);
-    } catch (const Failure& failure) {  // the cells are worth more
+    } catch (const Failure& failure) {
         if (failure.code() != E_NOTIMPL) throw;
+        writeValueTable(made, 1, tableInMemory(table));  // beside the file
     }
+}
+
+std::vector<StatisticsOfBand> storedStatistics(std::vector<BandStatistics>& bands, bool hasFractions) {
+    std::vector<StatisticsOfBand> stored;
+    for (size_t i = 0; i < bands.size(); ++i) {
+        BandStatistics& band = bands[i];
+        if (!band.isValid()) continue;
+        band.hasFractions = hasFractions;
+        band.finish();
+        StatisticsOfBand& one = stored.emplace_back();
+        one.band = static_cast<int32_t>(i) + 1;
+        one.statistics = {band.running.minimum, band.running.maximum, band.mean, band.deviation};
+        if (band.hasHistogram()) one.histogram = histogramOf(band);
+    }
+    return stored;
 }
 
 }  // namespace
@@ -234,18 +253,15 @@ void Operation::finish() {
             continue;
         }
         Output& output = wanted->second;
-        BandStatistics& all = output.statistics;
-        all.running = {};
-        for (const Moments& part : output.moments) all.running.merge(part);
+        for (size_t band = 0; band < output.statistics.size(); ++band) {
+            Moments& all = output.statistics[band].running = {};
+            for (const std::vector<Moments>& block : output.moments) all.merge(block[band]);
+        }
         results_.push_back(output.writer->finish([&](RasterSource& made) {
             checkScale(name, made);
             if (!output.table.empty()) keepTable(made, output.table);
-            if (ending.statistics && all.isValid() && output.what.bands == 1) {
-                all.hasFractions = !isInteger(output.what.type);
-                all.finish();
-                made.setStatistics(1, {all.running.minimum, all.running.maximum, all.mean, all.deviation},
-                                   all.hasHistogram() ? std::optional(histogramOf(all)) : std::nullopt);
-            }
+            if (ending.statistics)
+                keepStatistics(made, storedStatistics(output.statistics, !isInteger(output.what.type)));
             ending.buildPyramids(made);
         }));
         output.writer = nullptr;
@@ -315,12 +331,16 @@ void Operation::write(const std::string& name, const Box& part, const Box& box, 
     std::optional<double> inHoles = cut.empty() ? std::nullopt : output.what.noData;
     for (const OwnedPlane& own : cut)
         if (inHoles && !fillInvalid(own.plane(), *inHoles)) inHoles.reset();
-    BandStatistics values;
-    if (const auto& whole = output.what.histogram) values.defineHistogram(whole->count, 1, whole->first, whole->first);
-    accumulate(planes[0], values);
+    std::vector<BandStatistics> values(planes.size());
+    if (const auto& whole = output.what.histogram)
+        values[0].defineHistogram(whole->count, 1, whole->first, whole->first);
+    for (size_t band = 0; band < planes.size(); ++band) accumulate(planes[band], values[band]);
     const std::lock_guard lock(output.mutex);
-    output.moments[static_cast<size_t>(blocks_.blockOf(part.column, part.row))].merge(values.running);
-    output.statistics.merge(values);
+    std::vector<Moments>& moments = output.moments[static_cast<size_t>(blocks_.blockOf(part.column, part.row))];
+    for (size_t band = 0; band < planes.size(); ++band) {
+        moments[band].merge(values[band].running);
+        output.statistics[band].merge(values[band]);
+    }
     output.writer->write(part.column, part.row, planes, inHoles);
 }
 

@@ -192,9 +192,9 @@ private:
         std::string path;
         std::unique_ptr<RasterWriter> writer;
         std::mutex mutex;
-        BandStatistics statistics;     // of the first band
-        std::vector<Moments> moments;  // of each block, so that their order never matters
-        AttributeTable table;          // of the classes that it shares with an input
+        std::vector<BandStatistics> statistics;     // of each band
+        std::vector<std::vector<Moments>> moments;  // of each block and band, so that the order of blocks never matters
+        AttributeTable table;                       // of the classes that it shares with an input
     };
 
     Ref<IPropertySet> arguments_;

@@ -23,6 +23,19 @@ std::string listOf(const auto& names, std::string_view last) {
     return list;
 }
 
+constexpr auto between = ", ;";
+
+// Where the next NAME= begins: values may have blanks and commas in them, as paths do. The text's end when there is none.
+size_t nextName(const std::string& text, size_t from) {
+    for (size_t at = from; at < text.size();) {
+        const size_t end = std::min(text.find_first_of(", ;=", at), text.size());
+        const bool isFirst = at == 0 || std::string_view(between).find(text[at - 1]) != std::string_view::npos;
+        if (isFirst && end > at && end < text.size() && text[end] == '=') return at;
+        at = end + 1;
+    }
+    return text.size();
+}
+
 }  // namespace
 
 void Operation::bind(IPropertySet* arguments, bool written) {
@@ -73,15 +86,16 @@ Ref<IPropertySet> Operation::namedValues(const std::string& name, std::span<cons
     }
     const Ref<IPropertySet> set = newPropertySet();
     const std::string text = value.text();
-    constexpr auto between = ", ;";
-    for (size_t at = text.find_first_not_of(between); at != std::string::npos;) {
-        const size_t end = std::min(text.find_first_of(between, at), text.size()), equals = text.find('=', at);
-        if (equals >= end) fail(E_INVALIDARG, "\"" + name + "\" is a list of NAME=VALUE.");
+    if (const size_t first = text.find_first_not_of(between); first != std::string::npos && first != nextName(text, 0))
+        fail(E_INVALIDARG, "\"" + name + "\" is a list of NAME=VALUE.");
+    for (size_t at = nextName(text, 0), next = 0; at < text.size(); at = next) {
+        const size_t equals = text.find('=', at);
+        next = nextName(text, equals + 1);
         const std::string key = text.substr(at, equals - at);
         if (written_ && std::ranges::none_of(known, [&](std::string_view one) { return equalNoCase(one, key); }))
             fail(E_INVALIDARG, "\"" + name + "\" has no \"" + key + "\". It knows " + listOf(known, " and ") + ".");
-        setProperty(set.get(), key, Variant(text.substr(equals + 1, end - equals - 1)));
-        at = text.find_first_not_of(between, end);
+        setProperty(set.get(), key,
+                    Variant(text.substr(equals + 1, text.find_last_not_of(between, next - 1) - equals)));
     }
     if (written_) setProperty(arguments_.get(), name, Variant(set));
     return set;
