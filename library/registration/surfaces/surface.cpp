@@ -9,6 +9,7 @@
 #include "platform/core/progress.h"
 #include "platform/core/still_wanted.h"
 #include "platform/core/trace.h"
+#include "platform/core/usable_memory.h"
 #include "platform/function_rasters/derived_source.h"
 #include "platform/geometry/objects.h"
 #include "platform/geometry/projection.h"
@@ -127,7 +128,15 @@ public:
         const double band = std::clamp(static_cast<double>(sum.row) * bandsOfRow_, 0.0, bandCount - 1.0);
         Band& own = bands_[static_cast<size_t>(band)];
         own.sums.push_back(sum);
-        if (own.sums.size() >= own.most) settle(own);
+        if (own.sums.size() < own.most) return;
+        const size_t before = own.settled;
+        settle(own);
+        cells_ += static_cast<int64_t>(own.settled - before);
+        if (cells_ > mostCells_)
+            fail(E_OUTOFMEMORY,
+                 "The surface has more than " + numberText(cells_ / 1'000'000) +
+                     " million cells with points, which need more memory than is free. Larger cells, or an "
+                     "extent with a part of them, need less.");
     }
     void take(auto&& use) {  // row by row; they are gone then
         for (Band& band : bands_) {
@@ -141,7 +150,7 @@ private:
     static constexpr size_t bandCount = 1024;
     struct Band {
         std::vector<Sum> sums;
-        size_t most = 4096;
+        size_t most = 4096, settled = 0;
     };
     static void settle(Band& band) {
         std::vector<Sum>& sums = band.sums;
@@ -157,9 +166,14 @@ private:
             all.x += sum.x, all.y += sum.y, all.z += sum.z, all.count += sum.count;
         }
         sums.resize(kept);
+        band.settled = kept;
         band.most = std::max(band.most, 2 * kept);
     }
 
+    // The surface is made in memory. What has no room there is told while the points are read, and not hours later.
+    static constexpr int64_t bytesACell = 120;
+    const int64_t mostCells_ = freeMemory() / bytesACell;
+    int64_t cells_ = 0;
     const double bandsOfRow_;
     std::vector<Band> bands_{bandCount};
 };
