@@ -9,8 +9,9 @@ namespace vexa {
 struct IFields;
 struct ITable;
 
-// Class GenerateRasterHelper. Rasters are datasets. What it fills is there already, and keeps its cells; an extent only
-// chooses among its bundles, as does an area by which a caller has the input's first band clipped (IRasterMaskPrivate).
+// Class GenerateRasterHelper. Rasters are datasets. What it fills is there already, and keeps its cells; an extent
+// chooses the blocks that it touches. An area by which a caller has the input's first band clipped (IRasterMaskPrivate) only
+// chooses among its bundles.
 // Valid pixels that happen to have the value by which the output marks its holes take the one beside it.
 // Options:
 //   - "_Retry_": how often bundles that failed are tried again. What still fails then is kept with the output.
@@ -32,7 +33,8 @@ struct IGenerateRasterHelper : IUnknown {
     virtual HRESULT put_BundleFactor(int32_t blocks) = 0;
     virtual HRESULT get_ResamplingType(int32_t* type) = 0;
     virtual HRESULT put_ResamplingType(int32_t type) = 0;
-    virtual HRESULT get_LOD(int32_t* level) = 0;  // -1: full resolution
+    // -1: full resolution. Generate makes pyramid levels of a raster's own pixels alone: input and output are the same then.
+    virtual HRESULT get_LOD(int32_t* level) = 0;
     virtual HRESULT put_LOD(int32_t level) = 0;
     virtual HRESULT get_ComputeStatistics(VARIANT_BOOL* compute) = 0;
     virtual HRESULT put_ComputeStatistics(VARIANT_BOOL compute) = 0;

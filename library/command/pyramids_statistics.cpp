@@ -212,7 +212,10 @@ bool keepStatistics(const Ref<IRasterDataset>& dataset, IArray* found, int32_t s
         for (const double count : counts.list<double>()) stored.counts.push_back(static_cast<uint64_t>(count));
         if (!stored.counts.empty()) band.histogram = std::move(stored);
     }
-    if (!bands.empty()) fileOf(dataset)->setStatistics(bands);
+    if (!bands.empty()) {
+        fileOf(dataset)->setStatistics(bands);
+        keepInCatalog(dataset.get());
+    }
     return static_cast<int32_t>(bands.size()) == number;
 }
 
@@ -244,6 +247,7 @@ void computeStatisticsOf(const Ref<IRasterDataset>& dataset, const Args& args) {
         std::vector<int32_t> bands(file->info()->bands.size());
         std::iota(bands.begin(), bands.end(), 1);
         computeStatistics(file, bands);
+        keepInCatalog(dataset.get());
     } else {
         computeOfSample(dataset, sample);
     }
@@ -270,7 +274,6 @@ void computeWantedStatistics(const Ref<IRasterDataset>& dataset, const Args& arg
     const DatasetLock lock(dataset.get(), args.text("Lock"), ".aux.xml.lock");
     if (!lock || (skip && hasThem(dataset, sample))) return;
     computeStatisticsOf(dataset, args);
-    if (const auto catalog = dataset.query<IMemberDatasets>()) check(catalog->Save());
 }
 
 HRESULT calculateStatistics(const Args& args, Variant& result) {

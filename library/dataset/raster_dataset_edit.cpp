@@ -26,6 +26,7 @@ HRESULT RasterDataset::ComputeStatistics(int32_t pyramidLevel) {
             if (member.own) own.push_back(member.own->number);
             else check(member.foreign.query<IRasterBandEdit>()->ComputeStatistics(pyramidLevel));
         computeStatistics(file, own, 1 << std::clamp(pyramidLevel, 0, 30));
+        keepInCatalog(static_cast<IDataset*>(this));
     });
 }
 
@@ -49,12 +50,14 @@ HRESULT RasterDataset::AlterAttributeTable(ITable* source) {
         if (copy.schema().find("Value") < 0)
             fail(E_INVALIDARG, "An attribute table of a raster has a field \"Value\".");
         writeValueTable(*file, 1, copy);
+        keepInCatalog(static_cast<IDataset*>(this));
     });
 }
 HRESULT RasterDataset::DeleteAttributeTable() {
     return guarded([&] {
         const std::shared_ptr<RasterSource> file = this->file();
         if (file->info()->bands.size() == 1) dropValueTable(*file, 1);
+        keepInCatalog(static_cast<IDataset*>(this));
     });
 }
 HRESULT RasterDataset::CanHaveAttributeTable(VARIANT_BOOL* can) {
@@ -67,7 +70,8 @@ HRESULT RasterDataset::CanHaveAttributeTable(VARIANT_BOOL* can) {
 HRESULT RasterDataset::BuildAttributeTable() {
     return guarded([&] {
         const std::shared_ptr<RasterSource> file = withValues(this->file(), noValueList);
-        writeValueTable(*file, 1, newValueTable(file, 1, countValues(pixelsOf(bandAt(0).get()))));
+        writeCounts(file, 1, countValues(pixelsOf(bandAt(0).get())));
+        keepInCatalog(static_cast<IDataset*>(this));
     });
 }
 

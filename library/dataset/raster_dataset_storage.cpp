@@ -97,8 +97,7 @@ HRESULT RasterDataset::DeletePyramids() {
 }
 
 HRESULT RasterDataset::PutUniqueValues(int32_t band, IUnknown* values) {
-    return guarded(
-        [&] { writeValueTable(*file(), band + 1, newValueTable(file(), band + 1, tableOf(countsIn(values)))); });
+    return guarded([&] { writeCounts(file(), band + 1, tableOf(countsIn(values))); });
 }
 
 }  // namespace vexa

@@ -82,6 +82,8 @@ struct BandScan {
 void computeStatistics(const std::shared_ptr<RasterSource>& file, std::span<const int32_t> bands,
                        int32_t step = 1);                          // one of so many columns and rows is looked at
 StoredStatistics storedStatistics(IRasterStatistics* statistics);  // as files keep them
+// For a catalog, or an image in one: what was said of its pixels stands there once the dataset is saved.
+void keepInCatalog(IUnknown* dataset);
 
 struct BandValues {
     uint64_t revision = 0;

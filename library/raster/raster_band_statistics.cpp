@@ -1,5 +1,6 @@
 // The statistics and the histogram of a band: those stored with its file; else what one scan of the pixels finds. That
 // is kept as long as they stay the same, but not written: who only asks doesn't want his files changed.
+#include <vexa/mosaic.h>
 #include <vexa/statistics.h>
 
 #include "platform/com/activation.h"
@@ -160,6 +161,10 @@ void computeStatistics(const std::shared_ptr<RasterSource>& file, std::span<cons
     if (found.size() < bands.size()) fail(E_FAIL, "A band has no valid pixels.");
 }
 
+void keepInCatalog(IUnknown* dataset) {
+    if (const auto catalog = queryAs<IMemberDatasets>(dataset)) check(catalog->Save());
+}
+
 std::shared_ptr<const BandScan> RasterBand::lastScan() const {
     file()->follow();
     const uint64_t revision = file()->revision();
@@ -215,6 +220,7 @@ HRESULT RasterBand::ComputeStatsAndHist() {
     return guarded([&] {
         const int32_t band = number();
         computeStatistics(file(), {&band, 1});
+        keepInCatalog(dataset_.get());
     });
 }
 StoredStatistics storedStatistics(IRasterStatistics* statistics) {
@@ -240,7 +246,10 @@ StoredStatistics storedStatistics(IRasterStatistics* statistics) {
 HRESULT RasterBand::AlterStatistics(IRasterStatistics* statistics) {
     VARIANT_BOOL valid = VARIANT_FALSE;
     if (!statistics || statistics->get_IsValid(&valid) != S_OK || !valid) return E_INVALIDARG;
-    return guarded([&] { file()->setStatistics(number(), storedStatistics(statistics)); });
+    return guarded([&] {
+        file()->setStatistics(number(), storedStatistics(statistics));
+        keepInCatalog(dataset_.get());
+    });
 }
 HRESULT RasterBand::AlterHistogram(IRasterHistogram* histogram) {
     const auto bins = queryAs<IRasterHistogramImpl>(histogram);
@@ -258,6 +267,7 @@ HRESULT RasterBand::AlterHistogram(IRasterHistogram* histogram) {
         if (std::ranges::max(stored.counts) == 0 && std::ranges::max(given) > 0)
             fail(E_INVALIDARG, "This histogram has shares of 1, not counts of pixels.");
         file()->setHistogram(number(), stored);
+        keepInCatalog(dataset_.get());
     });
 }
 HRESULT RasterBand::CreateStatistics(IRasterStatistics** statistics) {

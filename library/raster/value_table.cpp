@@ -26,6 +26,7 @@
 #include <cmath>
 #include <map>
 #include <numeric>
+#include <set>
 #include <unistd.h>
 
 namespace vexa {
@@ -354,6 +355,17 @@ void addFields(AttributeTable& table, const AttributeTable& stored) {
     }
 }
 
+// Values that no pixel has any more, with counts of 0.
+void addGoneValues(AttributeTable& counted, const std::vector<int64_t>& known) {
+    const std::vector<int64_t> values = valuesOf(counted);
+    std::set<int64_t> there(values.begin(), values.end());
+    for (const int64_t value : known) {
+        if (!there.insert(value).second) continue;
+        for (AttributeColumn& column : counted) std::visit([](auto& cells) { cells.emplace_back(); }, column.cells);
+        std::get<std::vector<int64_t>>(counted[0].cells).back() = value;
+    }
+}
+
 std::optional<Table> storedTable(const std::shared_ptr<RasterSource>& file, int32_t band,
                                  std::shared_ptr<void> companion, Completion complete) {
     if (!hasValueTable(*file, band)) return std::nullopt;
@@ -523,6 +535,16 @@ void writeValueTable(RasterSource& file, int32_t band, const Table& table) {
     checkMayRead(besideOf(file));
     writeDbf(besideOf(file), table);
     tellFile(file, band, columns);
+}
+
+void writeCounts(const std::shared_ptr<RasterSource>& file, int32_t band, AttributeTable counted) {
+    if (const std::optional<Table> stored = storedValueTable(file, band)) {
+        AttributeTable before = columnsOf(*stored);
+        std::erase_if(before, [](const AttributeColumn& column) { return tellsCounts(column.name); });
+        if (before.size() > 1) addGoneValues(counted, valuesOf(before));
+        addFields(counted, before);
+    }
+    writeValueTable(*file, band, newValueTable(file, band, counted));
 }
 
 void dropValueTable(RasterSource& file, int32_t band) {

@@ -45,6 +45,8 @@ AttributeTable tableOf(const std::map<int64_t, int64_t>& counts);
 // In both places.
 void writeValueTable(RasterSource& file, int32_t band, const Table& table);
 void dropValueTable(RasterSource& file, int32_t band);
+// "Value" and counts take the place of older ones; what else the band's table says of its values stays.
+void writeCounts(const std::shared_ptr<RasterSource>& file, int32_t band, AttributeTable counted);
 
 AttributeTable columnsOf(const Table& table);
 Table copyInMemory(ITable* table);

@@ -38,6 +38,9 @@ bool addNames(std::vector<std::string>& all, const std::vector<std::string>& nam
 bool addRows(AttributeTable& all, const AttributeTable& rows) {
     if (rows.empty()) return true;
     if (all.empty()) return all = rows, true;
+    // A table that was only counted tells nothing of the classes that others name.
+    if (rows.size() == 1 && all.size() > 1) return true;
+    if (all.size() == 1 && rows.size() > 1) return all = rows, true;
     const bool sameFields = std::ranges::equal(all, rows, [](const AttributeColumn& a, const AttributeColumn& b) {
         return a.name == b.name && a.cells.index() == b.cells.index();
     });

@@ -15,7 +15,7 @@ struct DatasetOfImages : DatasetAround, IMemberDatasets, IRasterStorage {
         return pass(&IRasterStorage::get_StorageDef, definition);
     }
     HRESULT ReplaceBy(BSTR) override { return E_NOTIMPL; }
-    HRESULT Finish() override { return S_OK; }
+    HRESULT Finish() override { return Save(); }
     HRESULT get_GeoTransform(SAFEARRAY** transform) override {
         return pass(&IRasterStorage::get_GeoTransform, transform);
     }

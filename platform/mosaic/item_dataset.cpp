@@ -92,6 +92,7 @@ public:
             for (size_t i = 0; i < countOf(names); ++i)
                 changed.properties.emplace(elementOf(names, i).text(), elementOf(values, i));
             takeStatistics(changed);
+            takeTables(changed);
             place_.store(changed, changed.xform != record_.xform);
             record_ = std::move(changed);
             tellStatistics();
@@ -210,6 +211,7 @@ protected:
         check(within<IFunctionRasterDataset>()->Init(newTemplate(chain).get(), nullptr));
         record_.learnStatistics();
         tellStatistics();
+        tellTables();
     }
 
 private:
@@ -263,6 +265,26 @@ private:
             if (now.hasHistogram) record.histograms[i] = shown->histogram(static_cast<int32_t>(i) + 1);
             band.hasHistogram = record.histograms[i].has_value();
         }
+    }
+
+    // Attribute tables that were made for the image in its catalog. One that its file has comes first.
+    void tellTables() {
+        const auto shown = toldBands();
+        if (!shown) return;
+        for (size_t band = 1; band < record_.descriptions.size() && band <= shown->info()->bands.size(); ++band)
+            if (const AttributeTable& table = record_.descriptions[band].table;
+                !table.empty() && !shown->info()->bands[band - 1].hasTable)
+                shown->setTable(static_cast<int32_t>(band), table);
+    }
+    void takeTables(ItemRecord& record) {
+        const auto shown = toldBands();
+        if (!shown) return;
+        const std::vector<BandInfo> bands = shown->info()->bands;
+        if (std::ranges::any_of(bands, &BandInfo::hasTable))  // rows of older versions have no descriptions
+            record.descriptions.resize(std::max(record.descriptions.size(), bands.size() + 1));
+        for (size_t band = 1; band < record.descriptions.size() && band <= bands.size(); ++band)
+            record.descriptions[band].table =
+                bands[band - 1].hasTable ? shown->table(static_cast<int32_t>(band)) : AttributeTable();
     }
 
     Ref<IGeometricFunctionArguments> geometry() {

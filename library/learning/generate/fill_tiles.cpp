@@ -183,6 +183,18 @@ void write(const Ref<IRaster>& raster, const CommandResult& result) {
     check(raster.query<IRasterEdit>()->Refresh());
 }
 
+// Whole blocks, which are written as fast as parts of them.
+std::vector<CellWindow> blocksTouched(const Ref<IEnvelope>& extent, const TileRun& run, const SourceShape& output) {
+    const TileGrid blocks{run.tiles.cells, std::max(1, output.blockWidth), std::max(1, output.blockHeight)};
+    std::vector<CellWindow> parts;
+    for (const Box2& box : boxesIn(extent.get(), run.reference.get(), blocks.cells.extent())) {
+        const CellWindow touched = blocks.window(box);
+        parts.push_back({touched.column * blocks.width, touched.row * blocks.height, touched.columns * blocks.width,
+                         touched.rows * blocks.height});
+    }
+    return parts;
+}
+
 bool isCatalogOf(const Ref<IRasterDataset>& dataset, const std::filesystem::path& image) {
     if (!dataset.query<IMosaicDataset>()) return false;
     const auto images = MosaicStore::open(completeName(dataset.get()), Database::read).images();
@@ -205,6 +217,8 @@ void fillTiles(const TileSettings& settings, const TileFilling& job, ITrackCance
             settings.halvings(), static_cast<rstResamplingTypes>(settings.resampling), nullptr, 75));
         return;
     }
+    if (settings.level >= 0 && !merges)
+        fail(E_INVALIDARG, "A pyramid level is made of a raster's own pixels: the output has to be the source.");
     // Tiles would see each other's results.
     if (std::ranges::any_of(imagesBelow(job.input.get()), isOutput) || (file && isCatalogOf(job.input, file->path())))
         fail(E_INVALIDARG, "A raster isn't made of itself.");
@@ -216,6 +230,8 @@ void fillTiles(const TileSettings& settings, const TileFilling& job, ITrackCance
     if (file && shapeOf(job.input).bands.size() != shape.bands.size())
         fail(E_INVALIDARG, "The output has another number of bands than the source.");
     TileRun run = settings.runOver(shape, slicesIn(job.input).size());
+    if (job.extent && !property(settings.options.get(), "ProcessFullImage", false))
+        run.parts = blocksTouched(job.extent, run, shape);
     BundleLog log{run.tiles, {}};
     const KeptLog kept(job.output, run.tiles);
     if (fills) {
@@ -235,8 +251,10 @@ void fillTiles(const TileSettings& settings, const TileFilling& job, ITrackCance
             });
         });
     }
-    const bool isWhole =
-        !merges && static_cast<int64_t>(run.places.size()) == run.tiles.all().columns * run.tiles.all().rows;
+    const auto isUncut = [&](const TilePlace& at) { return run.cellsOf(at) == run.tiles.cellsOf(at); };
+    const bool isWhole = !merges &&
+                         static_cast<int64_t>(run.places.size()) == run.tiles.all().columns * run.tiles.all().rows &&
+                         std::ranges::all_of(run.places, isUncut);
 
     const TileSource source(job.input);
     put(run, "Raster", source.value);

@@ -1,5 +1,7 @@
 // Rasters that are made tile by tile equal those that are made at once, whatever fails on the way.
+#include <vexa/dataset_edit.h>
 #include <vexa/generation.h>
+#include <vexa/mosaic.h>
 #include <vexa/raster_geometry.h>
 #include <vexa/statistics.h>
 #include <vexa/table.h>
@@ -370,11 +372,15 @@ TEST_F(Generation, OnlyTilesThatAreWantedAreTouched) {
     const Ref<IUnknown> input = openDataset(source), output = openDataset(target);
     const auto reference = newReference(SpatialReference::fromCode(32633));
     const Box2 place{500001, 5499999, 500002, 5500000};
-    check(helper_->put_BundleFactor(1));
+    check(helper_->put_BundleFactor(3));  // blocks count, however many go together
     EXPECT_EQ(
         helper_->Generate(input.get(), newGeometry(polygonOf(place), reference.get()).get(), output.get(), nullptr),
         E_INVALIDARG);
     check(helper_->Generate(input.get(), newEnvelope(place, reference.get()).get(), output.get(), nullptr));
+    check(helper_->put_LOD(0));
+    EXPECT_EQ(helper_->Generate(input.get(), nullptr, output.get(), nullptr), E_INVALIDARG) << "no level of the output";
+    check(helper_->put_LOD(-1));
+    check(helper_->put_BundleFactor(1));
     const std::vector<uint8_t> all = pixelsIn(source), some = pixelsIn(target);
     double sum = 0;
     for (int32_t i = 0; i < columns * rows; ++i) {
@@ -405,6 +411,53 @@ TEST_F(Generation, OnlyTilesThatAreWantedAreTouched) {
     check(helper_->put_ComputeStatistics(VARIANT_TRUE));
     EXPECT_EQ(helper_->Generate(nothing.get(), nullptr, unmasked.get(), nullptr), S_OK) << "the pixels are there";
     EXPECT_EQ(helper_->ComputeStatisticsHistogram(nothing.get(), nullptr, 1, 1, {}, nullptr), E_FAIL);
+}
+
+TEST_F(Generation, WhatIsMeasuredOfACatalogOrItsImagesStays) {
+    const std::vector<std::string> images{raster("a.tif", true)};
+    const auto firstOf = [](const std::string& name) {
+        Ref<IRasterBand> band;
+        check(openDataset(name).query<IRasterBandCollection>()->Item(0, band.out()));
+        return band;
+    };
+    for (const bool byHelper : {true, false}) {
+        const std::string city = path(byHelper ? "City.qmd" : "Town.qmd");
+        const auto catalog = create<IMosaicDatasetEdit>(classes::MosaicDataset);
+        check(catalog->Create(Bstr(city), newReference(SpatialReference::fromCode(32633)).get()));
+        check(catalog->AddItems(newStringArray(images).get(), nullptr, nullptr, nullptr));
+        for (const std::string& name : {city, city + "/Raster.OBJECTID=1"}) {
+            SCOPED_TRACE(name);
+            const Ref<IUnknown> dataset = openDataset(name);
+            if (byHelper) {
+                check(helper_->ComputeStatisticsHistogram(dataset.get(), nullptr, 1, 1, {}, nullptr));
+                check(helper_->BuildRasterAttributeTable(dataset.get(), nullptr));
+            } else {
+                check(dataset.query<IRasterDatasetEdit2>()->ComputeStatistics(0));
+                check(dataset.query<IRasterDatasetEdit2>()->BuildAttributeTable());
+            }
+            VARIANT_BOOL hasStatistics = VARIANT_FALSE, hasTable = VARIANT_FALSE;
+            check(firstOf(name)->HasStatistics(&hasStatistics));
+            check(firstOf(name)->HasTable(&hasTable));
+            EXPECT_TRUE(hasStatistics && hasTable);
+        }
+    }
+}
+
+TEST_F(Generation, ClassesKeepTheirNamesWhenTheyAreCounted) {
+    const Ref<IUnknown> input = openDataset(raster("source.tif", true));
+    const auto file = fileBehind(input);
+    file->setTable(1, {{"Value", std::vector<int64_t>{7, 222}}, {"Class", std::vector<std::string>{"sand", "lava"}}});
+    check(helper_->BuildRasterAttributeTable(input.get(), nullptr));
+    const AttributeTable table = columnsOf(openValueTable(file, 1).value());
+    const auto& values = std::get<std::vector<int64_t>>(columnNamed(table, "Value")->cells);
+    const auto& counts = std::get<std::vector<int64_t>>(columnNamed(table, "Count")->cells);
+    const auto& classes = std::get<std::vector<std::string>>(columnNamed(table, "Class")->cells);
+    for (const auto& [value, name, occurs] : {std::tuple(7, "sand", true), {8, "", true}, {222, "lava", false}}) {
+        const auto row = static_cast<size_t>(std::ranges::find(values, value) - values.begin());
+        ASSERT_LT(row, values.size()) << value;
+        EXPECT_EQ(classes[row], name);
+        EXPECT_EQ(counts[row] > 0, occurs);
+    }
 }
 
 TEST_F(Generation, SlicesAreMeasuredOneByOne) {

@@ -122,8 +122,7 @@ void countTiles(const TileSettings& settings, const Ref<IRasterDataset>& dataset
                 cells.push_back(slice.contains(value) ? static_cast<double>(slice.at(value)) : NAN);
             columns.push_back({"Count_S" + std::to_string(columns.size() - 2), std::move(cells)});
         }
-        const auto file = fileBehind(dataset);
-        writeValueTable(*file, 1, newValueTable(file, 1, columns));
+        writeCounts(fileBehind(dataset), 1, columns);
     }
     check(storage->Finish());
 }

@@ -29,8 +29,8 @@ public:
         return guarded([&] {
             const size_t slice = next_ / run_.places.size(), place = next_++ % run_.places.size();
             WriteRasterLog("GenerateRasterHelper::Next: name = " + run_.command + ", ID = " + numberText(next_));
-            return give(command, newTileCommand(run_, run_.tiles.cellsOf(run_.places[place]),
-                                                static_cast<int32_t>(next_), slice));
+            return give(command,
+                        newTileCommand(run_, run_.cellsOf(run_.places[place]), static_cast<int32_t>(next_), slice));
         });
     }
 
@@ -38,6 +38,12 @@ private:
     const TileRun& run_;
     size_t next_ = 0;
 };
+
+CellWindow around(const CellWindow& a, const CellWindow& b) {
+    const int64_t column = std::min(a.column, b.column), row = std::min(a.row, b.row);
+    return {column, row, std::max(a.column + a.columns, b.column + b.columns) - column,
+            std::max(a.row + a.rows, b.row + b.rows) - row};
+}
 
 bool isAsStored(const Ref<IRasterDataset>& dataset) {
     const auto bands = dataset.query<IRasterBandCollection>();
@@ -113,6 +119,15 @@ std::vector<CellWindow> windowsIn(IEnvelope* area, ISpatialReference* reference,
     }
     std::erase_if(windows, &CellWindow::isEmpty);
     return windows;
+}
+
+CellWindow TileRun::cellsOf(TilePlace place) const {
+    const CellWindow all = tiles.cellsOf(place);
+    CellWindow wanted;
+    for (const CellWindow& part : parts)
+        if (const CellWindow one = part.common(all); !one.isEmpty())
+            wanted = wanted.isEmpty() ? one : around(wanted, one);
+    return wanted.isEmpty() ? all : wanted;
 }
 
 Ref<IRasterCommand> newTileCommand(const TileRun& run, const CellWindow& cells, int32_t id, size_t slice) {

@@ -15,9 +15,12 @@ struct TileRun {
     std::string command = "GenerateRaster";
     TileGrid tiles;
     std::vector<TilePlace> places;
+    std::vector<CellWindow> parts;                         // of the cells that are wanted; none: all
     std::vector<Ref<IMultidimensionalDefinition>> slices;  // one after the other, each in all places; none: all at once
     Ref<ISpatialReference> reference;                      // of the tiles
     Ref<IPropertySet> common;                              // what all commands are given
+
+    CellWindow cellsOf(TilePlace place) const;  // of a tile, without those beside all wanted parts
 };
 
 // A dataset as commands take it. One that can't be stored, or of whose edits and places its file doesn't know, `stays` on

@@ -379,12 +379,13 @@ struct ZhaoDistanceOperation final : OperationObject<ZhaoDistanceOperation, Accu
     static constexpr auto purpose = "cost distance: what the cheapest way to a source costs";
     static constexpr auto usage =
         "Source Cost [Value Surface Horizontal Vertical Destinations MaximumDistance DistanceMethod ValueField "
-        "SourceCharacteristics HorizontalFactor VerticalFactor UseNetworkDistance WrapAroundSupport "
+        "SourceCharacteristics HorizontalFactor VerticalFactor UseNetworkDistance WrapAroundSupport SingleBlock "
         "LocalDirectionAsBand SourceLocationAsBand] -> Distance, LocalDirection, Allocation, GlobalDirection, "
         "SourceLocation, Backlink";
     static constexpr auto details =
         "  Source                  all its cells with data are sources: a background of 0 has to be NoData\n"
         "  Surface                 heights: ways are as long as the ground between the cells\n"
+        "  Destinations            with SingleBlock=true the run ends once all of its cells with data are reached\n"
         "  MaximumDistance=5000    the greatest cost that counts, in the unit of the map times that of the costs\n"
         "  DistanceMethod=GEODESIC measures on the ground; else PLANAR, in the map\n"
         "  ValueField=Zone         a field of the sources' table with their numbers\n"
