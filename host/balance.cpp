@@ -167,7 +167,7 @@ void checkMask(const Ref<IRaster>& mask, const Ref<IMosaicDataset>& mosaic) {
 
 void balanceMosaic(const Arguments& arguments) {
     std::vector<std::string> words = arguments.words;
-    const bool undo = std::erase(words, "--undo") > 0;
+    const bool undo = std::erase(words, "--undo") > 0, hasMethod = std::ranges::count(words, "--method") > 0;
     const int32_t method = methodIn(words, balanceMethods);
     const bool adds = std::erase(words, "--new") > 0;
     const std::string like = taken(words, "--like"), mask = taken(words, "--mask"), group = taken(words, "--group");
@@ -184,7 +184,7 @@ void balanceMosaic(const Arguments& arguments) {
         return;
     }
     const int64_t images = correctColors(words[0], mosaic.get(), [&](IRasterColorCorrection* correction) {
-        check(correction->put_BalanceMethod(method), "choosing a method");
+        if (hasMethod || !adds) check(correction->put_BalanceMethod(method), "choosing a method");
         check(correction->put_Incremental(adds ? VARIANT_TRUE : VARIANT_FALSE), "choosing images");
         check(correction->put_GroupingField(Bstr(group)), "choosing groups");
         Ref<IRaster> valid;

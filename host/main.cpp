@@ -37,7 +37,9 @@ const host::Command commands[] = {
      "  --like IMAGE                  a picture whose colours the images take\n"
      "  --mask RASTER                 pixels count for brightness where it is valid; with dodging\n"
      "  --group FIELD                 images with the same value in this field are balanced as one\n"
-     "  --new                         only images that have no correction yet get one; with the --like of the others\n"
+     "  --new                         only images that have no correction yet get one; with the --like of the others, "
+     "and\n"
+     "                                as these were made unless a --method is named\n"
      "Images that are darker than others as a whole still show that, as soft blots: `vexa match` makes them alike.\n"},
     {"batch", "COMMANDS.json [WORKERS]", "run the commands in a file on all cores and tell what each answered",
      &host::runBatch,

@@ -79,7 +79,7 @@ public:
     }
     HRESULT Reprepare() override {
         if (!input_.isGiven()) return S_FALSE;
-        return run([&] { input_.forgetPaths(); });
+        return run([&] { input_.refresh(); });
     }
     HRESULT putref_SpatialReference(ISpatialReference* reference) override {
         return guarded([&] { reference_ = systemOf(reference); });
@@ -91,7 +91,8 @@ public:
         return guarded([&] {
             int64_t count = 0;
             check(table->RowCount(nullptr, &count));
-            openStored(Ref(table));
+            openStored(placeOf(table));
+            takeOver();
             return count > 0 ? S_OK : S_FALSE;
         });
     }
@@ -99,7 +100,7 @@ public:
         if (!raster) return E_POINTER;
         if (id < 0) return E_INVALIDARG;
         return run([&] {
-            if (table) openStored(Ref(table));
+            if (const auto place = table ? placeOf(table) : storedAt_; place != storedAt_) openStored(place);
             const auto bands = queryAs<IRasterBandCollection>(raster);
             int32_t count = 0;
             Ref<IRasterBand> band;
@@ -300,9 +301,11 @@ private:
                 else return work();
             } catch (const NotCorrected& reason) {
                 message_ = reason.text();
+                setErrorText(S_FALSE, message_, errorSource());
                 return S_FALSE;
             }
         });
+        if (showsProgress_) isFinished_ = VARIANT_TRUE;
         if (failed(ended) && ended != E_NOTIMPL && ended != E_CANCELLED && message_.empty())
             message_ = messageText(message::colorsUnexpected);
         return ended;
@@ -325,21 +328,31 @@ private:
     // Corrections that a catalog has, or will get.
     void openStoredOf(const Table& catalog) {
         if (const auto table = StoredCorrections::tableOf(catalog.name()))
-            openStored(catalog.database().path(), *table);
+            openStored({catalog.database().path(), *table});
     }
-    void openStored(const Ref<ITable>& table) {
-        const auto dataset = table.query<IDataset>();
+    using TablePlace = std::pair<std::string, std::string>;  // its workspace and name
+    static TablePlace placeOf(ITable* table) {
+        const auto dataset = queryAs<IDataset>(table);
         Ref<IWorkspace> home;
         Bstr path, name;
         if (dataset) check(dataset->get_Workspace(home.out()));
         if (home) check(home->get_PathName(path.out()));
         if (path.str().empty()) fail(E_INVALIDARG, "Corrections are read from tables in files alone.");
         check(dataset->get_Name(name.out()));
-        openStored(path.str(), name.str());
+        return {path.str(), name.str()};
     }
-    void openStored(const std::string& path, const std::string& table) {
-        stored_ = std::make_shared<StoredCorrections>(path, table);
+    void openStored(const TablePlace& place) {
+        stored_ = std::make_shared<StoredCorrections>(place.first, place.second), storedAt_ = place;
         stored_->draw(drawing());
+    }
+    bool hasMethod() const { return settings.balance != NoBalance || settings.matching != NoMatching; }
+    // How images were corrected before, unless the host says how they shall be.
+    void takeOver() {
+        const auto before = hasMethod() || !stored_ ? std::nullopt : stored_->settings();
+        if (!before || before->isMatched) return;  // by which method nobody knows
+        settings.balance = std::clamp<int32_t>(before->balanceMethod, BalanceLocally, NoBalance);
+        settings.surface = std::clamp<int32_t>(before->surfaceType, 0, ThirdOrderSurface);
+        settings.preStretch = before->preStretch, settings.gamma = before->gamma;
     }
 
     HRESULT correct(IRaster* raster, int64_t row, IPnt* topLeft, IPixelBlock* block) {
@@ -384,9 +397,11 @@ private:
     }
 
     HRESULT correctAll() {
-        if (settings.balance == NoBalance && settings.matching == NoMatching) settings.balance = BalanceLocally;
+        if (settings.isIncremental) takeOver();
+        if (!hasMethod()) settings.balance = BalanceLocally;
         if (!isThreadCountTold_) threads_ = static_cast<int32_t>(std::max(1U, std::thread::hardware_concurrency()));
         surveyAll();
+        if (stored_) stored_->match({});  // what an earlier run has left
         const bool isMatched = settings.matching != NoMatching;
         if (settings.balance == BalanceAtPoints && settings.preStretch != NoPreStretch)
             throw NotCorrected("Images are matched at places on the ground as they are: no stretch comes before that.");
@@ -511,6 +526,7 @@ private:
     std::optional<SurveyedColors> survey_;
     bool hasCorrected_ = false;  // images of this input
     std::shared_ptr<StoredCorrections> stored_;
+    TablePlace storedAt_;
     std::string message_;
     std::optional<ColorWorker> worker_;
 };

@@ -374,6 +374,60 @@ TEST_F(ColorCorrectionTest, TellsWhyNothingIsCorrected) {
     EXPECT_TRUE(name.str().ends_with("OBJECTID=2")) << name.str();
 }
 
+TEST_F(ColorCorrectionTest, FollowsACatalogThatGrows) {
+    measure();
+    Ref<IFeatureClass> catalog;
+    check(city->get_Catalog(catalog.out()));
+    Table images = MosaicStore::open(path("City.qmd")).catalog();
+    const Row third = images.get(3).value();
+    images.remove(3);
+    const auto correction = create<IRasterColorCorrection>(classes::RasterColorCorrection);
+    ASSERT_EQ(correction->PrepareCatalog(nullptr, nullptr, catalog.get()), S_OK);
+    const auto shown = [&](int32_t image) {
+        const Ref<IRaster> pixels = full(open(("i" + std::to_string(image - 1) + ".tif").c_str()));
+        const Ref<IPixelBlock> block = newPixelBlock({1, side, side, PT_U8});
+        check(pixels->Read(newPnt(0, 0).get(), block.get()));
+        EXPECT_EQ(correction->CorrectItemBlock(pixels.get(), image, newPnt(0, 0).get(), block.get()), S_OK) << image;
+        const auto* own = static_cast<const uint8_t*>(planesOf(block.get())[0].pixels);
+        return std::vector<uint8_t>(own, own + side * side);
+    };
+    const auto first = shown(1);
+    images.insert(third);
+    check(correction->put_Incremental(VARIANT_TRUE));
+    ASSERT_EQ(correction->Reprepare(), S_OK);
+    EXPECT_EQ(shown(1), first) << "corrected anew";
+    EXPECT_NE(shown(3), pixels[2]);
+}
+
+// Viewers hand over the table with each image, and whoever adds images goes on as before.
+TEST_F(ColorCorrectionTest, KnowsWhatTheTableTells) {
+    measure();
+    const auto correction = create<IRasterColorCorrection>(classes::RasterColorCorrection);
+    check(correction->put_BalanceMethod(BalanceDeviations));
+    check(correction->put_PreStretch(StretchByPercent));
+    ASSERT_EQ(correction->PrepareMosaicDataset(nullptr, newQueryFilter("OBJECTID < 3").get(), city.get()), S_OK);
+    Ref<ITable> table;
+    int32_t balance = NoBalance, preStretch = NoPreStretch;
+    check(city->get_ColorCorrectionTable(table.out()));
+    const auto viewer = create<IRasterColorCorrection>(classes::RasterColorCorrection);
+    ASSERT_EQ(viewer->putref_ColorCorrectionTable(table.get()), S_OK);
+    check(viewer->get_BalanceMethod(&balance));
+    check(viewer->get_PreStretch(&preStretch));
+    EXPECT_EQ(balance, BalanceDeviations);
+    EXPECT_EQ(preStretch, StretchByPercent);
+    uint64_t loaded = 0;
+    for (const int32_t image : {1, 2, 1}) {
+        EXPECT_EQ(viewer->LoadItem(table.get(), full(open("i1.tif")).get(), image), S_OK);
+        const uint64_t now = viewer.query<IItemCorrections>()->Revision();
+        EXPECT_EQ(std::exchange(loaded, now), loaded > 0 ? now : 0) << "all that was loaded is forgotten";
+    }
+
+    const auto fresh = create<IRasterColorCorrection>(classes::RasterColorCorrection);
+    check(fresh->put_Incremental(VARIANT_TRUE));
+    EXPECT_EQ(fresh->PrepareMosaicDataset(nullptr, nullptr, city.get()), S_OK);
+    EXPECT_EQ(viewer->LoadItem(table.get(), full(open("i2.tif")).get(), 3), S_OK);
+}
+
 TEST_F(ColorCorrectionTest, RowsTellWhenTheirImagesWereCorrected) {
     measure();
     const Table catalog = MosaicStore::open(path("City.qmd")).catalog();

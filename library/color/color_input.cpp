@@ -104,6 +104,12 @@ Table ColorInput::home() {
     return own_ ? own_->table() : table();
 }
 
+void ColorInput::refresh() {
+    if (isCatalog_ && own_) own_->follow(table());
+    const std::lock_guard lock(known_->mutex);
+    known_->rows.clear();
+}
+
 Ref<IUnknown> ColorInput::imageIn(int64_t row) const {
     Ref<IRow> found;
     Ref<IRasterDataset> image;

@@ -35,10 +35,7 @@ public:
     // An image of a catalog has its row in its path; of others the rows know the paths. 0: it is in none. From any thread.
     int64_t rowOf(const std::string& path) const;
     Ref<IUnknown> imageIn(int64_t row) const;
-    void forgetPaths() {  // the catalog may have got more images
-        const std::lock_guard lock(known_->mutex);
-        known_->rows.clear();
-    }
+    void refresh();  // the catalog may have got more images
 
 private:
     struct KnownPaths {

@@ -72,15 +72,18 @@ struct ColorSettingsPart : IRasterColorCorrection {
 
     // Matching at ground points
     PROPERTY(int32_t, MatchingReferenceOID, reference_);
-    PROPERTY_OBJECT(ITable, MatchingTable, points_);
-    PROPERTY_OBJECT(IRaster, DEM, ground_);
+    HRESULT get_MatchingTable(ITable** value) override { return giveIfAny(value, points_); }
+    HRESULT putref_MatchingTable(ITable* value) override { return keep(points_, value); }
+    HRESULT get_DEM(IRaster** value) override { return giveIfAny(value, ground_); }
+    HRESULT putref_DEM(IRaster* value) override { return keep(ground_, value); }
     PROPERTY(VARIANT_BOOL, CorrectGeoid, correctsGeoid_);
     PROPERTY(VARIANT_BOOL, MatchTiePoints, matchesTiePoints_);
     PROPERTY(VARIANT_BOOL, ExcludeDark, excludesDark_);
     PROPERTY(VARIANT_BOOL, ExcludeBright, excludesBright_);
     PROPERTY(double, ZFactor, factor_);
     PROPERTY(double, ZOffset, offset_);
-    PROPERTY_OBJECT(IRaster, TargetColorRaster, colors_);
+    HRESULT get_TargetColorRaster(IRaster** value) override { return giveIfAny(value, colors_); }
+    HRESULT putref_TargetColorRaster(IRaster* value) override { return keep(colors_, value); }
     HRESULT putref_ReservedObject(IUnknown* object) override {
         if (object) reservedObject_ = Ref(object);
         return S_OK;
@@ -108,6 +111,10 @@ protected:
     double factor_ = 1, offset_ = 0;
 
 private:
+    template<class I> static HRESULT giveIfAny(I** out, const Ref<I>& object) {
+        const HRESULT given = give(out, object);
+        return given == S_OK && !object ? S_FALSE : given;
+    }
     static HRESULT choose(int32_t& own, int32_t value, int32_t last) {
         if (value < 0 || value > last) return E_INVALIDARG;
         return own = value, S_OK;

@@ -309,7 +309,20 @@ void StoredCorrections::notice() {
 
 void StoredCorrections::match(std::map<int64_t, LevelMap> levels) {
     const std::lock_guard lock(mutex_);
+    if (levels.empty() && matches_.empty()) return;
     matches_ = std::move(levels), forget();
+}
+
+std::optional<CorrectionSettings> StoredCorrections::settings() {
+    const std::lock_guard lock(mutex_);
+    try {
+        notice();
+        openRows();
+        const auto all = rows_ ? rows_->ofAll(0) : std::nullopt;
+        return all && all->record ? std::optional(all->record->settings) : std::nullopt;
+    } catch (const Failure&) {  // a damaged one tells nothing
+        return {};
+    }
 }
 
 std::shared_ptr<const Correction> StoredCorrections::of(int64_t image) {

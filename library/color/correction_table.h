@@ -90,6 +90,7 @@ public:
     void draw(const CorrectionDrawing& drawing);
     // Come last, and are stored nowhere.
     void match(std::map<int64_t, LevelMap> levels);
+    std::optional<CorrectionSettings> settings();    // that they were made with, where they tell it
     uint64_t revision() const { return revision_; }  // another one after each change that was noticed
 
     // Where the corrections of a catalog are kept, or will be; nothing for other tables.

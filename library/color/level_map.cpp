@@ -93,7 +93,7 @@ void LevelMap::apply(int32_t band, const Plane& plane, std::optional<double> noD
     if (band >= bands || !isReal(plane.type)) return;
     visitPlane(plane, [&](auto view) {
         using T = typename decltype(view)::Value;
-        const CorrectedValue<T> corrected({valueOf(first), valueOf(last)}, noData);
+        const CorrectedValue<T> corrected(allOf<T>(), noData);
         mapValues(view, Which::valid, [&](T value) { return corrected((*this)(band, static_cast<double>(value))); });
     });
 }

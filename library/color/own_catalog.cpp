@@ -13,6 +13,10 @@ OwnCatalog::OwnCatalog(const std::vector<std::string>& images, const SpatialRefe
 }
 
 OwnCatalog::OwnCatalog(const Table& other) : store_(MosaicStore::create(pathIn(folder_), other.schema().reference)) {
+    follow(other);
+}
+
+void OwnCatalog::follow(const Table& other) {
     Table own = store_.catalog();
     for (const Field& field : other.schema().fields)
         if (own.schema().find(field.name) < 0 && field.type != FieldType::raster) own.addField(field);
@@ -22,6 +26,7 @@ OwnCatalog::OwnCatalog(const Table& other) : store_(MosaicStore::create(pathIn(f
     for (const Field& field : other.schema().fields) places.push_back(schema.find(field.name));
     const auto from = static_cast<size_t>(other.schema().findRaster()), to = static_cast<size_t>(schema.findRaster());
     Transaction all(store_.database());
+    own.remove(Query());
     Cursor rows = other.search();
     for (Row row; rows.next(row);) {
         Row copy = own.newRow();

@@ -12,6 +12,7 @@ public:
     // Their ids count from 1; those that can't be opened are left out.
     OwnCatalog(const std::vector<std::string>& images, const SpatialReference& reference);
     explicit OwnCatalog(const Table& other);  // its rows keep their ids
+    void follow(const Table& other);          // as it is now; corrections stay
 
     Table table() const { return store_.catalog(); }
 

@@ -132,7 +132,7 @@ MatchedLevels matchedLevels(const Table& catalog, const SurveyedColors& survey, 
         return isMatched;
     };
 
-    status.FireStart(static_cast<int64_t>(images.size()),
+    status.FireStart(static_cast<int64_t>(images.size() - known),
                      terms.showsProgress ? "Compute color matching. Hit Esc to stop." : "");
     std::vector<int32_t> waiting(order.begin() + static_cast<ptrdiff_t>(known), order.end());
     for (size_t before = images.size(); !waiting.empty() && waiting.size() < before;) {

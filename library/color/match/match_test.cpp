@@ -282,13 +282,19 @@ TEST_F(MatchTest, ImagesAreMatchedOnTopOfSurfaces) {
         Bstr text;
         check(correction->get_Message(text.out()));
         EXPECT_NE(text.str().find("as long as"), std::string::npos);
-        const Photos stored = corrected(), shown = corrected([&](int64_t image) {
-                                               std::shared_ptr<const PlaneCorrection> own;
-                                               check(correction.query<IItemCorrections>()->CorrectionOf(image, &own));
-                                               return own;
-                                           });
+        const auto shownNow = [&] {
+            return corrected([&](int64_t image) {
+                std::shared_ptr<const PlaneCorrection> own;
+                check(correction.query<IItemCorrections>()->CorrectionOf(image, &own));
+                return own;
+            });
+        };
+        const Photos stored = corrected(), shown = shownNow();
         EXPECT_NE(shown, stored);
         EXPECT_LT(difference(shown), std::max(0.9 * difference(stored), 1.0)) << method;
+        check(correction->put_ColorMatchingMethod(NoMatching));
+        ASSERT_EQ(correction->Reprepare(), S_OK);
+        EXPECT_EQ(shownNow(), stored) << "what was matched before still shows";
     }
 }
 
