@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <cmath>
 #include <cstring>
 
 namespace vexa {
@@ -51,11 +52,16 @@ bool DbfColumn::canBeWritten() const {
 }
 
 int DbfColumn::widthFor(const Value& value) const {
-    const auto* const number = std::get_if<int64_t>(&value);
-    if (!number || type != 'N' || decimals > 0) return width;
-    const auto size = static_cast<int>(std::to_string(*number).size());
-    for (const int enough : {width, 11, 18})  // those of new files
-        if (size <= enough) return enough;
+    const auto* const whole = std::get_if<int64_t>(&value);
+    const auto* const real = std::get_if<double>(&value);
+    const bool isWhole = whole || (real && *real == std::trunc(*real) && std::abs(*real) < 1e18);
+    if (!isWhole || (type != 'N' && type != 'F')) return width;
+    if (numberCell(*this, value).size() <= static_cast<size_t>(width)) return width;
+    const std::string digits = std::to_string(whole ? *whole : static_cast<int64_t>(*real));
+    const int size = static_cast<int>(digits.size()) + (decimals > 0 ? 1 + decimals : 0);
+    const int most = type == 'N' && decimals == 0 ? 18 : 24;  // wider columns of whole numbers are read as real ones
+    for (const int enough : {11, 18, most})                   // those of new files
+        if (size <= enough) return std::max(enough, width);
     return width;
 }
 
@@ -149,7 +155,7 @@ std::string DbfColumn::cellOf(const Value& value, const Recoder& fromUtf8) const
 bool DbfLayout::sameColumns(const DbfLayout& other) const {
     return std::ranges::equal(columns, other.columns, [](const DbfColumn& one, const DbfColumn& two) {
         const bool isAlike = one.name == two.name && one.type == two.type && one.decimals == two.decimals;
-        return isAlike && (one.width == two.width || (one.type == 'N' && one.decimals == 0));
+        return isAlike && (one.width == two.width || one.type == 'N' || one.type == 'F');
     });
 }
 

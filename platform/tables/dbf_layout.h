@@ -19,7 +19,7 @@ struct DbfColumn {
     // Fits the column. Raises E_INVALIDARG for a value that doesn't, and E_FAIL for letters that the code page lacks.
     std::string cellOf(const Value& value, const Recoder& fromUtf8) const;
     bool canBeWritten() const;  // memos and their like lead into other files
-    // Other programs make columns of whole numbers as wide as their widest value. The width with room for this one, too.
+    // Other programs make columns of numbers as wide as their widest value. The width with room for this one, too, if it is whole.
     int widthFor(const Value& value) const;
 };
 

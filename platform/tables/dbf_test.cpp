@@ -503,24 +503,34 @@ TEST_F(DbfChanges, ShapefilesOfOthersKeepAllThatIsWrittenOrRefuseIt) {
 
 // Statistics programs make columns as wide as their widest value.
 TEST_F(DbfChanges, WholeNumbersWidenTheirColumn) {
-    Table made =
-        Database::inMemory().createTable("t", {.fields = {{"A", FieldType::text, 1}, {"B", FieldType::text, 5}}});
-    for (const char* digit : {"1", "2", "3", "4"}) made.insert({.values = {digit, "x"}});
-    writeDbf(path, made);
-    std::string bytes = readFile(path);
-    bytes[32 + 11] = 'N';
-    replaceFile(path, bytes);
-    Table one = openDbf(path), two = openDbf(path), three = openDbf(path);
-    one.remove(2);
-    put(one, 3, 0, int64_t{-30000});
-    put(two, 3, 1, "two");
-    EXPECT_EQ(two.get(3)->values, (std::vector<Value>{int64_t{-30000}, "two"})) << "who had it open goes on";
-    three.insert({.values = {int64_t{10}, "three"}});
-    three.database().keep();
-    const Table all = openDbf(path);
-    EXPECT_EQ(all.idsOf({}), (std::vector<int64_t>{1, 3, 4, 5}));
-    EXPECT_EQ(all.get(3)->values, (std::vector<Value>{int64_t{-30000}, "two"}));
-    EXPECT_EQ(all.get(4)->values, (std::vector<Value>{int64_t{4}, "x"}));
+    struct Kind {
+        char type;
+        int width, decimals;
+    };
+    for (const auto& [type, width, decimals] : {Kind{'N', 1, 0}, {'F', 4, 0}, {'N', 5, 2}}) {
+        SCOPED_TRACE(std::string(1, type) + " " + std::to_string(width));
+        Table made = Database::inMemory().createTable(
+            "t", {.fields = {{"A", FieldType::text, width}, {"B", FieldType::text, 5}}});
+        for (const char* digit : {"1", "2", "3", "4"}) made.insert({.values = {digit, "x"}});
+        writeDbf(path, made);
+        std::string bytes = readFile(path);
+        bytes[32 + 11] = type, bytes[32 + 17] = static_cast<char>(decimals);
+        replaceFile(path, bytes);
+        const auto number = [&](int64_t whole) {
+            return type == 'N' && decimals == 0 ? Value(whole) : Value(static_cast<double>(whole));
+        };
+        Table one = openDbf(path), two = openDbf(path), three = openDbf(path);
+        one.remove(2);
+        put(one, 3, 0, number(-30000));
+        put(two, 3, 1, "two");
+        EXPECT_EQ(two.get(3)->values, (std::vector<Value>{number(-30000), "two"})) << "who had it open goes on";
+        three.insert({.values = {number(10), "three"}});
+        three.database().keep();
+        const Table all = openDbf(path);
+        EXPECT_EQ(all.idsOf({}), (std::vector<int64_t>{1, 3, 4, 5}));
+        EXPECT_EQ(all.get(3)->values, (std::vector<Value>{number(-30000), "two"}));
+        EXPECT_EQ(all.get(4)->values, (std::vector<Value>{number(4), "x"}));
+    }
 }
 
 TEST_F(DbfChanges, OfTwoWhoHaveItOpenBothStay) {
