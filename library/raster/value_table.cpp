@@ -438,18 +438,22 @@ bool completeCounts(const std::shared_ptr<RasterSource>& file, int32_t band, Tab
         return file->revision();
     };
     try {
-        const uint64_t before = revision();
-        const AttributeTable counted = countValues({file, band, 1});
-        // Others may have counted at the same time: who comes later finds their rows, and adds none a second time.
-        const auto turn = file->turn();
-        std::optional<WriteTurn> amongProcesses;
-        if (::access(besideOf(*file).c_str(), W_OK) == 0) amongProcesses.emplace(besideOf(*file));
-        renew();
-        countAnew(table, counted);
-        if (revision() != before) return false;
-        table.database().keep();
-        if (outdated) renewAux(file->path(), outdated);  // they may have been right
-        return true;
+        // A file that was just written is looked at twice, and has another revision then, with the same pixels.
+        for (int counts = 0; counts < 2; ++counts) {
+            const uint64_t before = revision();
+            const AttributeTable counted = countValues({file, band, 1});
+            // Others may have counted at the same time: who comes later finds their rows, and adds none a second time.
+            const auto turn = file->turn();
+            std::optional<WriteTurn> amongProcesses;
+            if (::access(besideOf(*file).c_str(), W_OK) == 0) amongProcesses.emplace(besideOf(*file));
+            renew();
+            countAnew(table, counted);
+            if (revision() != before) continue;
+            table.database().keep();
+            if (outdated) renewAux(file->path(), outdated);  // they may have been right
+            return true;
+        }
+        return false;
     } catch (const Failure& failure) {
         if (failure.code() == E_CANCELLED) throw;
         if (traces(1)) writeTrace("raster.value_table", failure.text());  // it may be read all the same
