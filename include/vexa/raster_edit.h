@@ -9,7 +9,7 @@
 //     check(edit->Commit());                     // into the dataset
 //
 // Statistics and histograms tell of the dataset, and so know of edits once they are committed. Edits that aren't committed belong to
-// the raster that they were made in: where another one has taken its file's place they are kept until it is back, and the trace
+// the raster that they were made in: where another one has taken its file's place they are kept until it is back, and the log
 // names where.
 #pragma once
 

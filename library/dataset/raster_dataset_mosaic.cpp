@@ -164,7 +164,8 @@ void RasterDataset::changePart(const Ref<IRaster>& mosaic, const GridGeometry& g
     const SourceBands pixels = pixelsOf(mosaic.get());
     RasterStatusHelper status;
     status.FireStart(part.columns * part.rows, "Saving the raster...");
-    changePixels(file, info->bands[0].hasColors ? Resampling::nearest : Resampling::bilinear, [&](RasterSource& copy) {
+    const Resampling pyramids = info->bands[0].hasColors ? Resampling::nearest : Resampling::bilinear;
+    changePixels(file, {part}, pyramids, [&](RasterSource& copy) {
         checkCells(copy, *info);
         readTiles(*pixels.source, tileSize, tileSize, [&](const CellWindow& tile, std::span<const Plane> planes) {
             for (size_t i = 0; i < planes.size(); ++i)

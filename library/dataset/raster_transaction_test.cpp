@@ -97,6 +97,14 @@ protected:
         return value;
     }
 
+    static void changeByGdal(const std::string& path, int x, int y, int width, int height) {
+        GDALDataset* const file = GDALDataset::Open(path.c_str(), GDAL_OF_UPDATE);
+        double pixel = 3;
+        EXPECT_EQ(file->GetRasterBand(1)->RasterIO(GF_Write, x, y, width, height, &pixel, 1, 1, GDT_Float64, 0, 0),
+                  CE_None);
+        GDALClose(file);
+    }
+
     // LZW as programs wrote it before 1990, with the bits the other way round: nothing of today makes such a file.
     static void saveWithOldLzw(GDALDataset& source, const std::string& path) {
         constexpr uint32_t start = 256, end = 257, rowsInStrip = 10, strips = rows / rowsInStrip;
@@ -436,11 +444,16 @@ TEST_F(RasterTransactionTest, LeavesEditsWithTheirRaster) {
     EXPECT_EQ(resume(open("b.tif")), four(7));
 
     std::filesystem::copy_file(path("b.tif"), path("next.tif"));  // a new edition, with one other pixel
-    GDALDataset* const next = GDALDataset::Open(path("next.tif").c_str(), GDAL_OF_UPDATE);
-    double pixel = 3;
-    EXPECT_EQ(next->GetRasterBand(1)->RasterIO(GF_Write, 6, 5, 1, 1, &pixel, 1, 1, GDT_Float64, 0, 0), CE_None);
-    GDALClose(next);
+    changeByGdal(path("next.tif"), 6, 5, 1, 1);
     std::filesystem::rename(path("next.tif"), path("b.tif"));
+    {
+        const Ref<IRasterDataset> dataset = open("b.tif");
+        EXPECT_EQ(resume(dataset)[0], valueAt(11, 9));
+        edit(bandOf(dataset), 10, 8, 12, 10, 8);
+    }
+    std::filesystem::copy_file(path("b.tif"), path("next.tif"));  // one that is copied into the same file
+    changeByGdal(path("next.tif"), 30, 20, 7, 5);
+    std::filesystem::copy_file(path("next.tif"), path("b.tif"), std::filesystem::copy_options::overwrite_existing);
     EXPECT_EQ(resume(open("b.tif"))[0], valueAt(11, 9));
 
     for (const char* which : {"first", "second"}) {  // empty rasters are all alike, but not the same
@@ -470,11 +483,13 @@ TEST_F(RasterTransactionTest, KeepsEditsWhereOtherProgramsTouchTheFile) {
              EXPECT_EQ(dataset->BuildOverviews("AVERAGE", 2, levels, 0, nullptr, nullptr, nullptr), CE_None);
              GDALClose(dataset);
          }},
-        {"property", [](const std::string& file) {
+        {"property",
+         [](const std::string& file) {
              GDALDataset* const dataset = GDALDataset::Open(file.c_str(), GDAL_OF_UPDATE);
              EXPECT_EQ(dataset->SetMetadataItem("Mark", "x"), CE_None);
              GDALClose(dataset);
-         }}};
+         }},
+        {"one pixel", [](const std::string& file) { changeByGdal(file, 40, 30, 1, 1); }}};
     {
         const Ref<IRasterDataset> dataset = make("a.tif");
         check(bandOf(dataset).query<IRasterTransaction2>()->put_MaxOperations(5));
@@ -542,6 +557,7 @@ TEST_F(RasterTransactionTest, KeepsEditsWhateverElseChangesInTheFile) {
         for (const auto& [what, change] : changes) {
             SCOPED_TRACE(std::string(file) + ", " + what);
             change(open(file));
+            std::filesystem::last_write_time(path(file), {});  // by another program
             const Ref<IRasterDataset> dataset = open(file);
             check(bandOf(dataset).query<IRasterTransaction2>()->put_MaxOperations(5));
             EXPECT_EQ(seen(dataset, 11, 9)[0], 7);

@@ -28,69 +28,65 @@ std::string nameOfEdits(const RasterSource& file, size_t band) {
     const auto info = file.info();
     return std::to_string(info->columns) + "x" + std::to_string(info->rows) + ":" + std::to_string(band);
 }
-// When the file was made; empty where the disk doesn't tell.
-std::string birthOf(const std::string& path) {
-    struct statx facts;
-    if (::statx(AT_FDCWD, path.c_str(), 0, STATX_BTIME, &facts) != 0 || !(facts.stx_mask & STATX_BTIME)) return {};
-    return std::to_string(facts.stx_btime.tv_sec) + "." + std::to_string(facts.stx_btime.tv_nsec);
-}
-// Where windows begin along one side of a raster. They lie so close that no square of a thousandth of its area fits in between: new
-// editions of a map often differ in no more.
-constexpr int32_t windowSize = 64, windowsInRow = 32;
-std::vector<int32_t> windowsIn(int32_t cells) {
-    std::vector<int32_t> starts;
-    for (int32_t i = 0; i < windowsInRow; ++i) {  // none lies in two blocks of the file
-        const auto start = static_cast<int32_t>(cells * (i + 0.5) / windowsInRow) / windowSize * windowSize;
-        if (starts.empty() || starts.back() != start) starts.push_back(start);
-    }
-    return starts;
-}
-// What some of its pixels are, in full resolution: pyramids have others. Where they are all alike any empty raster has them, and
-// its file tells. Empty for formats that take long to unpack for that, and which nobody changes in place; and for what isn't on the
-// disk, whose state never changes.
-std::string markOfPixels(const RasterSource& file, int32_t band) {
+// Nothing in formats that take long to unpack for that, and which nobody changes in place; nor of what isn't on the disk, whose state
+// never changes.
+PixelMark markOf(const RasterSource& file, int32_t band) {
     const auto info = file.info();
     if (isWholeName(file.path()) || !formatNamed(info->driver).canEdit) return {};
-    const PixelSource& source = file;
-    const rstPixelType type = info->bands.at(static_cast<size_t>(band - 1)).type;
-    const auto each = static_cast<size_t>(bytesPerPixel(type));
-    uint64_t hash = 0xcbf29ce484222325;  // the same in every version and process
-    std::string first;
-    bool areAlike = true;
-    for (const int32_t y : windowsIn(info->rows))
-        for (const int32_t x : windowsIn(info->columns)) {
-            const int32_t width = std::min(windowSize, info->columns - x),
-                          height = std::min(windowSize, info->rows - y);
-            const OwnedPlane window(width, height, type);
-            source.read(band, {double(x), double(y), double(width), double(height)}, window.plane());
-            const std::string_view bytes(static_cast<const char*>(window.plane().pixels), window.plane().size() * each);
-            for (const char byte : bytes) hash = (hash ^ static_cast<uint8_t>(byte)) * 0x100000001b3;
-            if (first.empty()) first = bytes.substr(0, each);
-            areAlike =
-                areAlike && bytes.starts_with(first) && bytes.substr(each) == bytes.substr(0, bytes.size() - each);
-        }
-    return areAlike ? birthOf(file.path()) : std::to_string(hash);
+    const BandInfo& own = info->bands.at(static_cast<size_t>(band - 1));
+    return PixelMark(info->columns, info->rows, own.blockWidth, own.blockHeight);
 }
-std::unique_ptr<EditJournal> openJournal(RasterSource& file, int32_t band) {
-    const std::string name = nameOfEdits(file, static_cast<size_t>(band));
-    std::string pixels;
-    vexa::guarded([&] { pixels = markOfPixels(file, band); });  // some may be damaged
+std::string journalOf(const RasterSource& file, int32_t band) {
+    return journalPath(file.path(), nameOfEdits(file, static_cast<size_t>(band)));
+}
+// Reads only what has changed since somebody looked last. Raises where another raster has taken the place of this one.
+void look(RasterSource& file, int32_t band, SeenPixels& seen) {
+    file.flush();
+    const FileStamp stamp = stampOf(file.path());
+    if (seen.file != stamp || seen.mark.isEmpty()) {
+        seen.mark = knownPixels(journalOf(file, band), file.path());
+        if (seen.mark.isEmpty()) seen.mark = markOf(file, band);
+    }
+    seen.file = stamp;
+    seen.mark.look(file, band);
+}
+std::string stateOf(const RasterSource& file, int32_t band, const SeenPixels& seen) {
+    const bool isSeen = stampOf(file.path()) == seen.file;  // nobody has written since
+    return stateOfRaster(file.path(), nameOfEdits(file, static_cast<size_t>(band)),
+                         isSeen ? seen.mark : seen.mark.unknown());
+}
+// Another program may have packed the raster anew: what its edits know of it are then pixels in the former blocks.
+void knowInOtherBlocks(const RasterSource& file, int32_t band, const SeenPixels& seen) {
+    const std::string journal = journalOf(file, band), name = nameOfEdits(file, static_cast<size_t>(band));
+    std::string before;
+    if (!readFileIfThere(ownerOf(journal), before)) return;
+    PixelMark there = pixelsIn(before).unknown();
+    if (there.isEmpty() || there.looksLike(seen.mark)) return;
+    there.look(file, band);
+    if (isSameState(before, stateOfRaster(file.path(), name, there))) tellOwner(journal, stateOf(file, band, seen));
+}
+
+std::unique_ptr<EditJournal> openJournal(RasterSource& file, int32_t band, SeenPixels& seen) {
+    const std::lock_guard lock(seen.mutex);
+    vexa::guarded([&] {  // some may be damaged
+        look(file, band, seen);
+        knowInOtherBlocks(file, band, seen);
+    });
     const rstPixelType type = file.info()->bands.at(static_cast<size_t>(band - 1)).type;
     std::unique_ptr<EditJournal> journal;
-    file.whileAtRest([&] {
-        journal = std::make_unique<EditJournal>(journalPath(file.path(), name), type,
-                                                stateOfRaster(file.path(), name, pixels));
-    });
+    file.whileAtRest(
+        [&] { journal = std::make_unique<EditJournal>(journalOf(file, band), type, stateOf(file, band, seen)); });
     return journal;
 }
 // Whoever has changed the raster, it is still the one that they belong to.
-void followRaster(const EditJournal& edits, RasterSource& file, int32_t band) {
+void followRaster(const EditJournal& edits, RasterSource& file, int32_t band, SeenPixels& seen) {
     vexa::guarded([&] {
-        if (!fileExists(file.path())) return;
-        // Raises where another raster has taken its place: they aren't of that one.
-        const std::string name = nameOfEdits(file, static_cast<size_t>(band)), pixels = markOfPixels(file, band);
+        const std::lock_guard lock(seen.mutex);
+        file.flush();
+        if (!fileExists(file.path()) || stampOf(file.path()) == seen.file) return;
+        look(file, band, seen);
         file.whileAtRest([&] {
-            if (fileExists(file.path())) edits.follow(stateOfRaster(file.path(), name, pixels));
+            if (fileExists(file.path())) edits.follow(stateOf(file, band, seen));
         });
     });
 }
@@ -115,16 +111,11 @@ std::shared_ptr<EditJournal> RasterBand::edits() {
     // Somebody may still read through those that were closed.
     if (!state_->edits) state_->edits = state_->closedEdits.lock();
     if (!state_->edits) {
-        // From before the pixels were looked at. That takes long in large files that are packed, and isn't done again for the same.
-        const auto end = [file, band = number(), seen = stampOf(file->path())](EditJournal* edits) {
-            vexa::guarded([&] {
-                if (edits->isEmpty()) return;
-                file->flush();
-                if (stampOf(file->path()) != seen) followRaster(*edits, *file, band);
-            });
+        const auto end = [file, band = number(), seen = state_->seenPixels](EditJournal* edits) {
+            if (!edits->isEmpty()) followRaster(*edits, *file, band, *seen);
             delete edits;
         };
-        state_->edits = {openJournal(*file, number()).release(), end};
+        state_->edits = {openJournal(*file, number(), *state_->seenPixels).release(), end};
     }
     return state_->edits;
 }
@@ -163,7 +154,7 @@ bool RasterBand::isAsStored() const { return !hasEdits() && !(state_ && state_->
 bool RasterBand::awaitsCommit() const {
     if (state_ && state_->openEdits()) return hasEdits();
     const std::string journal = journalsOf(*file()).at(static_cast<size_t>(number() - 1));
-    return fileExists(journal) && openJournal(*file(), number())->hasEdits();
+    return fileExists(journal) && openJournal(*file(), number(), *state_->seenPixels)->hasEdits();
 }
 
 std::shared_ptr<const PixelSource> RasterBand::withEdits(std::shared_ptr<const PixelSource> file) const {
@@ -229,7 +220,7 @@ void writeEdits(const PixelSource& edited, int32_t first, size_t count, const st
 
 }  // namespace
 
-void changePixels(const std::shared_ptr<RasterSource>& file, Resampling pyramids,
+void changePixels(const std::shared_ptr<RasterSource>& file, const std::vector<CellWindow>& areas, Resampling pyramids,
                   const std::function<void(RasterSource& copy)>& write, bool keepsType) {
     const auto turn = file->turn();
     // Others may write while this works, but for the moments in which the file is copied and replaced; and no more once they
@@ -238,6 +229,10 @@ void changePixels(const std::shared_ptr<RasterSource>& file, Resampling pyramids
     auto alone = file->alone();
     file->flush();
     file->checkIsWhole();
+    std::vector<CellWindow> blocks;
+    for (const CellWindow& area : areas)
+        blocks.push_back(wholeBlocks(area, file->shape()->blockWidth, file->shape()->blockHeight));
+    forgetPixels(file->path(), blocks);
     editRasterFiles(file->path(), [&](const std::string& copy) {
         if (++turns == 1) alone.unlock();
         std::shared_ptr<RasterSource> target = RasterSource::open(copy);
@@ -275,6 +270,13 @@ void changePixels(const std::shared_ptr<RasterSource>& file, Resampling pyramids
         file->flush();  // what was written into it meanwhile
     });
     file->refresh();
+}
+
+static std::vector<CellWindow> windowsOf(const std::vector<EditedArea>& areas) {
+    std::vector<CellWindow> windows;
+    for (const EditedArea& area : areas)
+        windows.push_back({area.left, area.top, area.right - area.left, area.bottom - area.top});
+    return windows;
 }
 
 // Into a copy that takes the file's place when it is whole. The journal is emptied last: whatever fails before that, the
@@ -318,7 +320,8 @@ void RasterBand::commitEdits() {
         bool areTogether = false;
         try {
             changePixels(
-                file, pyramidMethod(), [&](RasterSource& copy) { writeEdits(*shown, number(), 1, areas, copy); }, true);
+                file, windowsOf(areas), pyramidMethod(),
+                [&](RasterSource& copy) { writeEdits(*shown, number(), 1, areas, copy); }, true);
         } catch (const Failure& failure) {
             if (failure.code() != E_NOTIMPL || others.empty()) throw;
             // One mask tells of the holes of all bands: those that were edited in several go into it together.
@@ -330,12 +333,12 @@ void RasterBand::commitEdits() {
             const auto writeAll = [&](RasterSource& copy) {
                 writeEdits(*shown, 1, copy.info()->bands.size(), areas, copy);
             };
-            changePixels(file, pyramidMethod(), writeAll, true);
+            changePixels(file, windowsOf(areas), pyramidMethod(), writeAll, true);
             areTogether = true;
         }
         if (areTogether)
             for (const Other& other : others) other.edits->clear(other.revision);
-        if (edits->clear(revision)) return followRaster(*edits, *file, number());
+        if (edits->clear(revision)) return followRaster(*edits, *file, number(), *state_->seenPixels);
         // Another thread has edited the band.
     }
 }

@@ -7,6 +7,7 @@
 #include "platform/core/trace.h"
 #include "platform/raster_core/mask_bytes.h"
 #include "platform/raster_core/pixel_source.h"
+#include "server/raster_log.h"
 
 #include <cerrno>
 #include <cstring>
@@ -105,7 +106,10 @@ void EditJournal::setAside(const std::string& path, const std::string& state) {
     const bool hasOthers = size_ > 0 ? !isEmpty() : index_.size() > 0;  // those of another pixel type, too
     if (hasOthers && readFileIfThere(ownerOf(path), before) && !isSameState(before, state)) {
         const std::string aside = keptAside(path, before);
-        if (traces(1)) writeTrace("Raster.Edits", "Edits of another raster are kept as " + aside + ".");
+        const std::string text = "Another raster has come by the name " + datasetIn(state) +
+                                 ": the edits of the former one are kept as " + aside + ".";
+        WriteRasterLog(text);
+        if (traces(1)) writeTrace("Raster.Edits", text);
         const int32_t size = size_;
         move(path, aside);
         forget();

@@ -10,7 +10,9 @@
 #include "platform/com/class_entry.h"
 #include "platform/com/give.h"
 #include "platform/com/variant.h"
+#include "platform/core/file_stamp.h"
 #include "platform/raster_core/pixel_source_object.h"
+#include "platform/raster_store/pixel_mark.h"
 #include "platform/raster_store/raster_source.h"
 #include "raster/band_transaction.h"
 
@@ -58,10 +60,10 @@ void writeInside(RasterSource& file, int32_t first, double column, double row, s
 void forPartInside(const RasterSource& file, double column, double row, std::span<const Plane> planes,
                    const std::function<void(int32_t, int32_t, std::span<const Plane>)>& work);
 
-// Lets `write` change the pixels of a copy that then takes the file's place, pyramids included; a format that can't be
+// Lets `write` change pixels within `areas` in a copy that then takes the file's place, pyramids included; a format that can't be
 // changed once it is written goes by way of one that can. What fails leaves the file as it was. With `keepsType` it does where
 // only larger pixels could hold the result.
-void changePixels(const std::shared_ptr<RasterSource>& file, Resampling pyramids,
+void changePixels(const std::shared_ptr<RasterSource>& file, const std::vector<CellWindow>& areas, Resampling pyramids,
                   const std::function<void(RasterSource& copy)>& write, bool keepsType = false);
 
 // Where the edits of a file's bands wait until they are committed.
@@ -90,6 +92,13 @@ struct BandValues {
     AttributeTable table;
 };
 
+// Pixels that were looked at, and the file as it was then: a look takes long in large files that are packed.
+struct SeenPixels {
+    std::mutex mutex;
+    FileStamp file;
+    PixelMark mark;
+};
+
 // What stays of a band when nobody holds its object.
 struct BandState {
     int32_t number = 0;                 // in the file, from 1
@@ -107,6 +116,7 @@ struct BandState {
     mutable std::mutex editMutex;
     std::shared_ptr<EditJournal> edits;
     std::weak_ptr<EditJournal> closedEdits;
+    const std::shared_ptr<SeenPixels> seenPixels = std::make_shared<SeenPixels>();
     int transactions = 0;         // objects that have them open
     bool isEditedItself = false;  // by those who hold the band: the edits stay open then
     std::weak_ptr<EditedBand> editedBand;

@@ -421,7 +421,8 @@ void takePlace(const std::string& path, bool beginsWithCopy, const std::function
         work(save.path());
         const WriteClaim claim(real);
         if (stamps() == before) {
-            const WaitingEdits edits(real);
+            WaitingEdits edits(real);
+            if (!beginsWithCopy) edits.noteWritten({0, 0, INT32_MAX, INT32_MAX});
             save.publish(true);
             if (real != path) dropDerivedCompanions(path);
             return;

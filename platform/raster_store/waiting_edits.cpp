@@ -8,9 +8,11 @@
 #include "platform/core/trace.h"
 
 #include <algorithm>
+#include <fcntl.h>
 #include <filesystem>
 #include <fstream>
 #include <functional>
+#include <sys/stat.h>
 #include <unistd.h>
 
 namespace vexa {
@@ -31,12 +33,17 @@ std::string wholeName(std::string_view dataset) {
 std::string startOfJournal(std::string_view dataset) { return splitPath(stemOf(dataset)).name.substr(0, 64) + "-"; }
 
 struct Owner {
-    std::string state, dataset, band, pixels;
-    std::string text() const { return state + "\n" + dataset + "\n" + band + "\n" + pixels; }
+    std::string state, dataset, band, pixels, birth;
+    std::string text() const { return state + "\n" + dataset + "\n" + band + "\n" + pixels + "\n" + birth; }
+    void forget(const std::vector<CellWindow>& areas) {
+        PixelMark mark(pixels);
+        for (const CellWindow& area : areas) mark.forget(area);
+        pixels = mark.text();
+    }
 };
 Owner ownerIn(std::string_view text) {
     Owner owner;
-    for (std::string* part : {&owner.state, &owner.dataset, &owner.band, &owner.pixels}) {
+    for (std::string* part : {&owner.state, &owner.dataset, &owner.band, &owner.pixels, &owner.birth}) {
         const size_t end = std::min(text.find('\n'), text.size());
         *part = text.substr(0, end);
         text.remove_prefix(std::min(end + 1, text.size()));
@@ -44,9 +51,20 @@ Owner ownerIn(std::string_view text) {
     return owner;
 }
 // Disks that are plugged in or mounted again have another number, and some number their files anew, too.
-std::string_view sizeAndTime(std::string_view state) {
-    for (int number = 0; number < 2; ++number) state.remove_prefix(state.find(' ') + 1);
-    return state;
+std::string_view withoutDisk(std::string_view state) { return state.substr(state.find(' ') + 1); }
+std::string_view sizeAndTime(std::string_view state) { return withoutDisk(withoutDisk(state)); }
+bool isSameFile(const Owner& one, const Owner& other) {
+    const auto numberOf = [](const Owner& owner) {
+        const std::string_view state = withoutDisk(owner.state);
+        return state.substr(0, state.find(' '));
+    };
+    return numberOf(one) == numberOf(other) && one.birth == other.birth;
+}
+// When the file was made; empty where the disk doesn't tell.
+std::string birthOf(const std::string& path) {
+    struct statx facts;
+    if (::statx(AT_FDCWD, path.c_str(), 0, STATX_BTIME, &facts) != 0 || !(facts.stx_mask & STATX_BTIME)) return {};
+    return std::to_string(facts.stx_btime.tv_sec) + "." + std::to_string(facts.stx_btime.tv_nsec);
 }
 
 // work(journal, owner) with all that begin so. Nothing here stops whoever has changed a raster.
@@ -89,17 +107,18 @@ void removeJournal(const std::string& path) {
     for (const std::string& file : {path, indexOf(path), ownerOf(path)}) removeFile(file);
 }
 
-std::string stateOfRaster(const std::string& path, std::string_view band, std::string_view pixels) {
+std::string stateOfRaster(const std::string& path, std::string_view band, const PixelMark& pixels) {
     const FileStamp stamp = stampOf(path);
     std::string text;
     for (const uint64_t part : {stamp.device, stamp.number, stamp.size, static_cast<uint64_t>(stamp.seconds),
                                 static_cast<uint64_t>(stamp.nanoseconds)})
         text += std::to_string(part) + " ";
-    return Owner{text, wholeName(path), std::string(band), std::string(pixels)}.text();
+    return Owner{text, wholeName(path), std::string(band), pixels.text(), birthOf(path)}.text();
 }
 bool isSameState(std::string_view before, std::string_view now) {
     const Owner old = ownerIn(before), raster = ownerIn(now);
-    return sizeAndTime(old.state) == sizeAndTime(raster.state) || (!old.pixels.empty() && old.pixels == raster.pixels);
+    return sizeAndTime(old.state) == sizeAndTime(raster.state) ||
+           PixelMark::isSameRaster(PixelMark(old.pixels), PixelMark(raster.pixels), isSameFile(old, raster));
 }
 // Not among those that `forEachJournal` finds: they stay where they are when another raster of this name moves.
 std::string keptAside(const std::string& journal, std::string_view state) {
@@ -118,13 +137,41 @@ std::string findAside(const std::string& journal, std::string_view state) {
     return found;
 }
 
+PixelMark knownPixels(const std::string& journal, const std::string& path) {
+    std::string text;
+    if (!readFileIfThere(ownerOf(journal), text)) return {};
+    const Owner owner = ownerIn(text), now = ownerIn(stateOfRaster(path));
+    return sizeAndTime(owner.state) == sizeAndTime(now.state) ? PixelMark(owner.pixels) : PixelMark();
+}
+PixelMark pixelsIn(std::string_view state) { return PixelMark(ownerIn(state).pixels); }
+std::string datasetIn(std::string_view state) { return ownerIn(state).dataset; }
+void forgetPixels(const std::string& path, const std::vector<CellWindow>& areas) {
+    const std::string dataset = wholeName(path);
+    forEachJournal(startOfJournal(path), [&](const std::string& journal, Owner owner) {
+        if (owner.dataset != dataset) return;
+        owner.forget(areas);
+        tellOwner(journal, owner.text());
+    });
+}
+
+void WaitingEdits::noteWritten(const CellWindow& area) {
+    if (written_.isEmpty()) {
+        written_ = area;
+        return;
+    }
+    const int64_t column = std::min(written_.column, area.column), row = std::min(written_.row, area.row);
+    written_.columns = std::max(written_.column + written_.columns, area.column + area.columns) - column;
+    written_.rows = std::max(written_.row + written_.rows, area.row + area.rows) - row;
+    written_.column = column, written_.row = row;
+}
 WaitingEdits::~WaitingEdits() {
     const std::string now = stateOfRaster(path_);
     if (before_.empty() || now == before_) return;
     const Owner raster = ownerIn(now);
     forEachJournal(startOfJournal(path_), [&](const std::string& journal, Owner owner) {
         if (owner.dataset != raster.dataset || !isSameState(owner.state, before_)) return;
-        owner.state = raster.state;
+        owner.state = raster.state, owner.birth = raster.birth;
+        if (!written_.isEmpty()) owner.forget({written_});
         tellOwner(journal, owner.text());
     });
 }
