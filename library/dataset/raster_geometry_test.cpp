@@ -346,6 +346,23 @@ TEST_F(RasterGeometryTest, ControlPointsComeBackWithTheirImage) {
     EXPECT_TRUE(near(extentOf(raster), first));
 }
 
+TEST_F(RasterGeometryTest, AnAlignedImageIsPlacedAnewByTwoPoints) {
+    const auto points = listed({{0, 0}, {10, 0}, {0, 10}}),
+               there = listed({{left, top}, {left + 90, top}, {left, top + 90}}), two = listed({{0, 0}, {10, 0}}),
+               turned = listed({{left + 70, top}, {left + 150, top + 60}});
+    const Ref<ISpatialReference> zone = newReference(SpatialReference::fromCode(32633));
+    check(there.query<IGeometry>()->putref_SpatialReference(zone.get()));
+    Ref<IRaster> raster = full(image("i.tif"));
+    ASSERT_EQ(proc->Warp(points.get(), there.get(), 1, raster.get()), S_OK);
+    ASSERT_EQ(proc->StoreGeoreference(raster.get()), S_OK);
+    raster = full(open("i.tif"));
+    ASSERT_EQ(proc->FitTwoPointSimilarity(two.get(), turned.get(), raster.get()), S_OK);
+    const Box2 wanted = extentOf(raster);
+    ASSERT_EQ(proc->StoreGeoreference(raster.get()), S_OK);
+    EXPECT_TRUE(near(extentOf(raster), wanted));
+    EXPECT_TRUE(near(extentOf(full(open("i.tif"))), wanted));
+}
+
 // Other programs see where the points lead, each time anew, and nothing more once they are taken away.
 TEST_F(RasterGeometryTest, AllProgramsSeeWhereControlPointsLead) {
     image("up.tif"), image("turned.tif"), image("UP.TIF");

@@ -253,7 +253,8 @@ private:
         if (const auto reference = knownReferenceOf(target)) fresh.reference = reference;
         state = std::move(fresh);
     }
-    // A shift that is turned or scaled is no shift any longer.
+    // A shift that is turned or scaled is no shift any longer. The control points don't lead to the new place: a copy that is fitted to
+    // them again would lie at the old one.
     HRESULT edit(vexaTransformDirection direction, const Affine& change) {
         std::optional<Poly2>& way = state.way(direction);
         if (!way || state.order > 1) return S_FALSE;
@@ -264,6 +265,7 @@ private:
             if (auto& other = state.way(against(direction))) other = Poly2::of(other->affine());
         }
         way->order = state.order;
+        state.points = {};
         return S_OK;
     }
     bool keepsLines() override { return state.order <= 1; }

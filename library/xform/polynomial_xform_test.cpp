@@ -143,6 +143,15 @@ TEST(PolynomialXform, IsStored) {
     ASSERT_EQ(moved->Move(TransformForward, 3, 4), S_OK);
     checkPersisted(moved);
     checkPersisted(create<IUnknown>(classes::IdentityXform));
+
+    const auto aligned = fitted(scattered(12), 1);  // and moved on by hand
+    ASSERT_EQ(aligned->Move(TransformForward, 300, 0), S_OK);
+    ASSERT_EQ(aligned->Move(TransformReverse, -300, 0), S_OK);
+    checkPersisted(aligned, false);  // texts have fewer digits
+    Coord here{10, -10}, there = here;
+    moveThrough(*aligned, TransformForward, {&here, 1});
+    moveThrough(*fromXml(toXml(aligned.get())).query<IGeodataXform>(), TransformForward, {&there, 1});
+    EXPECT_NEAR(there.x, here.x, 1e-6);
 }
 
 }  // namespace

@@ -6,6 +6,7 @@
 #include "platform/raster_core/grid_geometry.h"
 #include "platform/raster_core/raster_settings.h"
 #include "platform/raster_store/dataset_files.h"
+#include "platform/raster_store/georeference_files.h"
 #include "platform/raster_store/path_tests.h"
 #include "platform/raster_store/raster_input.h"
 #include "platform/raster_store/raster_source.h"
@@ -174,8 +175,12 @@ HRESULT storeGeoreference(IRaster* raster) {
         else if (wasPlacedHere) forgetPlace(*file, worldFile), left = chain.whole();
     }
     const bool isElsewhere = file && file->info()->grid() != before;
-    if (left || wasPlacedHere)
-        check(schema->AlterGeodataXform((left ? left : create<IGeodataXform>(classes::IdentityXform)).get()));
+    if (left) {
+        check(schema->AlterGeodataXform(left.get()));
+    } else if (wasPlacedHere) {  // an identity would say that it lies in its own pixels
+        storeXform(*file->info(), nullptr);
+        file->refresh();
+    }
     if (const auto place = edited.raster.query<IRasterSettings>(); place && (!left || isElsewhere)) {
         RasterSettings said;  // the way began in the old coordinates
         check(place->GetSettings(&said));
