@@ -1,6 +1,7 @@
 // Cameras over the ground of a DEM in a file: a plain at 100 m with a ridge of 1000 m to the east of them.
 #include <vexa/camera.h>
 #include <vexa/satellite.h>
+#include <vexa/xforms.h>
 
 #include "dataset/test_ramps.h"
 #include "platform/core/containers.h"
@@ -234,7 +235,11 @@ TEST_F(CameraGround, PicturesAreReadOnTheMap) {
     check(raster.query<IRasterEdit>()->Write(newPnt(0, 0).get(), block.get()));
     check(picture.query<IRawBlocks>()->Flush());
 
-    check(camera.query<ISensorXform>()->putref_DEM(dem.get()));  // whose ground isn't read yet
+    const auto sensor = camera.query<ISensorXform>();
+    check(sensor->putref_DEM(dem.get()));
+    EXPECT_NE(camera->IsBelowTerrain(nullptr), E_NO_TERRAIN) << "it is the same raster";
+    check(sensor->putref_DEM(nullptr));
+    check(sensor->putref_DEM(dem.get()));  // whose ground isn't read yet
     check(raster.query<IRaster2>()->put_GeodataXform(camera.get()));
     const auto props = raster.query<IRasterProps>();
     const Box2 area{ridge - 0.01, 46.195, ridge + 0.01, 46.215};
@@ -252,6 +257,21 @@ TEST_F(CameraGround, PicturesAreReadOnTheMap) {
         }
     EXPECT_GT(valid, 9000);
     EXPECT_GT(exact, valid * 9 / 10) << "the rest is hidden by the ridge";
+
+    // Over level ground the picture's file keeps the camera, also inside of an approximation.
+    check(sensor->putref_DEM(nullptr));
+    check(sensor->put_ConstantZ(100));
+    check(raster.query<IRaster2>()->put_GeodataXform(camera.get()));
+    const auto near = create<IApproximationXform>(classes::ApproximationXform);
+    check(near->putref_GeodataXform(camera.get()));
+    Ref<IEnvelope> wanted, stored;
+    check(props->get_Extent(wanted.out()));
+    for (const Ref<IGeodataXform>& way : {camera.query<IGeodataXform>(), near.query<IGeodataXform>()}) {
+        check(picture.query<IGeoDatasetSchemaEdit2>()->AlterGeodataXform(way.get()));
+        check(full(open("picture.tif")).query<IRasterProps>()->get_Extent(stored.out()));
+        EXPECT_NEAR(boxOf(stored.get()).xMin, ridge, 0.1);
+        EXPECT_LT(boxOf(stored.get()).width(), 0.5);
+    }
 }
 
 }  // namespace

@@ -8,6 +8,7 @@
 #include "platform/com/numbers.h"
 #include "platform/core/path.h"
 #include "xform/through.h"
+#include "xform/transform_chain.h"
 
 #include <gdal_priv.h>
 #include <gdal_utils.h>
@@ -317,6 +318,29 @@ TEST_F(PlacedReadTest, SmallSatelliteImagesThatAreMovedLeaveTheirFileWhereItLies
     const std::unique_ptr<GDALDataset> stored(GDALDataset::Open(file.c_str()));
     ASSERT_EQ(stored->GetGeoTransform(t), CE_None);
     EXPECT_EQ(t[0], 501467);
+}
+
+TEST_F(PlacedReadTest, SatellitesImagesComeBackToTheirPlaceAndLeaveIt) {
+    image("scene.tif", [&](GDALDataset& made) {
+        for (const auto& [name, value] : suppliersModel()) made.SetMetadataItem(name.c_str(), value.c_str(), "RPC");
+    });
+    const auto extentOf = [](const Ref<IRaster>& raster) {
+        Ref<IEnvelope> extent;
+        check(raster.query<IRasterProps>()->get_Extent(extent.out()));
+        return boxOf(extent.get());
+    };
+    const auto proc = create<IRasterGeometryProc>(classes::RasterGeometryProc);
+    const Ref<IRaster> raster = full(open("scene.tif"));
+    const Box2 own = extentOf(raster);
+    check(raster.query<IRaster2>()->put_GeodataXform(affineXform({1e-5, 0, 15, 0, 1e-5, 45}, nullptr).get()));
+    ASSERT_EQ(proc->Shift(1, 0, raster.get()), S_OK);
+    ASSERT_EQ(proc->Reset(raster.get()), S_OK);
+    EXPECT_EQ(extentOf(raster), own) << "edits without a sensor know nothing of its heights";
+
+    ASSERT_EQ(proc.query<IRasterGeometryProc4>()->ClearTransforms(raster.get()), S_OK);
+    const Box2 pixels = extentOf(raster);
+    ASSERT_EQ(proc->StoreGeoreference(raster.get()), S_OK);
+    EXPECT_EQ(extentOf(full(open("scene.tif"))), pixels);
 }
 
 TEST_F(PlacedReadTest, SatellitesImagesLieOnTheGroundBelow) {

@@ -353,7 +353,7 @@ HRESULT RasterDataset::AlterGeodataXform(IGeodataXform* xform) {
     return guarded([&] {
         if (isComputedRaster(ownPath())) fail(E_NOTIMPL, "A computed raster lies where its sources do.");
         const auto info = file()->info();
-        const bool needless = queryAs<IIdentityXform>(xform) && !info->isTilted() && info->groundPoints.empty();
+        const bool needless = queryAs<IIdentityXform>(xform) && !ownWay(*info);
         storeXform(*info, needless ? nullptr : xform);
         const std::lock_guard lock(placing_);
         placed_ = nullptr;

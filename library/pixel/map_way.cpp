@@ -3,6 +3,7 @@
 #include <vexa/camera.h>
 #include <vexa/xforms.h>
 
+#include "pixel/sensor_heights.h"
 #include "platform/com/error.h"
 #include "platform/geometry/extent_through.h"
 
@@ -55,11 +56,7 @@ template<class Move> void moveTested(const std::optional<ReturnTest>& test, std:
     test->apply(wanted, back, places);
 }
 
-bool standsOnHeights(const Ref<IGeodataXform>& step) {
-    Ref<IRaster> heights;
-    if (const auto sensor = step.query<ISensorXform>()) check(sensor->get_DEM(heights.out()));
-    return !!heights;
-}
+bool standsOnHeights(const Ref<IGeodataXform>& step) { return !!elevationOf(step.get()); }
 
 // Grids of the whole earth, from 0 to 360, often name no reference; pixels without a place don't go round.
 bool mayBeDegrees(const GridGeometry& grid, const SpatialReference& map) {

@@ -1,3 +1,4 @@
+#include "pixel/sensor_heights.h"
 #include "platform/geometry/planar.h"
 #include "xform/geometry_edits.h"
 
@@ -92,21 +93,10 @@ HRESULT resetToDataset(IRaster* raster) {
     // Where the heights come from isn't part of the place.
     Ref<IGeodataXform> now;
     check(edited.raster->get_GeodataXform(now.out()));
-    const auto from = now.query<ISensorXform>(), to = own.query<ISensorXform>();
+    const auto from = innerXform<ISensorXform>(now.get()), to = own.query<ISensorXform>();
     if (from && to) {
-        Ref<IRaster> dem;
-        double z = 0, factor = 1, offset = 0;
-        VARIANT_BOOL geoid = VARIANT_FALSE;
-        check(from->get_DEM(dem.out()));
-        check(from->get_ConstantZ(&z));
-        check(from->get_ZFactor(&factor));
-        check(from->get_ZOffset(&offset));
-        check(from->get_CorrectGeoid(&geoid));
-        if (dem) check(to->putref_DEM(dem.get()));
-        check(to->put_ConstantZ(z));
-        check(to->put_ZFactor(factor));
-        check(to->put_ZOffset(offset));
-        check(to->put_CorrectGeoid(geoid));
+        if (const Ref<IRaster> elevation = elevationOf(from.get())) check(to->putref_DEM(elevation.get()));
+        HeightSettings::of(*from).giveTo(*to);
     }
     edited.set(from && to ? own.get() : nullptr);
     return S_OK;

@@ -1,4 +1,5 @@
 // Makes a costly transform cheap to read through: on its way back it is interpolated between the nodes of a grid.
+#include "pixel/sensor_heights.h"
 #include "xform/approximated_xform.h"
 #include "xform/forwarding_xform.h"
 #include "xform/xform_class.h"
@@ -8,12 +9,13 @@ namespace {
 
 struct ApproximationXformState : MembersState {
     ApproximationState approximation;
+    std::string name;  // no stored form has it
 
     // The settings of heights are the inner transform's own; they stand here too, for those that don't store them.
     void fields(auto& a) {
         Ref<ISpatialReference> reference;
         Ref<IGeodataXform> inner = members.empty() ? nullptr : members.front();
-        if (inner && !a.reading) check(inner->get_SpatialReference(reference.out()));
+        if (inner && !a.reading) vexa::check(inner->get_SpatialReference(reference.out()));
         a("SpatialReference", reference, {.type = "SpatialReference"});
         a("GeodataXform", inner, {.type = "GeodataXform"});
         members.clear();
@@ -21,35 +23,24 @@ struct ApproximationXformState : MembersState {
         approximation.fields(a);
 
         const auto sensor = inner.template query<ISensorXform>();
-        double constantZ = 0, zFactor = 1, zOffset = 0;
-        VARIANT_BOOL corrects = VARIANT_FALSE;
-        if (sensor) {
-            check(sensor->get_ConstantZ(&constantZ));
-            check(sensor->get_ZFactor(&zFactor));
-            check(sensor->get_ZOffset(&zOffset));
-            check(sensor->get_CorrectGeoid(&corrects));
-        }
-        bool correctGeoid = corrects != VARIANT_FALSE;
-        a("ConstantZ", constantZ);
-        a("ZFactor", zFactor);
-        a("ZOffset", zOffset);
+        HeightSettings heights = sensor ? HeightSettings::of(*sensor) : HeightSettings();
+        bool correctGeoid = heights.correctsGeoid != VARIANT_FALSE;
+        a("ConstantZ", heights.constantZ);
+        a("ZFactor", heights.factor);
+        a("ZOffset", heights.offset);
         a("CorrectGeoid", as<int16_t>(correctGeoid));
         a("RequireDEM", as<int16_t>(requireDem));
         if (!a.reading || !sensor) return;
-        check(sensor->put_ConstantZ(constantZ));
-        check(sensor->put_ZFactor(zFactor));
-        check(sensor->put_ZOffset(zOffset));
-        check(sensor->put_CorrectGeoid(correctGeoid ? VARIANT_TRUE : VARIANT_FALSE));
+        heights.correctsGeoid = correctGeoid ? VARIANT_TRUE : VARIANT_FALSE;
+        heights.giveTo(*sensor);
     }
     void check() const { approximation.check(); }
-
-private:
-    static void check(HRESULT result) { vexa::check(result); }
 };
 
 class ApproximationXform final
     : public Object<ApproximationXform, ForwardingXform<ApproximationXform, IApproximationXform>,
-                    ApproximatedXform<ApproximationXform>, StoredXform<ApproximationXform>, IPersistProperties> {
+                    ApproximatedXform<ApproximationXform>, NamedXform<ApproximationXform>,
+                    StoredXform<ApproximationXform>, IPersistProperties> {
 public:
     static constexpr Guid clsid = classes::ApproximationXform;
     static constexpr auto className = "ApproximationXform";

@@ -5,6 +5,7 @@
 
 #include <vexa/xforms.h>
 
+#include "pixel/sensor_heights.h"
 #include "platform/com/give.h"
 #include "platform/core/record.h"
 #include "platform/geometry/basic_transformation.h"
@@ -283,11 +284,7 @@ protected:
     }
 
     bool isIdentity() {
-        if (self().state.requireDem) {
-            Ref<IRaster> dem;
-            check(get_DEM(dem.out()));
-            if (!dem) return true;
-        }
+        if (self().state.requireDem && !elevationOf(static_cast<ISensorXform2*>(this))) return true;
         return std::all_of(members().begin(), members().end(), [](const auto& member) {
             VARIANT_BOOL identity = VARIANT_FALSE;
             check(member->get_IsIdentity(&identity));

@@ -5,6 +5,7 @@
 #include <vexa/elevation.h>
 #include <vexa/satellite.h>
 
+#include "pixel/sensor_heights.h"
 #include "platform/com/activation.h"
 #include "platform/core/file.h"
 #include "platform/core/json_text.h"
@@ -574,10 +575,7 @@ private:
     // How high the ground is that a satellite image shows there, where the image lies over a raster of heights: others may look from the
     // same side, and then nothing else tells.
     std::vector<double> groundBelow(const Member& member, const std::vector<Measurement>& seen) const {
-        Ref<IRaster> heights;
-        if (const auto sensor = member.view.model().query<ISensorXform>(); sensor && isRpc_)
-            check(sensor->get_DEM(heights.out()));
-        if (!heights) return {};
+        if (!isRpc_ || !elevationOf(member.view.model().get())) return {};
         std::vector<WKSPointZ> places;
         for (const Measurement& one : seen) {
             const Coord pixel = member.view.pixelOf({one.x, one.y});

@@ -5,6 +5,7 @@
 #include <vexa/xforms.h>
 
 #include "matching/feature_set.h"
+#include "pixel/sensor_heights.h"
 #include "platform/core/collection.h"
 #include "platform/geometry/objects.h"
 #include "platform/geometry/reference_questions.h"
@@ -302,9 +303,7 @@ HRESULT ImageFeaturePoints::PrepareSensorXform() {
                                system = systemOf(own.get());
         double width = state.cellWidth, height = state.cellHeight;
         ProjectCellSize(width, height, shown, system, boxOf(state.extent.get()));
-        Ref<IRaster> dem;
-        if (const auto sensor = sensor_.model.query<ISensorXform>()) check(sensor->get_DEM(dem.out()));
-        if (const auto props = dem.query<IRasterProps>()) {
+        if (const auto props = elevationOf(sensor_.model.get()).query<IRasterProps>()) {
             // Finer than the ground is known it needn't be.
             Ref<IPnt> cell;
             Ref<ISpatialReference> reference;

@@ -98,7 +98,7 @@ private:
 };
 
 class CameraXform2 final : public Object<CameraXform2, ICameraXform2, IGeodataXform2, IRasterXform, ISensorXform2,
-                                         Persisted<CameraXform2>, XmlForm<CameraXform2>> {
+                                         PersistedInText<CameraXform2>> {
 public:
     static constexpr Guid clsid = classes::CameraXform2;
     static constexpr auto className = "CameraXform2";
@@ -270,7 +270,10 @@ public:
     HRESULT putref_DEM(IRaster* dem) override {
         return guarded([&] {
             if (dem && !referenceOfDem(dem)) return E_INVALIDARG;
-            state.change([&](State& s) { s.dem = Ref(dem), s.terrain = nullptr, s.terrainArea = newEnvelope({}); });
+            state.change([&](State& s) {
+                if (sameObject(dem, s.dem.get())) return;  // its terrain is still right
+                s.dem = Ref(dem), s.terrain = nullptr, s.terrainArea = newEnvelope({});
+            });
             return S_OK;
         });
     }

@@ -4,6 +4,7 @@
 #include <vexa/statistics.h>
 #include <vexa/xforms.h>
 
+#include "pixel/sensor_heights.h"
 #include "platform/com/activation.h"
 #include "platform/com/variant.h"
 #include "platform/geometry/projection.h"
@@ -82,7 +83,7 @@ public:
 
     void stateChanged() {
         if (const auto sensor = innerXform<ISensorXform>(state.model.sensor.get()))
-            check(sensor->get_DEM(state.dem.out()));
+            state.dem = elevationOf(sensor.get());
     }
     void move(vexaTransformDirection direction, std::span<WKSPointZ> points) const {
         if (!state.model.sensor || !state.model.plane) fail(E_PENDING, "The transform has no stereo pair yet.");
@@ -290,7 +291,7 @@ private:
         const auto sensor = innerXform<ISensorXform>(state.model.sensor.get());
         if (!sensor) return;
         VARIANT_BOOL geoid = VARIANT_FALSE, require = VARIANT_FALSE;
-        check(sensor->get_DEM(state.dem.out()));
+        state.dem = elevationOf(sensor.get());
         check(sensor->get_ConstantZ(&state.constantZ));
         check(sensor->get_ZFactor(&state.zFactor));
         check(sensor->get_ZOffset(&state.zOffset));
