@@ -88,6 +88,7 @@ struct FrameState : SensorState {
         a("Name", name, {.since = 9, .forms = inStream | inXml});
         a("MinimumZ", minimumZ, {.since = 10});
         a("MaximumZ", maximumZ, {.since = 10});
+        if (a.json && a.reading) takePixelSize(a);
         if (a.reading || dem) a("DEM", StoredRaster{dem}, {.forms = inXml});
         a("", correction, {.since = 11, .forms = inStream, .shared = true});
         a("", custom, {.since = 11, .forms = inStream});
@@ -116,6 +117,12 @@ struct FrameState : SensorState {
     }
 
 private:
+    void takePixelSize(auto& a) {
+        double size = 0;
+        if (!a("PixelSize", size)) return;
+        custom = custom ? copyOf(custom) : newPropertySet();
+        setProperty(custom.get(), "PixelSize", Variant(size));
+    }
     void kind(auto& a) {
         std::string type = konradyType == KonradyOdd ? "Odd" : "Even",
                     direction = distortionDirection == TransformReverse ? "Reverse" : "Forward";

@@ -51,7 +51,7 @@ struct PictometryState : XformState {
 };
 
 class PictometryXform final : public Object<PictometryXform, BasicXform<PictometryXform, IPictometryXform>,
-                                            ICustomXform, Persisted<PictometryXform>, XmlForm<PictometryXform>> {
+                                            ICustomXform, PersistedInText<PictometryXform>> {
 public:
     static constexpr Guid clsid = classes::PictometryXform;
     static constexpr auto className = "PictometryXform";

@@ -16,6 +16,13 @@ public:
         double time = 0, groundOrigin = 0, slantOrigin = 0;
         std::vector<double> toGround, toSlant;
         bool operator==(const Record&) const = default;
+        void fields(auto& a) {
+            a("AzimuthTime", time);
+            a("GroundRangeOrigin", groundOrigin);
+            a("SlantRangeOrigin", slantOrigin);
+            a("SlantToGround", toGround);
+            a("GroundToSlant", toSlant);
+        }
     };
 
     // For an image that begins at `slantRange` and is `groundLength` wide. Raises E_FAIL for a record that doesn't grow

@@ -39,7 +39,6 @@ struct RdState : SensorState {
 
     RdState() { reference = newReference(SpatialReference::fromCode(4326, SpatialReference::ellipsoidalHeights)); }
 
-    // XML and JSON say where the transform leads; the model itself goes into streams only.
     void fields(auto& a) {
         a("SpatialReference", reference, {.forms = inText, .type = "SpatialReference"});
         a("ForwardXform", forward, {.forms = inStream, .shared = true});
@@ -50,6 +49,7 @@ struct RdState : SensorState {
         a("RequireDEM", as<int16_t>(requireDem));
         if (a.reading || forward) a("ForwardXform", forward, {.forms = inText, .shared = true, .type = "GeodataXform"});
         if (a.stream || a.reading || dem) a("DEM", StoredRaster{dem}, {.since = 2, .forms = inStream | inXml});
+        if (a.text) modelInText(a);
         const auto model = [&](auto& value, int since = 1) {
             a("", value, {.since = since, .forms = inStream, .shared = true});
         };
@@ -83,6 +83,12 @@ struct RdState : SensorState {
         model(product.inflationHeight, 4);
         model(target, 4);
         model(reference, 4);
+    }
+    // Plain numbers, which readers of older versions pass over. Those had no model in their texts.
+    void modelInText(auto& a) {
+        if (!a.reading && !positions) return;
+        SarProduct all = a.reading ? SarProduct() : whole();
+        if (a("Model", all) && a.reading) take(all);
     }
 
     SarProduct whole() const {
@@ -246,7 +252,12 @@ public:
         return result;
     }
 
-    void move(vexaTransformDirection direction, std::span<WKSPointZ> points) const { model()->move(direction, points); }
+    void move(vexaTransformDirection direction, std::span<WKSPointZ> points) const {
+        const auto ready = model();
+        if (direction == TransformForward && !ready->product().looksRight && !ready->product().isGeocoded())
+            fail(E_PENDING, "It isn't known to which side of its flight the radar looks: call DefineForwardXform.");
+        ready->move(direction, points);
+    }
 
 protected:
     HRESULT movePoints(vexaTransformDirection direction, std::span<Coord> points) override {

@@ -158,9 +158,28 @@ TEST(RDXform, movesWhatLiesInTheMapAlreadyByItsHeight) {
     EXPECT_NEAR(moved(seen[1]), 1500, 700) << "it looks down at 25 to 45 degrees";
 }
 
+// Texts tell the side, streams have no room for it.
+TEST(RDXform, looksToItsOwnSideOrNowhere) {
+    const Ref<IRDXform> xform = transformOf("sentinel1_slc");
+    const auto placeOf = [](const Ref<IUnknown>& model, WKSPointZ& point) {
+        point = {1000, -700, 100};
+        return model.query<IGeodataXform2>()->Transform3D(TransformForward, 1, &point);
+    };
+    WKSPointZ own, told;
+    ASSERT_EQ(placeOf(xform, own), S_OK);
+    ASSERT_EQ(placeOf(fromXml(toXml(xform.get())), told), S_OK);
+    EXPECT_NEAR(told.x, own.x, 1e-9);
+    const Ref<IUnknown> streamed = fromRecord(recordOf(xform.get()));
+    EXPECT_EQ(placeOf(streamed, told), E_PENDING);
+    const Box2 around{own.x - 0.3, own.y - 0.3, own.x + 0.3, own.y + 0.3};
+    ASSERT_EQ(streamed.query<IRDXform>()->DefineForwardXform(newEnvelope(around).get()), S_OK);
+    ASSERT_EQ(placeOf(streamed, told), S_OK);
+    EXPECT_NEAR(told.x, own.x, 1e-9);
+}
+
 TEST(RDXform, comesBackFromAStream) {
-    checkPersisted(transformOf("sentinel1_slc"), false);
-    checkPersisted(transformOf("sentinel1_grdh"), false);
+    checkPersisted(transformOf("sentinel1_slc"));
+    checkPersisted(transformOf("sentinel1_grdh"));
     const Ref<IBlobStream> old = newMemoryStream(2);
     SaveObject(transformOf("sentinel1_slc").get(), old.get());
     check(old->Seek(0, IStream::FromStart, nullptr));

@@ -3,6 +3,8 @@
 // that nobody here opens.
 #pragma once
 
+#include <vexa/geometry.h>
+
 #include "platform/core/json.h"
 #include "sensor/radar/range_doppler.h"
 
@@ -27,6 +29,37 @@ struct SarProduct {
     double rangePixelSpacing = -1;
     std::vector<RangeScale::Record> conversions;
     std::optional<bool> looksRight;  // of its flight; not every product says it
+
+    void fields(auto& a) {
+        const auto vectors = [&](const char* name, std::vector<Geocentric>& all) {
+            std::vector<WKSPointZ> points;
+            for (const Geocentric& v : all) points.push_back({v[0], v[1], v[2]});
+            a(name, points);
+            all.clear();
+            for (const WKSPointZ& p : points) all.push_back({p.x, p.y, p.z});
+        };
+        a("ProductType", productType);
+        a("MissionId", missionId);
+        a("LineTimeOrdering", lineTimeOrdering);
+        a("PixelTimeOrdering", pixelTimeOrdering);
+        a("RadarFrequency", radarFrequency);
+        a("InflationHeight", inflationHeight);
+        a("AzimuthTimeInterval", azimuthTimeInterval);
+        a("FirstLineTime", firstLineTime);
+        a("LastLineTime", lastLineTime);
+        a("SlantRangeTime", slantRangeTime);
+        a("Rows", rows);
+        a("Cols", columns);
+        a("RangePixelSpacing", rangePixelSpacing);
+        a("OrbitTimes", orbitTimes);
+        vectors("OrbitPositions", orbitPositions);
+        vectors("OrbitVelocities", orbitVelocities);
+        Geocentric target = targetPosition.value_or(Geocentric());
+        if ((a.reading || targetPosition) && a("TargetPosition", target)) targetPosition = target;
+        a("Conversions", conversions);
+        bool right = looksRight.value_or(false);
+        if ((a.reading || looksRight) && a("LooksRight", right)) looksRight = right;
+    }
 
     bool isSicd() const;
     bool isSlant() const;  // samples lie along the slant range

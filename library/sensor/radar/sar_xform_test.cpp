@@ -91,7 +91,7 @@ TEST(SARXform, isGoodWhereAProductLiesThatIsInTheMapAlready) {
     ASSERT_TRUE(domains);
     Ref<IEnvelope> where;
     check(domains.query<IGeometry>()->get_Envelope(where.out()));
-    EXPECT_EQ(boxOf(where.get()), (Box2{43.0, -12.5, 43.5, -12.0}));
+    EXPECT_EQ(boxOf(where.get()), (Box2{42.875, -12.625, 43.625, -11.875})) << "and a quarter around it";
 }
 
 TEST(SICDXform, followsTheRecordOfTheImage) {

@@ -27,8 +27,7 @@ struct SicdImage {
     }
 };
 
-class SICDXform final : public Object<SICDXform, SarPart<SICDXform, SicdImage>, StreamForm<SICDXform>,
-                                      VersionForm<SICDXform>, CloneForm<SICDXform>, XmlForm<SICDXform>> {
+class SICDXform final : public Object<SICDXform, SarPart<SICDXform, SicdImage>, PersistedInText<SICDXform>> {
 public:
     static constexpr Guid clsid = classes::SICDXform;
     static constexpr auto className = "SICDXform";

@@ -13,6 +13,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <filesystem>
 
 namespace vexa {
 namespace {
@@ -114,6 +115,17 @@ TEST(LineScanners, spot5LooksDownFromItsOrbit) {
     files::write(file("short.dim"), spot().substr(0, 3000));
     EXPECT_EQ(scene->Initialize(Bstr(file("short.dim")), nullptr), E_FAIL);
     EXPECT_EQ(scene->Initialize(nullptr, nullptr), E_INVALIDARG);
+
+    const std::string delivery = file("delivery");
+    std::filesystem::create_directory(delivery);
+    EXPECT_EQ(scene->Initialize(Bstr(delivery), nullptr), E_FAIL);
+    files::write(delivery + "/METADATA.DIM", spot());
+    const auto model = scene.query<ISPOT5Xform>();
+    ASSERT_EQ(model->put_MaxIterations(9), S_OK);
+    ASSERT_EQ(scene->Initialize(Bstr(delivery), nullptr), S_OK);
+    int32_t most = 0;
+    ASSERT_EQ(model->get_MaxIterations(&most), S_OK);
+    EXPECT_EQ(most, 9);
 }
 
 TEST(LineScanners, seeOnePieceOfGroundAtTheDateLine) {

@@ -31,11 +31,17 @@ inline void loadValue(StreamReader& in, const NumberList& list) {
 inline void storeText(XmlElement& element, const char* name, const NumberList& list) {
     element.set(name, newDoubleArray(list.values).get());
 }
+inline void storeText(JsonElement& element, const char* name, const NumberList& list) {
+    element.set(name, std::span<const double>(list.values));
+}
 inline bool loadText(const XmlElement& element, const char* name, const NumberList& list) {
     Ref<IUnknown> object;
     if (!element.get(name, object, "ArrayOfDouble")) return false;
     list.values = valuesOf(object.query<IDoubleArray>().get());
     return true;
+}
+inline bool loadText(const JsonElement& element, const char* name, const NumberList& list) {
+    return element.get(name, list.values);
 }
 
 struct ScannerState : SensorState {
@@ -61,13 +67,13 @@ struct ScannerState : SensorState {
         a("AttTimes", NumberList{attTimes});
     }
     void heightFields(auto& a, int since) {
-        a("SpatialReference", reference, {.forms = inXml, .type = "SpatialReference"});
+        a("SpatialReference", reference, {.forms = inText, .type = "SpatialReference"});
         a("ConstantZ", constantZ, {.since = since});
         a("ZFactor", zFactor, {.since = since});
         a("ZOffset", zOffset, {.since = since});
         a("CorrectGeoid", as<int16_t>(correctGeoid), {.since = since});
         a("RequireDEM", as<int16_t>(requireDem), {.since = since});
-        if (a.stream || a.reading || dem) a("DEM", StoredRaster{dem}, {.since = since});
+        if (a.stream || a.reading || dem) a("DEM", StoredRaster{dem}, {.since = since, .forms = inStream | inXml});
     }
     // Lists that don't fit each other come from a damaged file.
     void checkTrack() const {
@@ -87,6 +93,14 @@ struct ScannerState : SensorState {
     static constexpr int32_t julianOffset = 2415019;  // of days since 1899-12-30, at their noon
 };
 
+// Suppliers write the name in small or in capital letters.
+inline std::string metadataIn(const std::string& folder) {
+    for (const auto& entry : std::filesystem::directory_iterator(folder))
+        if (const std::string name = entry.path().filename().string(); equalNoCase(name, "metadata.dim"))
+            return joinPath(folder, name);
+    fail(E_FAIL, "The folder " + folder + " has no metadata.dim.");
+}
+
 template<class Self, class Lead> struct ScannerPart : SensorXform<Self, Lead>, ICustomXform {
     using Interfaces = Answers<SensorXform<Self, Lead>, ICustomXform>;
 
@@ -94,10 +108,12 @@ template<class Self, class Lead> struct ScannerPart : SensorXform<Self, Lead>, I
         if (!path) return E_INVALIDARG;
         return guarded([&] {
             std::string file = bstrToUtf8(path);
-            if (std::filesystem::is_directory(file)) file = joinPath(file, "metadata.dim");
+            if (std::filesystem::is_directory(file)) file = metadataIn(file);
             typename Self::State fresh = Self::State::read(readFile(file));
             fresh.checkTrack();
             static_cast<SensorState&>(fresh) = state();
+            fresh.maxIterations = state().maxIterations;
+            fresh.interpolationThreshold = state().interpolationThreshold;
             state() = std::move(fresh);
             state().domains = nullptr;
         });
@@ -139,8 +155,6 @@ protected:
     using SensorXform<Self, Lead>::state;
 };
 
-template<class Self, class Lead>
-using ScannerXformClass =
-    Object<Self, ScannerPart<Self, Lead>, StreamForm<Self>, VersionForm<Self>, CloneForm<Self>, XmlForm<Self>>;
+template<class Self, class Lead> using ScannerXformClass = Object<Self, ScannerPart<Self, Lead>, PersistedInText<Self>>;
 
 }  // namespace vexa
