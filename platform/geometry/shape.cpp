@@ -301,7 +301,10 @@ Shape densified(const Shape& shape, double most) {
                 const double t = step / pieces;
                 dense.points.push_back(
                     {line[k - 1].x + t * (line[k].x - line[k - 1].x), line[k - 1].y + t * (line[k].y - line[k - 1].y)});
-                if (shape.hasZ()) dense.z.push_back(std::lerp(shape.z[first + k - 1], shape.z[first + k], t));
+                if (!shape.hasZ()) continue;
+                const double z =
+                    shape.z[first + k - 1];  // std::lerp would give the next height in place of not-a-number
+                dense.z.push_back(std::isnan(z) ? z : std::lerp(z, shape.z[first + k], t));
             }
             dense.points.push_back(line[k]);
             if (shape.hasZ()) dense.z.push_back(shape.z[first + k]);

@@ -165,6 +165,8 @@ TEST(Shape, GetsMoreOrFewerPoints) {
     ASSERT_EQ(dense.points.size(), 6u);
     EXPECT_EQ(dense.points[1], (Coord{2.5, 0}));
     EXPECT_EQ(dense.z[1], 25);
+    line.z = {NAN, 100, NAN};
+    for (const size_t point : {1u, 5u}) EXPECT_TRUE(std::isnan(densified(line, 3).z[point])) << "nobody knows it";
     EXPECT_EQ(generalized(dense, 0.01).points, line.points);
     const Shape round = bufferOf(pointShape({0, 0}), 100);
     const Shape fewer = generalized(round, 5);
