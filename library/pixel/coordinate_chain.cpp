@@ -1,6 +1,6 @@
 #include "pixel/coordinate_chain.h"
 
-#include "platform/com/error.h"
+#include "platform/com/activation.h"
 
 namespace vexa {
 
@@ -10,7 +10,12 @@ CoordinateChain::CoordinateChain(ISpatialReference* from, ISpatialReference* to,
     if (!source.system.isKnown() || !target.system.isKnown()) return;
     vexaTransformDirection direction = TransformForward;
     Ref<IDatumTransformation> chosen;
-    if (set) check(set->Find(from, to, &direction, chosen.out()));
+    Ref<IGeoTransformationOperationSet> preferred(set);
+    if (!set &&
+        !source.system.sameDatum(target.system))  // then those count that the host has set for the whole process
+        check(create<ISpatialReferenceFactory>(classes::SpatialReferenceFactory)
+                  ->get_DefaultTransformations(preferred.out()));
+    if (preferred) check(preferred->Find(from, to, &direction, chosen.out()));
     if (chosen) {
         const DatumTransformation datums = transformationOf(chosen.get());
         const bool forward = direction == TransformForward;

@@ -106,6 +106,14 @@ TEST(CoordinateXform, FollowsAChosenTransformationBetweenDatums) {
     ASSERT_EQ(xform->TransformExtent(TransformForward, area.get()), S_OK);
     EXPECT_TRUE(boxOf(area.get()).grown(1e-12, 1e-12).contains(chosen));
     EXPECT_TRUE(boxOf(area.get()).grown(1e-12, 1e-12).contains(other));
+
+    // Transforms without a choice of their own take the one of the whole process.
+    Ref<IGeoTransformationOperationSet> defaults;
+    check(factory->get_DefaultTransformations(defaults.out()));
+    check(defaults->Set(TransformForward, coarse.get()));
+    EXPECT_EQ(moved(*between(dhdn, degrees), TransformForward, corner), chosen);
+    check(defaults->Remove(TransformForward, coarse.get()));
+    EXPECT_EQ(moved(*between(dhdn, degrees), TransformForward, corner), best);
 }
 
 TEST(CoordinateXform, ChecksItsReferencesAndIsStored) {
