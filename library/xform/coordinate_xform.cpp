@@ -128,6 +128,7 @@ public:
         return guarded([&] {
             if (const Variant use = property(properties, "vcs"); use.type() == VT_I2)
                 state.moveHeights = use.as<int16_t>();
+            if (const auto removing = queryAs<IPropertySet2>(properties)) check(removing->RemoveProperty(Bstr("vcs")));
         });
     }
     using StreamForm<CoordinateXform>::Save;

@@ -79,10 +79,12 @@ private:
             return nullptr;
         return made;
     }
-    // Later entries of a keyword win.
+    // Later entries of a keyword win. A damaged list adds nothing, and leaves the built-in keywords.
     void read() {
         std::string text;
-        if (!readFileIfThere(libraryFolder() + "/RasterXforms.dat", text)) return;
+        if (readFileIfThere(libraryFolder() + "/RasterXforms.dat", text)) guarded([&] { readList(text); });
+    }
+    void readList(const std::string& text) {
         readDocument(text, [this](const XmlElement& root) {
             for (const XmlElement& element : root.children("CustomXform")) {
                 Entry entry;

@@ -4,6 +4,7 @@
 #include "platform/com/activation.h"
 #include "platform/com/class_entry.h"
 #include "platform/com/give.h"
+#include "platform/core/scratch.h"
 #include "platform/core/stream.h"
 #include "platform/geometry/objects.h"
 
@@ -124,6 +125,7 @@ private:
         if (!defaults_) return E_PENDING;
         Operation one = found(defaults_, from, to);
         if (one.transformation) {
+            nameComposite(*one.transformation);
             if (toOwn && own_) check(own_->Set(one.direction, one.transformation.get()));
             return S_OK;
         }
@@ -137,6 +139,13 @@ private:
         }
         add(one, toOwn);
         return S_OK;
+    }
+    // Hosts tell them apart by their names.
+    static void nameComposite(IDatumTransformation& transformation) {
+        Bstr name;
+        check(transformation.get_Name(name.out()));
+        const auto composite = queryAs<ICompositeDatumTransformation>(&transformation);
+        if (composite && name.str().empty()) check(composite->put_Name(Bstr(GetUniqueName())));
     }
     Operation byPivot(ISpatialReference* from, ISpatialReference* to) {
         const Operation first = found(own_, from, pivot_.get()), second = found(defaults_, pivot_.get(), to);

@@ -78,6 +78,13 @@ TEST(CustomXformManager, KnowsTransformsByKeyword) {
         EXPECT_TRUE(xform.query<IPolynomialXform>());
     })
         .join();
+    replaceFile(file, "<Xforms><CustomXform>");
+    std::thread([] {
+        Ref<IGeodataXform> xform;
+        const auto manager = create<ICustomXformManager>(classes::CustomXformManager);
+        EXPECT_EQ(manager->CreateXformByExtension(Bstr("DIM_SPOT"), xform.out()), S_OK);
+        EXPECT_TRUE(xform);
+    }).join();
     std::remove(file.c_str());
 }
 

@@ -187,7 +187,7 @@ public:
     }
     HRESULT Reset() override {
         dataset_ = nullptr, space_ = nullptr, topup_ = nullptr;
-        enabled_ = computed_ = false;
+        enabled_ = computed_ = isSliced_ = false;
         return S_OK;
     }
     HRESULT get_GeodataXform(IGeodataXform** xform) override {

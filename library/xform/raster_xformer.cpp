@@ -90,8 +90,7 @@ public:
             const auto [column, row] = coordsOf(topLeft);
             const std::vector<Plane> planes = planesOf(block);
             for (size_t i = 0; i < std::min(planes.size(), bands_.size()); ++i) {
-                if (!views_[i])
-                    views_[i] = std::make_unique<ViewedBands>(bands_[i], View{grid(), reference_, xform_, method()});
+                if (!views_[i]) views_[i] = std::make_unique<ViewedBands>(bands_[i], view());
                 views_[i]->read(
                     1, {column, row, static_cast<double>(planes[i].width), static_cast<double>(planes[i].height)},
                     {&planes[i], 1});
@@ -163,9 +162,19 @@ public:
 
 private:
     GridGeometry grid() const { return GridGeometry::fitted(extent_, width_, height_); }
+    View view() const {
+        constexpr int32_t fullResolution = 4;
+        return {.grid = grid(),
+                .reference = reference_,
+                .xform = xform_,
+                .method = method(),
+                .ignoresPyramids = hint_ == fullResolution};
+    }
     rstResamplingTypes method() const {
         rstResamplingTypes method = ResampleNearest;
         if (const auto told = resampler_.query<IPixelResampler2>()) check(told->get_ResamplingMethod(&method));
+        else if (const auto colors = resampler_.query<IRGB32PixelResampler>())
+            check(colors->get_ResamplingMethod(&method));
         return method;
     }
     HRESULT tellSize(int32_t* size, int32_t GridGeometry::*member) {
@@ -201,6 +210,8 @@ private:
         extent_ = boxOf(extent.get());
         std::tie(width_, height_) = coordsOf(cell.get());
         if (const auto told = resampler_.query<IPixelResampler2>()) check(told->put_ResamplingMethod(method));
+        hint_ = 0;
+        if (const auto control = queryAs<IRasterResamplingControl>(&raster)) check(control->get_ResamplingHint(&hint_));
         int32_t count = 0;
         check(collection->get_Count(&count));
         bands_.clear(), given_.clear();
@@ -222,6 +233,7 @@ private:
     SpatialReference reference_;
     Box2 extent_;
     double width_ = 0, height_ = 0, tolerance_ = 0.5;
+    int32_t hint_ = 0;
     Ref<IGeodataXform> xform_;
     Ref<IPixelResampler> resampler_ = create<IPixelResampler>(classes::SimplePixelResampler);
 };
