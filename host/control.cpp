@@ -62,6 +62,10 @@ void findControlPoints(const Arguments& arguments) {
     const RegistrationTables tables(arguments.words[0]);
     const auto points = create<IGCPSets>(classes::GCPSets);
     check(points->FromJSON(Bstr(arguments.words[1])), "reading " + arguments.words[1]);
+    Ref<IErrorInfo> story;
+    Bstr ignored;
+    if (GetErrorInfo(0, story.out()) == S_OK) story->GetDescription(ignored.out());
+    if (!ignored.str().empty()) std::fprintf(stderr, "%s: %s\n", arguments.words[1].c_str(), ignored.str().c_str());
     const std::vector<Given> given = givenIn(points.get());
     for (const Given& point : given) {
         if (!point.isPlaced) throw std::runtime_error("point " + std::to_string(point.id) + " lacks its x and y");

@@ -84,7 +84,7 @@ const host::Command commands[] = {
      "pixels from the centre of the first one, to the right and up. Without a reference x and y are "
      "degrees. z counts in the unit of the reference's \"verticalCode\", else in that of x and y, and beside degrees "
      "in "
-     "metres. \"gCPType\": 3 makes a check point. \"xyAccuracy\" and \"ZAccuracy\" tell by how many metres a point "
+     "metres. \"gCPType\": 3 makes a check point. \"xyAccuracy\" and \"zAccuracy\" tell by how many metres a point "
      "may "
      "be off; without them it counts as exact to a pixel. Heights may count from another level than those of the "
      "photos.\n"

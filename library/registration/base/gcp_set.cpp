@@ -188,7 +188,8 @@ GCPSet::State GCPSet::read(Json& json, IPropertySet* options, State state) {
     state.places = unspecified;
     if (const Json& places = objectIn(json, "imagePointSpatialReference"); places.is_object()) {
         if (places.contains("ics") && places["ics"].is_string()) {
-            state.places = places.value("topup", true) ? inImageTopUp : inImage;
+            const auto topUp = places.find("topup");
+            state.places = topUp != places.end() && *topUp == Json(false) ? inImage : inImageTopUp;
         } else {
             Ref<IUnknown> reference;
             element.get("imagePointSpatialReference", reference, "SpatialReference");

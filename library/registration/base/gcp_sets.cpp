@@ -2,6 +2,7 @@
 // tie points.
 #include <vexa/image_points.h>
 
+#include "platform/com/text.h"
 #include "platform/core/collection.h"
 #include "platform/core/file.h"
 #include "platform/geometry/objects.h"
@@ -27,6 +28,33 @@ WKSPointZ placeOf(IPoint* point, const SpatialReference& map) {
     return {shape.points.at(0).x, shape.points.at(0).y, shape.hasZ() ? shape.z[0] : NAN};
 }
 
+constexpr std::string_view membersOfPoint[] = {"type",
+                                               "pointID",
+                                               "gCPType",
+                                               "x",
+                                               "y",
+                                               "z",
+                                               "spatialReference",
+                                               "xyAccuracy",
+                                               "zAccuracy",
+                                               "tag",
+                                               "photos",
+                                               "imagePoints",
+                                               "imagePointSpatialReference"},
+                           membersOfSight[] = {"imageID", "x", "y", "z", "u", "v", "score"};
+
+// People write these files by hand: a member counts in whatever letters its name is written.
+Json inOurLetters(const Json& given, std::span<const std::string_view> names, std::set<std::string>& unknown) {
+    if (!given.is_object()) return given;
+    Json object = Json::object();
+    for (const auto& [name, value] : given.items()) {
+        const auto known = std::ranges::find_if(names, [&](std::string_view one) { return equalNoCase(one, name); });
+        if (known == names.end()) unknown.insert(name);
+        else if (name == *known || !given.contains(*known)) object[std::string(*known)] = value;
+    }
+    return object;
+}
+
 class GCPSets final : public Object<GCPSets, Collection<GCPSets, IGCPSets, IGCPSet>> {
 public:
     static constexpr Guid clsid = classes::GCPSets;
@@ -41,7 +69,16 @@ public:
             const std::string given = bstrToUtf8(source);
             Json list = parseJson(fileExists(given) ? readFile(given) : given);
             if (!list.is_array()) fail(E_INVALIDARG, "Control points are a JSON array.");
-            return DeserializeJSONArray(nullptr, newJsonArray(std::move(list)).get());
+            std::set<std::string> unknown;
+            for (Json& point : list) {
+                point = inOurLetters(point, membersOfPoint, unknown);
+                if (const auto sights = point.find("imagePoints"); sights != point.end())
+                    for (Json& sight : *sights) sight = inOurLetters(sight, membersOfSight, unknown);
+            }
+            check(DeserializeJSONArray(nullptr, newJsonArray(std::move(list)).get()));
+            std::string left;
+            for (const std::string& name : unknown) left += (left.empty() ? "\"" : ", \"") + name + '"';
+            setErrorText(S_OK, left.empty() ? left : "Not known, and so not read: " + left + ".");
         });
     }
     HRESULT ToJSON(BSTR* text) override {

@@ -2,6 +2,7 @@
 #include <vexa/text_forms.h>
 
 #include "matching/feature_set.h"
+#include "platform/core/containers.h"
 #include "platform/core/test_persisted.h"
 #include "platform/geometry/objects.h"
 #include "platform/raster_core/block_planes.h"
@@ -123,9 +124,35 @@ TEST(GroundPoints, TellInJsonWhatTheyWereGiven) {
         R"({"type":"GCPSet","pointID":1,"imagePointSpatialReference":{"ics":"","topup":false},"imagePoints":)"
         R"([{"imageID":3,"x":5.0,"y":-6.0,"u":5.0,"v":-6.0,"score":-1.0}]})";
     EXPECT_EQ(jsonAgain(R"({"pointID":1,"imagePoints":[{"imageID":3,"u":5.0,"v":-6.0}]})"), seen);
+    EXPECT_NE(
+        jsonAgain(R"({"imagePointSpatialReference":{"ics":"","topup":0},"imagePoints":[]})").find(R"("topup":true)"),
+        std::string::npos);  // only what is no is no
     EXPECT_ANY_THROW(fromJson(R"({"imagePoints":[{"imageID":0,"u":5,"v":-6}]})", "GCPSet"));
     EXPECT_ANY_THROW(
         fromJson(R"({"imagePointSpatialReference":{"ics":""},"imagePoints":[{"imageID":3,"u":5,"v":-6}]})", "GCPSet"));
+}
+
+TEST(GroundPoints, OfFilesCountInAnyLetters) {
+    const auto points = create<IGCPSets>(classes::GCPSets);
+    ASSERT_EQ(points->FromJSON(Bstr(R"([{"PointID":7,"X":1,"y":2,"ZAccuracy":0.1,"zAcuracy":3,)"
+                                    R"("ImagePoints":[{"ImageID":3,"U":5,"v":-6}]}])")),
+              S_OK);
+    Ref<IErrorInfo> story;
+    Bstr ignored;
+    ASSERT_EQ(GetErrorInfo(0, story.out()), S_OK);
+    check(story->GetDescription(ignored.out()));
+    EXPECT_EQ(ignored.str(), "Not known, and so not read: \"zAcuracy\".");
+    Ref<IGCPSet> point;
+    double xy = 0, z = 0;
+    int32_t id = 0;
+    Ref<IArray> seen;
+    check(points->get_Element(0, point.out()));
+    check(point->get_Accuracy(&xy, &z));
+    check(point->get_PointID(&id));
+    check(point->get_ImagePoints(seen.out()));
+    EXPECT_EQ(id, 7);
+    EXPECT_EQ(z, 0.1);
+    EXPECT_EQ(objectsOf<ITiePoint3>(seen.get()).size(), 1u);
 }
 
 }  // namespace
