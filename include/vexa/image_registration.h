@@ -43,6 +43,8 @@
 //   Refine             1: more and exacter matches, found around the first ones; "MatchPointDensity" of them in each of
 //                      "MatchPointBinCount" parts of a block, and with "FrameCamera=1" only those that two such cameras can have
 //   IPSLimit           how many others an image is compared with, at most
+//   ExtractBand        1: of images whose key property "ReferenceBandName" names a band that one counts alone, in all comparisons; else
+//                      they are seen in grey
 // Images that can't be read are left out, and those that an adjustment can't move stay where they are: the parameter
 // "ReturnValues", a property set, has the reason of each by its id afterwards. With "AdjustFootprints" footprints that
 // somebody drew move with their images; else they become the images' outlines.

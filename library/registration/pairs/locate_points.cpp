@@ -73,15 +73,15 @@ struct Anchor {
 };
 
 // Those without a sensor's model are left out, but for the first.
-std::vector<LocatingImage> imagesOf(const std::vector<Ref<IUnknown>>& datasets, const std::vector<int32_t>& ids,
-                                    const SpatialReference& map) {
+std::vector<LocatingImage> imagesOf(const Job& job, const std::vector<Ref<IUnknown>>& datasets,
+                                    const std::vector<int32_t>& ids, const SpatialReference& map) {
     if (datasets.size() < 2 || ids.size() < datasets.size())
         fail(E_INVALIDARG, "A point of one image is found in others: two images and their ids are needed at least.");
     std::vector<LocatingImage> images;
     for (size_t i = 0; i < datasets.size(); ++i) {
         if (!datasets[i].query<IRasterDataset>())
             fail(E_FAIL, messageText(message::rasterNotOpened, {numberText(i), numberText(datasets.size())}));
-        images.emplace_back(ids[i], datasets[i].get(), map);
+        images.emplace_back(ids[i], datasets[i].get(), map, job.args().flag("ExtractBand"));
         if (images.back().view.model()) continue;
         if (i == 0) fail(E_INVALIDARG, "The image that shows the point has no sensor model.");
         images.pop_back();
@@ -199,7 +199,7 @@ Ref<IArray> locateTiePoints(const Job& job, const std::vector<Ref<IUnknown>>& da
             fail(E_INVALIDARG, "Two images and their ids are needed at least.");
         return locateByPatches(job, datasets, ids, Ref(point));
     }
-    const std::vector<LocatingImage> images = imagesOf(datasets, ids, anchor.map);
+    const std::vector<LocatingImage> images = imagesOf(job, datasets, ids, anchor.map);
     const auto found = newArray();
     for (const auto& one : locatedIn(job, images, onGround(images[0].view, anchor.place), 25))
         check(found->Add(one.get()));
@@ -214,7 +214,7 @@ Ref<IArray> locateAnchorPoint(const Job& job, const std::vector<Ref<IUnknown>>& 
         static_cast<size_t>(columns * rows + 3) / 4 + 2 > numbers.size())
         fail(E_INVALIDARG, "The pixels around the point are fewer than their columns and rows say.");
     Anchor anchor(point);
-    const std::vector<LocatingImage> images = imagesOf(datasets, ids, anchor.map);
+    const std::vector<LocatingImage> images = imagesOf(job, datasets, ids, anchor.map);
     anchor.place = onGround(images[0].view, anchor.place);
     Coord given{-9999, -9999};
     double height = noHeight;
@@ -449,7 +449,7 @@ void locateAllTiePoints(const Job& job, IUnknown* catalog, IQueryFilter* filter,
         others.insert(others.begin(), {0, first.image});
         for (const auto& [distance, image] : others)
             if (const auto dataset = image->dataset(); dataset && SensorView(dataset.get(), map).model())
-                chosen.emplace_back(image->id, dataset.get(), map);
+                chosen.emplace_back(image->id, dataset.get(), map, job.args().flag("ExtractBand"));
         if (chosen.size() < 2 || chosen[0].id != first.image->id) continue;
         const auto found = locatedIn(job, chosen, anchor[0], limit > 0 ? limit : chosen.size());
         for (size_t k = 1; k < found.size(); ++k) point.add(found[k]);

@@ -82,8 +82,8 @@ GridGeometry around(Coord place, const Pattern& pattern, int32_t side) {
 
 }  // namespace
 
-LocatingImage::LocatingImage(int32_t id, IUnknown* dataset, const SpatialReference& map)
-    : id(id), view(dataset, map), gray(grayBand(Variant(Ref(dataset)), {.bytes = true})) {}
+LocatingImage::LocatingImage(int32_t id, IUnknown* dataset, const SpatialReference& map, bool extractBand)
+    : id(id), view(dataset, map), gray(grayBand(Variant(Ref(dataset)), {.extractBand = extractBand, .bytes = true})) {}
 
 void measureCells(const SensorView& view, const WKSPointZ& anchor, Pattern& pattern) {
     std::array<WKSPointZ, 1> at{anchor};

@@ -21,7 +21,7 @@ struct LocatingImage {
     SensorView view;
     std::shared_ptr<const PixelSource> gray;  // of bytes
 
-    LocatingImage(int32_t id, IUnknown* dataset, const SpatialReference& map);
+    LocatingImage(int32_t id, IUnknown* dataset, const SpatialReference& map, bool extractBand = false);
 };
 
 // What an image shows around a place, in cells as large as its pixels are there, which lie along the axes of the map.

@@ -33,14 +33,16 @@ private:
 bool matchImagePatch(const Job& job, IRaster* pattern, IRaster* searched, IImageMatchPoints* matches) {
     const Ref<ISpatialReference> reference = referenceShown(searched);
     const SpatialReference map = systemOf(reference.get());
-    std::shared_ptr<const PixelSource> one = shownIn(pattern, map), other = shownIn(searched, map);
+    const Args args = job.args();
+    const bool extractBand = args.flag("ExtractBand");
+    std::shared_ptr<const PixelSource> one = shownIn(pattern, map, extractBand),
+                                       other = shownIn(searched, map, extractBand);
     const auto cellOf = [](const auto& source) {
         return Coord{source->shape()->grid.cellWidth, source->shape()->grid.cellHeight};
     };
     // The finer one is seen as coarse as the other.
-    if (cellOf(one).x < cellOf(other).x) one = shownIn(pattern, map, cellOf(other));
-    else if (cellOf(other).x < cellOf(one).x) other = shownIn(searched, map, cellOf(one));
-    const Args args = job.args();
+    if (cellOf(one).x < cellOf(other).x) one = shownIn(pattern, map, extractBand, cellOf(other));
+    else if (cellOf(other).x < cellOf(one).x) other = shownIn(searched, map, extractBand, cellOf(one));
     const Trust trust(args);
     const bool isPlain = job.matchMethod == 2;
     const int32_t columns = args.number("TemplateCol", 17), rows = args.number("TemplateRow", 17),

@@ -165,7 +165,7 @@ Ref<ISpatialReference> referenceShown(IRaster* raster) {
     return reference;
 }
 
-Source shownIn(IRaster* raster, const SpatialReference& map, Coord cell) {
+Source shownIn(IRaster* raster, const SpatialReference& map, bool extractBand, Coord cell) {
     if (!raster) fail(E_INVALIDARG, "There is no raster.");
     const auto own = copyOf(Ref(raster));
     const auto props = own.query<IRasterProps>();
@@ -181,11 +181,11 @@ Source shownIn(IRaster* raster, const SpatialReference& map, Coord cell) {
         check(props->put_Height(grid.rows));
         check(props->put_Extent(newEnvelope(grid.extent(), map.isKnown() ? newReference(map).get() : nullptr).get()));
     }
-    return grayBand(Variant(own));
+    return grayBand(Variant(own), {.extractBand = extractBand});
 }
 
 std::vector<MapLink> matchImages(IRaster* first, IRaster* second, const SpatialReference& map, const PairTerms& terms) {
-    Source one = shownIn(first, map), other = shownIn(second, map);
+    Source one = shownIn(first, map, terms.extractBand), other = shownIn(second, map, terms.extractBand);
     const Box2 a = one->shape()->grid.extent(), b = other->shape()->grid.extent();
     Coord cell = cellOf(*one), cellThere = cellOf(*other);
     // At 180 degrees the second may show the same ground a turn of the earth away.
@@ -206,8 +206,9 @@ std::vector<MapLink> matchImages(IRaster* first, IRaster* second, const SpatialR
         };
         const Box2 near = a.grown(a.width() / 2, a.height() / 2).common(movedEast(b, turn));
         if (!near.isEmpty())
-            coarse = lookCoarse(*shownIn(first, map, cellFor(a, cell, 2 * terms.blockSize)),
-                                *shownIn(second, map, cellFor(near, cellThere, 4 * terms.blockSize)), turn);
+            coarse = lookCoarse(*shownIn(first, map, terms.extractBand, cellFor(a, cell, 2 * terms.blockSize)),
+                                *shownIn(second, map, terms.extractBand, cellFor(near, cellThere, 4 * terms.blockSize)),
+                                turn);
         if (coarse && terms.coarseIsEnough) return inOneTurn(std::move(coarse->links));
     }
     const Way way = coarse ? coarse->way : Way{.toMap = {.c = -turn}};
@@ -228,9 +229,9 @@ std::vector<MapLink> matchImages(IRaster* first, IRaster* second, const SpatialR
                  factor = std::max(std::sqrt(cellThere.x * cellThere.y) / size, 1.0);
     if (!std::isfinite(factor)) fail(E_FAIL, "The images show no ground in common.");
     // Matches get along with a little; cells that are made anew would move what they show.
-    if (factor > enough) one = shownIn(first, map, {cell.x * factor, cell.y * factor});
+    if (factor > enough) one = shownIn(first, map, terms.extractBand, {cell.x * factor, cell.y * factor});
     if (const double there = size * factor / std::sqrt(cellThere.x * cellThere.y); there > enough)
-        other = shownIn(second, map, {cellThere.x * there, cellThere.y * there});
+        other = shownIn(second, map, terms.extractBand, {cellThere.x * there, cellThere.y * there});
 
     const GridGeometry grid = one->shape()->grid;
     const CellWindow area = grid.window(shared).common({0, 0, grid.columns, grid.rows});

@@ -18,8 +18,10 @@ struct ISpatialReference;
 
 Ref<ISpatialReference> referenceShown(IRaster* raster);  // raises E_INVALIDARG without a raster
 
-// One grey band of a raster as it is shown, in a map, in cells of this size or in its own; the raster stays as it is.
-std::shared_ptr<const PixelSource> shownIn(IRaster* raster, const SpatialReference& map, Coord cell = {0, 0});
+// One grey band of a raster as it is shown, in a map, in cells of this size or in its own; the raster stays as it is. `extractBand`
+// as in GrayTerms.
+std::shared_ptr<const PixelSource> shownIn(IRaster* raster, const SpatialReference& map, bool extractBand,
+                                           Coord cell = {0, 0});
 
 struct PairTerms {
     int32_t blockSize = 512, blockCount = 9;  // pieces that are compared: pixels a side, and how many
@@ -28,6 +30,7 @@ struct PairTerms {
     bool looksCoarse = true;
     bool coarseIsEnough = false;
     Coord coarseCell{0, 0};  // 0: as large as two blocks need
+    bool extractBand = false;
 };
 
 struct MapLink {

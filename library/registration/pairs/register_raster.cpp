@@ -39,7 +39,8 @@ FoundLinks linksBetween(const Job& job, IRaster* first, IRaster* second) {
                     .density = args.number("MatchPointDensity", 1.0),
                     .expand = args.number("ExpandDistance", -1),
                     .looksCoarse = args.flag("DownSampling", true),
-                    .coarseIsEnough = args.flag("Approximation")};
+                    .coarseIsEnough = args.flag("Approximation"),
+                    .extractBand = args.flag("ExtractBand")};
     if (const Coord cell{args.number("DownSampleX", 0.0), args.number("DownSampleY", 0.0)}; cell.x > 0 && cell.y > 0) {
         terms.coarseCell = cell;
         ProjectCellSize(terms.coarseCell.x, terms.coarseCell.y, own, other);

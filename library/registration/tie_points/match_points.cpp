@@ -49,7 +49,7 @@ std::map<int32_t, Coord> tiesIn(const PointTable& table, int32_t image, const Gr
 
 Ref<IImageFeaturePoints> extractFeaturePoints(const Job& job, IRaster* raster) {
     if (!raster) fail(E_INVALIDARG, "There is no raster.");
-    const auto gray = grayBand(Variant(Ref(raster)));
+    const auto gray = grayBand(Variant(Ref(raster)), {.extractBand = job.args().flag("ExtractBand")});
     const GridGeometry grid = gray->shape()->grid;
     auto found = std::make_unique<FeatureSet>(
         job.correlator == harrisCorrelator

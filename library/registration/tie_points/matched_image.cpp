@@ -90,10 +90,11 @@ MatchedImage::MatchedImage(int32_t id, IUnknown* dataset, const SpatialReference
       view_(dataset, map),
       window_(window) {}
 
-std::shared_ptr<const PixelSource> MatchedImage::pixels() const {
+std::shared_ptr<const PixelSource> MatchedImage::pixels(bool extractBand) const {
     if (!window_) {
         const std::optional<Box2> told = view_.betweenMarks();
-        return grayBand(Variant(dataset_), {.part = told ? told : betweenKeptMarks(dataset_.get())});
+        return grayBand(Variant(dataset_),
+                        {.extractBand = extractBand, .part = told ? told : betweenKeptMarks(dataset_.get())});
     }
     const auto dataset = dataset_.query<IRasterDataset2>();
     Ref<IRaster> raster;
@@ -106,7 +107,7 @@ std::shared_ptr<const PixelSource> MatchedImage::pixels() const {
     check(props->put_Height(rows));
     check(props->put_Extent(newEnvelope(window_->extent(), reference.get()).get()));
     check(raster->put_ResampleMethod(ResampleBilinear));
-    return grayBand(Variant(raster));
+    return grayBand(Variant(raster), {.extractBand = extractBand});
 }
 
 void checkTerms(const Args& terms) {
@@ -138,7 +139,7 @@ FeatureSet extractFeatures(const PixelSource& gray, const Args& terms, int32_t c
 }
 
 void MatchedImage::extract(const Args& terms) {
-    const auto source = pixels();
+    const auto source = pixels(terms.flag("ExtractBand"));
     if (terms.text("CorrelatorName", siftCorrelator) != harrisCorrelator) {
         features = extractFeatures(*source, terms, columns, rows);
         if (window_ && terms.flag("Refine")) gray = readGray(*source, 1, {0, 0, columns, rows});

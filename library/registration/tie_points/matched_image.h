@@ -53,7 +53,7 @@ public:
     Coord shiftOf(const MatchedImage& other) const;  // where its first pixel lies in this image; both show the map
 
 private:
-    std::shared_ptr<const PixelSource> pixels() const;
+    std::shared_ptr<const PixelSource> pixels(bool extractBand) const;
 
     Ref<IUnknown> dataset_;
     SpatialReference map_;
