@@ -28,6 +28,20 @@ private:
     const bool isEasy_;
 };
 
+constexpr int32_t half = 16, radius = 12;  // pixels of a piece beside its middle, and by how many links may be off
+
+// Where the other image is most alike, to a pixel: a least-squares match finds what is nearer than that.
+Coord nearestLike(const GrayImage& piece, Coord from, const GrayImage& image, Coord start) {
+    const auto around = [](Coord place, int32_t side) {
+        return CellWindow{std::llround(place.x) - side, std::llround(place.y) - side, 2 * side + 1, 2 * side + 1};
+    };
+    const CellWindow here = around(from, half), there = around(start, half + radius);
+    const Spot spot = findPattern(piece.part(here), image.part(there));
+    if (!(spot.correlation > 0)) return start;
+    return {from.x - double(here.column) + double(there.column) + spot.column,
+            from.y - double(here.row) + double(there.row) + spot.row};
+}
+
 }  // namespace
 
 bool matchImagePatch(const Job& job, IRaster* pattern, IRaster* searched, IImageMatchPoints* matches) {
@@ -82,7 +96,9 @@ bool matchImagePatch(const Job& job, IRaster* pattern, IRaster* searched, IImage
                                     height};
             return std::pair(readGray(*source, 1, window), window);
         };
-        const auto [image, there] = pieceAt(other, at[1], isPlain ? across + columns : 79, isPlain ? down + rows : 79);
+        constexpr int32_t side = 2 * (half + radius) + 21;  // a piece may be turned or stretched there
+        const auto [image, there] =
+            pieceAt(other, at[1], isPlain ? across + columns : side, isPlain ? down + rows : side);
         const auto [piece, here] = pieceAt(one, at[0], isPlain ? columns : 41, isPlain ? rows : 41);
         const Coord from{at[0].x - double(here.column), at[0].y - double(here.row)},
             start{at[1].x - double(there.column), at[1].y - double(there.row)};
@@ -92,7 +108,7 @@ bool matchImagePatch(const Job& job, IRaster* pattern, IRaster* searched, IImage
                 found = {spot.column + from.x, spot.row + from.y, spot.correlation};
             else fail(E_FAIL, "The place has nothing that could be found again.");
         } else {
-            found = LeastSquaresMatch(piece, from, image, start, {.half = 16, .farthest = 6, .rings = 2});
+            found = LeastSquaresMatch(piece, from, image, nearestLike(piece, from, image, start), {.half = half});
             if (!found || !trust.holds(found->correlation, std::hypot((found->column - start.x) * grid.cellWidth,
                                                                       (found->row - start.y) * grid.cellHeight)))
                 continue;
