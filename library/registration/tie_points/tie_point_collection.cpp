@@ -110,6 +110,23 @@ private:
     std::map<std::pair<int32_t, int32_t>, size_t> byPoint_;
 };
 
+// Brings places of any references into one.
+class CommonMap {
+public:
+    explicit CommonMap(const SpatialReference& map) : map(map) {}
+    void take(PointRow& row, const SpatialReference& from) {
+        if (!from.isKnown() || !map.isKnown() || from == map) return;
+        const Projection& way = ways_.try_emplace(from.text(), from, map).first->second;
+        Coord at{row.place.x, row.place.y};
+        way.apply({&at, 1}, isHeight(row.place.z) ? &row.place.z : nullptr);
+        row.place.x = at.x, row.place.y = at.y;
+    }
+    const SpatialReference map;
+
+private:
+    std::map<std::string, Projection> ways_;
+};
+
 class TiePointCollection final
     : public Object<TiePointCollection, ITiePointCollection, ITiePointOperation4, StreamForm<TiePointCollection>,
                     VersionForm<TiePointCollection>, XmlForm<TiePointCollection>> {
@@ -135,7 +152,7 @@ public:
         }
     };
     State state;
-    void stateChanged() { seen_.reset(); }
+    void stateChanged() { forgetPoints(); }
 
     HRESULT get_Count(int32_t* count) override { return give(count, state.entries.size()); }
     HRESULT get_Element(int32_t index, ITiePoint** point) override {
@@ -162,17 +179,13 @@ public:
         seen_.reset();
         return state.entries.erase(state.entries.begin() + index), S_OK;
     }
-    HRESULT RemoveAll() override { return seen_.reset(), state.entries.clear(), S_OK; }
+    HRESULT RemoveAll() override { return forgetPoints(), state.entries.clear(), S_OK; }
 
     HRESULT SetTable(IUnknown* table) override {
         return guarded([&] { bind(table); });
     }
     HRESULT Reserved() override { return S_OK; }
-    HRESULT Clear() override {
-        chosen_.reset();
-        excluded_.clear();
-        return RemoveAll();
-    }
+    HRESULT Clear() override { return RemoveAll(); }
     PROPERTY(double, Tolerance, tolerance_);
     PROPERTY(int32_t, NextPointID, next_);
     PROPERTY(VARIANT_BOOL, UseSurfacePoint, useSurfacePoint_);
@@ -183,9 +196,21 @@ public:
     HRESULT AddMatchPoints(IImageMatchPoints* matches) override {
         if (!matches) return E_INVALIDARG;
         return guarded([&] {
-            const PairMatches found = matchesOf(matches);
-            if (!followsFeatures()) return addMatches(found, referenceOfMatches(matches).get());
-            for (const auto& [from, to] : found.matches) tracks_.add(from, to);
+            PairMatches found = matchesOf(matches);
+            if (found.matches.empty()) return;
+            const auto references = referencesOf(matches);
+            const SpatialReference from = systemOf(references[0].get()), to = systemOf(references[1].get());
+            const bool isFirst = followsFeatures() ? tracks_.size() == 0 : state.entries.empty();
+            if (isFirst || !matchesMap_) {
+                matchesMap_.emplace(from);
+                matchesReference_ = references[0];
+            }
+            for (PairMatches::Match& match : found.matches) {
+                matchesMap_->take(match.from, from);
+                matchesMap_->take(match.to, to);
+            }
+            if (!followsFeatures()) return addMatches(found, matchesReference_.get());
+            for (const PairMatches::Match& match : found.matches) tracks_.add(match.from, match.to);
         });
     }
     HRESULT SelectByGrid(IEnvelope* extent, int32_t columns, int32_t rows, int32_t most) override {
@@ -253,23 +278,33 @@ private:
     int32_t firstID() { return next_ > 0 ? next_ : next_ = nextPointID(tableBehind(table_.get())); }
     const SpatialReference mapOfTable() const { return tableBehind(table_.get()).schema().reference; }
 
-    static Ref<ISpatialReference> referenceOfMatches(IImageMatchPoints* matches) {
+    // Each image may have a map of its own.
+    static std::array<Ref<ISpatialReference>, 2> referencesOf(IImageMatchPoints* matches) {
         Ref<IImageMatchPoint> match;
-        Ref<IImageFeaturePoint> from;
-        Ref<IPoint> location;
-        Ref<ISpatialReference> reference;
-        if (matches->get_Element(0, match.out()) != S_OK || !match) return reference;
+        for (int32_t i = 0; !match; ++i) check(matches->get_Element(i, match.out()));
+        Ref<IImageFeaturePoint> from, to;
         check(match->get_From(from.out()));
-        if (from) check(from->get_Location(location.out()));
-        if (location) check(location->get_SpatialReference(reference.out()));
-        return reference;
+        check(match->get_To(to.out()));
+        std::array<Ref<ISpatialReference>, 2> references;
+        for (const size_t end : {0, 1}) {
+            Ref<IPoint> location;
+            check((end ? to : from)->get_Location(location.out()));
+            check(location->get_SpatialReference(references[end].out()));
+        }
+        return references;
+    }
+
+    void forgetPoints() {
+        seen_.reset();
+        chosen_.reset();
+        excluded_.clear(), known_.clear();
+        nextTrack_ = 0;
     }
 
     // Matches whose places an image shows already belong to the point that was seen there.
     void addMatches(const PairMatches& found, ISpatialReference* map) {
         if (!seen_) {
             seen_.emplace(tolerance_);
-            nextTrack_ = 0;
             for (size_t i = 0; i < state.entries.size(); ++i) {
                 const PointRow row = rowOf(state.entries[i]);
                 seen_->add(row, i);
@@ -359,13 +394,12 @@ private:
 
     void save() {
         PointTable table(table_.get(), {"ImageID", "PointID", "Type", "Status"});
-        const SpatialReference map = mapOfTable();
+        CommonMap map(mapOfTable());
         const int32_t base = firstID();
         int32_t next = next_;
         const std::map<int32_t, int32_t> counts = rays();
         RasterStatusHelper status;
         TableChange all(table);
-        std::map<std::string, Projection> ways;
         for (const Entry& entry : state.entries) {
             if (status.IsCancelled()) fail(E_ABORT, "The operation was cancelled.");
             PointRow row = rowOf(entry);
@@ -379,13 +413,7 @@ private:
             if (location) {
                 Ref<ISpatialReference> own;
                 check(location->get_SpatialReference(own.out()));
-                if (const SpatialReference from = systemOf(own.get());
-                    from.isKnown() && map.isKnown() && !(from == map)) {
-                    const Projection& way = ways.try_emplace(from.text(), from, map).first->second;
-                    Coord at{row.place.x, row.place.y};
-                    way.apply({&at, 1}, isHeight(row.place.z) ? &row.place.z : nullptr);
-                    row.place.x = at.x, row.place.y = at.y;
-                }
+                map.take(row, systemOf(own.get()));
             }
             row.rays = std::min(counts.at(row.point), 255);
             row.point = in32Bits(int64_t{row.point} + base, "point id");
@@ -404,9 +432,11 @@ private:
         int32_t next = next_;
         RasterStatusHelper status;
         TableChange all(table);
+        CommonMap map(mapOfTable());
         tracks_.forEach([&](const PointRow& seen) {
             if (status.IsCancelled()) fail(E_ABORT, "The operation was cancelled.");
             PointRow row = seen;
+            map.take(row, matchesMap_->map);
             row.rays = std::min(row.rays, 255);
             row.point = in32Bits(int64_t{row.point} + base, "point id");
             next = std::max(next, in32Bits(int64_t{row.point} + 1, "point id"));
@@ -421,6 +451,7 @@ private:
         const Table table = tableBehind(table_.get());
         const TableSchema& schema = table.schema();
         const bool hasIDs = schema.find("ImageID") >= 0 && schema.find("PointID") >= 0;
+        const bool hasScore = schema.find("Score") >= 0;
         const auto idPlace = static_cast<size_t>(std::max(schema.find("PointID"), 0));
         const bool isNamed = hasIDs && schema.fields[idPlace].type == FieldType::text;
         std::map<std::string, int32_t> names;  // of points that have no numbers
@@ -471,9 +502,11 @@ private:
         for (PointRow row{}; rows.next(row);) {
             const std::optional<Row> whole = height >= 0 || tag >= 0 || isNamed ? table.get(rows.id()) : std::nullopt;
             if (std::isnan(row.place.x)) continue;
-            if (!hasIDs) {  // a survey, whose types may be anything else
-                row.image = 0, row.point = ++number;
-                if (row.type != checkPoint) row.type = controlPoint;
+            if (!hasScore) row.score = 0;
+            if (!hasIDs) {
+                row.point = ++number;
+                if (row.image == 0 && row.type != checkPoint)
+                    row.type = controlPoint;  // surveys have types of their own
             }
             if (isNamed && whole) row.point = pointIn(*whole);
             if (measured && !measured->contains(row.point)) continue;
@@ -505,7 +538,9 @@ private:
     Tracks tracks_;
 
     std::optional<Sightings> seen_;  // of the entries, as long as only matches come
-    int32_t nextTrack_ = 0;
+    Ref<ISpatialReference> matchesReference_;
+    std::optional<CommonMap> matchesMap_;      // that of the first match; tolerances count in its units
+    int32_t nextTrack_ = 0;                    // goes on as long as the sets below know points by their ids
     std::set<int32_t> excluded_, known_;       // points that are none; those that were there to choose from
     std::optional<std::set<int32_t>> chosen_;  // none: all
 };

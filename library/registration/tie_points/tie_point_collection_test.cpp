@@ -62,6 +62,12 @@ TEST_F(TiePointCollectionTest, JoinsWhatImagesShowAtOnePlace) {
     EXPECT_EQ(saved(newPoints()).back().status, 2);
     EXPECT_EQ(points->SelectByGrid(newEnvelope({0, 0, 100, 100}).get(), 0, 1, 1), E_INVALIDARG);
     checkPersisted(points, false);
+
+    // Those that come later are others than those that were excluded or not selected.
+    check(points->put_UseSurfacePoint(VARIANT_FALSE));
+    check(points.query<ITiePointCollection>()->RemoveAll());
+    for (int i = 0; i < 5; ++i) add(1, {10.0 * i, 10}, 2, {10.0 * i, 11});
+    EXPECT_EQ(saved(newPoints()).size(), 10u);
 }
 
 TEST_F(TiePointCollectionTest, WritesAllTracksOrNone) {
@@ -118,6 +124,44 @@ TEST_F(TiePointCollectionTest, LoadsPointsWithTheirGround) {
     ASSERT_EQ(copied.size(), 4u);
     EXPECT_EQ(copied[0].place.z, 120.5);
     EXPECT_EQ(copied[0].tag, "mark");
+}
+
+// Photos of two neighbouring zones, and a table in degrees.
+TEST_F(TiePointCollectionTest, BringsEachImageFromItsOwnMap) {
+    const SpatialReference other = SpatialReference::fromCode(32632), degrees = SpatialReference::fromCode(4326);
+    const Coord place{12.001, 46.5}, here = Projection(degrees, testMap()).apply(place),
+                                     there = Projection(degrees, other).apply(place);
+    for (const char* options : {"ALL", "FeatureGraph"}) {
+        const auto pointAt = [&](Coord at, const SpatialReference& map) {
+            const auto point = create<IImageFeaturePoint2>(classes::ImageFeaturePoint);
+            check(point->putref_Location(newPoint(at, 300, newReference(map).get()).get()));
+            check(point->put_FeaturePointID(4));
+            return point;
+        };
+        const auto match = create<IImageMatchPoint>(classes::ImageMatchPoint);
+        check(match->putref_From(pointAt(here, testMap()).get()));
+        check(match->putref_To(pointAt(there, other).get()));
+        const auto matches = create<IImageMatchPoints>(classes::ImageMatchPoints);
+        check(matches->put_FromImageID(1));
+        check(matches->put_ToImageID(2));
+        check(matches->Add(match.get()));
+
+        const auto table =
+            createRegistrationTable(RegistrationTable::tiePoints, newWorkspace(Database::inMemory()).get(), "Points",
+                                    newReference(degrees).get());
+        check(points->put_Options(Bstr(options)));
+        check(points->put_NextPointID(0));
+        check(points->SetTable(table.get()));
+        check(points->AddMatchPoints(matches.get()));
+        check(points->SaveTo(nullptr));
+        check(points->Finish());
+        const std::vector<PointRow> rows = PointTable(table.get()).all();
+        ASSERT_EQ(rows.size(), 2u);
+        for (const PointRow& row : rows) {
+            EXPECT_NEAR(row.place.x, place.x, 1e-7);
+            EXPECT_NEAR(row.place.y, place.y, 1e-7);
+        }
+    }
 }
 
 // A survey is a layer of points with whatever fields, here in feet; some have texts where we have numbers.
