@@ -38,7 +38,10 @@ ControlPointPlan::ControlPointPlan(std::vector<Shape> footprints, const std::vec
         std::vector<Shape> covered;
         for (const Shape& shape : reference_) covered.push_back(polygonOf(vexa::extentOf(shape)));
         grid_->keepOnly(unionOf(covered));
-        for (size_t i = 0; i < reference_.size(); ++i) windows_.push_back(i);
+        for (size_t i = 0; i < reference_.size(); ++i) {
+            const Box2 shared = vexa::extentOf(reference_[i]).common(grid_->grid().extent());
+            if (shared.width() > 0 && shared.height() > 0) windows_.push_back(i);
+        }
     } else {
         windows_ = near;
     }
@@ -101,7 +104,8 @@ bool ControlPointPlan::take(int32_t column, int32_t row, Block& block) {
     if (isSmall) {  // one block has all of it
         area = vexa::extentOf(*shape_);
         for (int64_t y = cells_.row; y < cells_.row + cells_.rows; ++y)
-            for (int64_t x = cells_.column; x < cells_.column + cells_.columns; ++x) grid_->at(x, y) = 0;
+            for (int64_t x = cells_.column; x < cells_.column + cells_.columns; ++x)
+                if (area.contains(grid.extentOf({x, y, 1, 1}).centre())) grid_->at(x, y) = 0;
         left_ = 1;
     }
     const Shape common = intersectionOf(*shape_, polygonOf(area));
@@ -114,7 +118,7 @@ bool ControlPointPlan::take(int32_t column, int32_t row, Block& block) {
     if (block.columns < leastSide || block.rows < leastSide) return false;
     block.images.clear();
     for (const Overlaps::Common& seen : images_.of(common)) block.images.push_back(seen.index);
-    if (share > 0.8) grid_->at(column, row) = 0;
+    if (share > 0.8 && !isSmall) grid_->at(column, row) = 0;
     --left_;
     block.window = window_;
     block.reference = isCatalog_ ? windows_[next_ - 1] : 0;

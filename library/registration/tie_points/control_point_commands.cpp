@@ -50,7 +50,7 @@ public:
             references_.clear();
             const Ref<IFeatureClass> others = catalogBehind(reference);
             if (others.query<IRasterCatalog>()) {
-                const CatalogImages all(others.get());
+                const CatalogImages all(others.get(), shownAmong(others.get(), nullptr).get());
                 CatalogSurvey survey = CatalogSurvey::of(all);
                 const Projection way(all.reference(), images.reference());
                 for (const PlannedImage& image : survey.images) {

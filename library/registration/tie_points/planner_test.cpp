@@ -1,5 +1,7 @@
 #include "registration/tie_points/planner.h"
 
+#include "registration/tie_points/control_planner.h"
+
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -72,6 +74,25 @@ TEST(TiePointPlan, ComparesWholeImagesOnce) {
                                          .likeness = {{{3, 30}, 0.5}, {{4, 40}, 0.1}}});
     ASSERT_EQ(alike.size(), 2u);
     EXPECT_EQ(alike[0].images, (std::vector<int32_t>{3, 30}));
+}
+
+// Tiles of a reference that reaches beyond the images, large and small beside the blocks: all that images see are compared.
+TEST(ControlPointPlan, TakesBlocksOfAllTilesThatImagesSee) {
+    const Box2 images{0, 0, 1000, 1000};
+    for (const double side : {400.0, 130.0}) {
+        std::vector<Shape> tiles;
+        for (double x = -1200; x < 2000; x += side)
+            for (double y = -1200; y < 2000; y += side) tiles.push_back(polygonOf({x, y, x + side, y + side}));
+        ControlPointPlan plan({polygonOf(images)}, {1}, tiles, true, {.blockSize = 100});
+        std::set<size_t> taken;
+        for (ControlPointPlan::Block block; plan.next(block);) taken.insert(block.reference);
+        for (size_t i = 0; i < tiles.size(); ++i) {
+            const Box2 common = extentOf(tiles[i]).common(images);
+            if (std::min(common.width(), common.height()) > 50)
+                EXPECT_TRUE(taken.contains(i)) << side << ", tile " << i;
+            if (common.isEmpty()) EXPECT_FALSE(taken.contains(i)) << side << ", tile " << i;
+        }
+    }
 }
 
 }  // namespace
