@@ -21,12 +21,10 @@ constexpr auto adjustingStatus = "Adjust point status ...";
 void setStatus(ITable* table, ITrackCancel* cancel, auto&& left) {
     StatusTable points(table, {"Status"});
     RasterStatusHelper progress(cancel);
-    TableChange all(points);
     auto rows = points.search({.where = inUse});
     progress.FireStart(static_cast<int64_t>(rows.size()), adjustingStatus);
     for (Status row; rows.next(row); progress.FireSteps())
         if (const int32_t next = left(row); next != row.status) row.status = next, points.update(rows.id(), row);
-    all.commit();
 }
 
 }  // namespace

@@ -10,6 +10,9 @@
 
 namespace vexa {
 
+// All of these are parts of a change that their caller has open: one of their own inside of it would cost each row more than the
+// one before.
+
 // Leaves out the points that no row of the solution uses. Raises E_OUTOFMEMORY, and changes nothing, for more than fit into memory.
 void adjustPointStatus(ITable* solutionPoints, ITable* tiePoints, ITrackCancel* cancel);
 // Those that are in use become ordinary ones again.
