@@ -47,6 +47,7 @@ public:
         if (most < std::clamp<size_t>(block_.images.size(), 2, 3)) return 0;
         block_ = std::move(best);
         BundleTerms terms = bundleTerms();
+        terms.checkpoint = terms_.lastRound;
         adjustAndJudge(block_, terms);
         return most;
     }

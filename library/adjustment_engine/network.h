@@ -10,6 +10,7 @@ struct NetworkTerms {
     std::vector<BundleTerms::Freedom> cameras;  // as in BundleTerms: lenses to find out, too
     double tolerance = 4;                       // pixels by which good sights may miss while the network grows
     std::function<void(size_t placed)> checkpoint = [](size_t) {};  // raises what shall end the work
+    std::function<void()> lastRound = [] {};  // the same, while all are adjusted that have a place
 };
 
 // Gives how many images have a place (`placed`); 0 where there is no network, which takes three

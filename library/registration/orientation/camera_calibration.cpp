@@ -3,6 +3,7 @@
 #include "registration/orientation/free_network.h"
 #include "registration/orientation/operations.h"
 #include "platform/core/messages.h"
+#include "platform/core/progress.h"
 
 namespace vexa {
 namespace {
@@ -39,6 +40,7 @@ HRESULT calibrateCameras(const Job& job, IUnknown* source, int32_t mode, IQueryF
                          IUnknown* orientations) {
     Records<Lens> table(
         orientations, {"ImageID", "CameraID", "K0", "K1", "K2", "P0", "P1", "PrincipalX", "PrincipalY", "FocalLength"});
+    if (mode == 0 && table.table().count({.where = ofImages}) == 0) return nothingDone(withoutRows);
     NetworkInput input(job, source, filter, PointTable(tiePoints, {"ImageID", "PointID", "V1", "V2", "Type", "Status"}),
                        [](const PointRow&) { return true; });
     if (mode != 0) return S_OK;
@@ -65,6 +67,7 @@ HRESULT calibrateCameras(const Job& job, IUnknown* source, int32_t mode, IQueryF
         for (size_t i = 0; i < block.images.size(); ++i)
             if (block.images[i].placed)
                 terms.centres.push_back({static_cast<int32_t>(i), block.images[i].centre, {1, 1, 1}});
+        terms.checkpoint = checkpointOf(job, message::calibratingCameras);
         block.cameras = told;
         for (const auto& [camera, part] : calibrate(block, terms, told))
             unsettled += "The images don't settle the " + std::string(part) + " of camera " + input.cameras[camera].id +
@@ -72,9 +75,10 @@ HRESULT calibrateCameras(const Job& job, IUnknown* source, int32_t mode, IQueryF
         adjustAndJudge(block, terms);
     }
 
+    if (RasterStatusHelper(job.cancel).IsCancelled()) fail(E_CANCELLED);
     TableChange all(table);
     Lens row;
-    for (auto rows = table.search({.where = "ImageID > 0"}); rows.next(row);) {
+    for (auto rows = table.search({.where = ofImages}); rows.next(row);) {
         const int32_t at = input.imageOf(row.image);
         if (at < 0) continue;
         const auto camera = static_cast<size_t>(block.images[static_cast<size_t>(at)].camera);

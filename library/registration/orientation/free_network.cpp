@@ -9,9 +9,21 @@ size_t buildNetwork(const Job& job, Block& block, int32_t message, std::vector<B
     if (block.images.size() < 4) return 0;
     RasterStatusHelper status(job.cancel);
     status.FireStart(static_cast<int64_t>(block.images.size()), messageText(message));
-    return buildNetwork(block, {.cameras = std::move(cameras), .checkpoint = [&](size_t placed) {
-                                    status.FirePosition(static_cast<int64_t>(placed));
-                                }});
+    std::function<void()> lastRound;
+    return buildNetwork(block, {.cameras = std::move(cameras),
+                                .checkpoint = [&](size_t placed) { status.FirePosition(static_cast<int64_t>(placed)); },
+                                .lastRound =
+                                    [&] {
+                                        status.Reset();
+                                        if (!lastRound) lastRound = checkpointOf(job, message);
+                                        lastRound();
+                                    }});
+}
+
+std::function<void()> checkpointOf(const Job& job, int32_t message) {
+    const auto status = std::make_shared<RasterStatusHelper>(job.cancel);
+    status->FireStart(BundleTerms().rounds, messageText(message));
+    return [status] { status->FireSteps(); };
 }
 
 HRESULT nothingDone(const std::string& why) {

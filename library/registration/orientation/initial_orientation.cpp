@@ -22,6 +22,7 @@ HRESULT estimateOrientation(const Job& job, IUnknown* source, int32_t mode, IQue
                             IUnknown* orientations) {
     Records<Found> table(orientations,
                          {"ImageID", "Kappa", "Omega", "Phi", "PerspectiveX", "PerspectiveY", "PerspectiveZ"});
+    if (table.table().count({.where = ofImages}) == 0) return nothingDone(withoutRows);
     NetworkInput input(job, source, filter, PointTable(tiePoints, {"ImageID", "PointID", "V1", "V2", "Type", "Status"}),
                        [](const PointRow&) { return true; });
     const std::vector<BlockImage> known = input.block.images;
@@ -41,13 +42,15 @@ HRESULT estimateOrientation(const Job& job, IUnknown* source, int32_t mode, IQue
         for (size_t i = 0; i < known.size() && off > 0; ++i)
             if (input.block.images[i].placed)
                 terms.centres.push_back({static_cast<int32_t>(i), known[i].centre, {off, off, off}});
+        terms.checkpoint = checkpointOf(job, message::estimatingInitialOrientation);
         if (off > 0) adjust(input.block, terms);
     }
 
+    if (RasterStatusHelper(job.cancel).IsCancelled()) fail(E_CANCELLED);
     TableChange all(table);
     size_t written = 0;
     Found row;
-    for (auto rows = table.search({.where = "ImageID > 0"}); rows.next(row);) {
+    for (auto rows = table.search({.where = ofImages}); rows.next(row);) {
         const int32_t at = input.imageOf(row.image);
         const auto i = static_cast<size_t>(at);
         if (at < 0 || !input.block.images[i].placed) continue;
@@ -61,7 +64,7 @@ HRESULT estimateOrientation(const Job& job, IUnknown* source, int32_t mode, IQue
         ++written;
     }
     all.commit();
-    return written ? S_OK : nothingDone("The table of orientations has no row for any of these images.");
+    return written ? S_OK : nothingDone(withoutRows);
 }
 
 void checkOrientation(const Job& job, IUnknown* source, IQueryFilter* filter) {

@@ -107,7 +107,9 @@ NetworkInput::NetworkInput(const Job& job, IUnknown* source, IQueryFilter* filte
 
     std::vector<PointRow> rows;
     PointRow row;
-    for (auto all = tiePoints.search({.where = "Type = 1 AND Status <> 0 AND ImageID > 0"}); all.next(row);)
+    auto all = tiePoints.search({.where = "Type = 1 AND Status <> 0 AND ImageID > 0"});
+    status.FireStart(static_cast<int64_t>(all.size()));
+    for (; all.next(row); status.FireSteps())
         if (frames.contains(row.image) && std::isfinite(row.v1 + row.v2) && takes(row)) rows.push_back(row);
     for (const PointRow& one : rows) images.push_back(one.image), points.push_back(one.point);
     for (std::vector<int32_t>* ids : {&images, &points}) {

@@ -42,7 +42,9 @@ std::map<int32_t, std::vector<int32_t>> pointsOfImages(const Job& job, const std
     RasterStatusHelper status(job.cancel);
     std::map<int32_t, std::vector<int32_t>> found;
     PointRow row;
-    for (auto rows = points.search({.where = where}); rows.next(row);) {
+    auto rows = points.search({.where = where});
+    status.FireStart(static_cast<int64_t>(rows.size()), messageText(message::computingSimilarity));
+    while (rows.next(row)) {
         status.FireSteps();
         if (row.image > 0 && row.point > 0) found[row.image].push_back(row.point);
     }
@@ -143,13 +145,17 @@ Ref<IPropertySet> computeAllImageSimilarity(const Job& job, IUnknown* catalog, I
         for (const auto& [image, points] : pointsOfImages(job, "ImageID > 0 AND Status > 0"))
             for (const int32_t point : points) seenBy[point].insert(image);
         std::map<int32_t, double> own;
-        for (const auto& [point, some] : seenBy)
+        RasterStatusHelper status(job.cancel);
+        status.FireStart(static_cast<int64_t>(seenBy.size()), messageText(message::computingSimilarity));
+        for (const auto& [point, some] : seenBy) {
+            status.FireSteps();
             for (const int32_t image : some) {
                 ++own[image];
                 for (const int32_t other : some)
                     if (other != image) ++found[image][other];
                     else found[image];
             }
+        }
         for (auto& [image, others] : found)
             for (auto& [other, value] : others) value /= own[image];
         return setOf(found);
