@@ -150,7 +150,7 @@ CellSize estimateCellSize(const Job& job, IUnknown* source, IQueryFilter* filter
         double focalLength = 0;
         check(view.frame()->get_FocalLength(&focalLength));
         const double scale = usualDistance(std::move(distances)) / focalLength;
-        sizes.push_back({pixel.x * scale, pixel.y * scale});
+        sizes.push_back({pixel.x * scale / unit.x, pixel.y * scale / unit.y});
         if (sizes.size() < 3) continue;
         std::ranges::sort(sizes);
         return {sizes[1].first, sizes[1].second};

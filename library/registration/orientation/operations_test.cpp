@@ -250,15 +250,25 @@ TEST_F(Orientation, PointsGetHeightsAndLoseWhatIsWrong) {
     for (const PointRow& row : unsure) EXPECT_EQ(row.v1, -2);
 
     // As an adjustment leaves them: the rays with their residuals, and the places on the ground.
-    const auto solved = tableOf(RegistrationTable::solutionPoints, "Solved");
-    SolutionPointTable rows(solved.get());
-    for (const PointRow& row : PointTable(points.get()).all({.where = "ImageID > 0"})) {
-        rows.insert({.image = row.image, .point = row.point, .residual = 0.5});
-        rows.insert({.point = row.point, .place = row.place, .residual = 0.5});
+    for (const int code : {32633, 3857, 4326}) {
+        const SpatialReference map = SpatialReference::fromCode(code);
+        const auto solved = createRegistrationTable(RegistrationTable::solutionPoints, workspace.get(),
+                                                    "Solved" + std::to_string(code), newReference(map).get());
+        SolutionPointTable rows(solved.get());
+        const Projection way(testMap(), map);
+        Coord middle{};
+        for (const PointRow& row : PointTable(points.get()).all({.where = "ImageID > 0"})) {
+            middle = way.apply(Coord{row.place.x, row.place.y});
+            rows.insert({.image = row.image, .point = row.point, .residual = 0.5});
+            rows.insert({.point = row.point, .place = {middle.x, middle.y, row.place.z}, .residual = 0.5});
+        }
+        const CellSize cell = estimateCellSize(job, city.get(), nullptr, solved.get(), "minPoints=50");
+        for (const Coord step : {Coord{cell.width, 0}, {0, cell.height}})
+            EXPECT_NEAR(metresBetween(map, middle, {middle.x + step.x, middle.y + step.y}),
+                        TestBlock::flight / TestBlock::focalLength, 0.03)
+                << code;
+        EXPECT_THROW(estimateCellSize(job, city.get(), nullptr, solved.get(), ""), Failure);
     }
-    const CellSize cell = estimateCellSize(job, city.get(), nullptr, solved.get(), "minPoints=50");
-    EXPECT_NEAR(cell.width, TestBlock::flight / TestBlock::focalLength, 0.03);
-    EXPECT_THROW(estimateCellSize(job, city.get(), nullptr, solved.get(), ""), Failure);
 
     // Pairs of places, of which one doesn't follow the others.
     Table pairs = Database::inMemory().createTable("Pairs", {.fields = {{"ImageID", FieldType::integer},
