@@ -454,6 +454,10 @@ TEST(TableObjects, KeepFoldersOfDbaseTables) {
     EXPECT_FALSE(std::filesystem::exists(folder + "/longer.shp")) << "its attributes would take the place of the table";
     EXPECT_EQ(workspace->CreateTable(Bstr("plain.shp"), longer.get(), again.out()), E_INVALIDARG);
     EXPECT_FALSE(std::filesystem::exists(folder + "/plain.shp")) << "a dBASE table by this name can't be read";
+    const auto bytes =
+        newFields({.fields = {{"Data", FieldType::blob}}, .shapeName = "Shape", .shape = ShapeKind::point});
+    EXPECT_EQ(workspace->CreateTable(Bstr("bytes"), bytes.get(), again.out()), E_INVALIDARG);
+    EXPECT_FALSE(std::filesystem::exists(folder + "/bytes.shp"));
     ASSERT_EQ(workspace->DeleteTable(Bstr("longer")), S_OK);
     ASSERT_EQ(workspace->CreateTable(Bstr("ground.tif.vat"), fields.get(), table.out()), S_OK);
     Ref<ICursor> insert;

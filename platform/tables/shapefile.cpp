@@ -368,6 +368,9 @@ void OpenFile::keep(const Table& table, const std::set<int64_t>& rows) {
 }  // namespace
 
 void createShapefile(const std::string& path, const TableSchema& schema) {
+    FieldNames names(longestDbfName);
+    std::vector<std::unique_ptr<OGRFieldDefn>> fields;  // refused ones leave no files behind
+    for (const Field& field : schema.fields) fields.push_back(definitionOf(field, names.take(field.name)));
     checkRoomBeside(path, 1 << 16);
     const Complaints complaints;
     const auto made = [&](const char* extension) { return fs::path(path).replace_extension(extension).string(); };
@@ -381,11 +384,7 @@ void createShapefile(const std::string& path, const TableSchema& schema) {
     char* options[] = {encoding, nullptr};
     OGRLayer* layer = file->CreateLayer(fs::path(path).stem().c_str(), nullptr, type, options);
     complaints.check(path, layer != nullptr);
-    FieldNames names(longestDbfName);
-    for (const Field& field : schema.fields) {
-        const auto definition = definitionOf(field, names.take(field.name));
-        complaints.check(path, layer->CreateField(definition.get()) == OGRERR_NONE);
-    }
+    for (const auto& field : fields) complaints.check(path, layer->CreateField(field.get()) == OGRERR_NONE);
     close(std::move(file), path);
     for (const char* part : {".cpg", ".dbf", ".shx", ".shp"})  // GDAL's names have small letters
         if (made(part) != partOf(path, part)) renameFile(made(part), partOf(path, part));
