@@ -15,6 +15,7 @@
 
 #include <algorithm>
 #include <array>
+#include <chrono>
 #include <cstdio>
 #include <ctime>
 #include <filesystem>
@@ -104,8 +105,9 @@ namespace {
 bool isOlder(const std::string& file, const char* companion) {
     std::error_code none;
     const fs::path aux = file + companion;
+    constexpr std::chrono::milliseconds closing{10};  // GDAL closes a raster after its companion
     return fs::is_regular_file(file, none) && fs::is_regular_file(aux, none) &&
-           fs::last_write_time(aux, none) < fs::last_write_time(file, none);
+           fs::last_write_time(aux, none) + closing < fs::last_write_time(file, none);
 }
 
 // Files that are moved, unpacked or brought from elsewhere keep their time: one that is older than the statistics needn't be the
