@@ -30,6 +30,8 @@ struct MaskRow {
     void fields(auto& a) { a("Mask", mask), a("ImageID", image); }
 };
 
+constexpr auto matchingCommand = "ComputeMatchPoints";
+
 class TiePointCommands final : public Object<TiePointCommands, ITiePointCommands, ILeftOut> {
 public:
     static constexpr Guid clsid = classes::TiePointCommands;
@@ -53,6 +55,7 @@ public:
         if (!name || !*name || !catalog) return E_INVALIDARG;
         return guarded([&] {
             name_ = bstrToUtf8(name);
+            if (equalNoCase(name_, matchingCommand)) name_ = matchingCommand;
             pattern_ = copyOfValues(pattern);
             plan_.reset(), sets_.reset();
             status_.Reset();
@@ -60,10 +63,10 @@ public:
             if (queryAs<IRasterCatalog>(catalog)) planBlocks(catalog, filter, mask, maskFilter);
             else sets_.emplace(Ref<IUnknown>(catalog).get(), filter);
             status_.FireStart(static_cast<int64_t>(plan_ ? plan_->size() : sets_->size()),
-                              messageText(!plan_                          ? message::matchingFeatures
-                                          : name_ != "ComputeMatchPoints" ? message::extractingFeatures
-                                          : isNative_                     ? message::matchingFeatures
-                                                                          : message::extractingTiePoints));
+                              messageText(!plan_                     ? message::matchingFeatures
+                                          : name_ != matchingCommand ? message::extractingFeatures
+                                          : isNative_                ? message::matchingFeatures
+                                                                     : message::extractingTiePoints));
         });
     }
 
@@ -92,8 +95,8 @@ private:
         PlanTerms terms{.blockSize = blockSize_,
                         .blockCount = blockCount_,
                         .drawsMore = mode_ == 1,
-                        .enoughMatched = name_ == "ComputeMatchPoints" ? enoughMatched_ : 0,
-                        .wantsPartners = name_ == "ComputeMatchPoints"};
+                        .enoughMatched = name_ == matchingCommand ? enoughMatched_ : 0,
+                        .wantsPartners = name_ == matchingCommand};
         const Args given{Variant(property(pattern_.get(), "Parameters").object<IPropertySet>())};
         readTerms(given, terms);
         if (blockCount_ == 1) {
@@ -116,10 +119,16 @@ private:
         const auto is = [&](const char* wanted) { return equalNoCase(accuracy, wanted); };
         int32_t& radius = terms.methods.radius;
         radius = is("MEDIUM") ? 6 : is("LOW") ? 12 : is("VERY_LOW") ? 20 : radius;
+        if (!accuracy.empty())
+            tell([&] { return "Set search radius to " + numberText(radius) + " according to GPSAccuracy."; });
         terms.isLowAccuracy = is("LOW");
-        if (const int32_t limit = given.number("IPSLimit", 0); limit > 0) radius = (limit - 1) / 6 + 1;
+        if (const int32_t limit = given.number("IPSLimit", 0); limit > 0) {
+            radius = (limit - 1) / 6 + 1;
+            tell([&] { return "Adjusted search radius to " + numberText(radius) + " according to IPSLimit"; });
+        }
         isNative_ = blockCount_ == 1 && equalNoCase(given.text("CorrelatorName"), siftCorrelator) &&
                     given.flag("ExtractNativeFeatures") && !given.flag("Refine");
+        if (isNative_) tell([] { return "Feature points will be extracted in native image space."; });
         terms.pairsOnce = isNative_;
         constexpr std::pair<const char*, uint32_t> methods[]{{"IPSSequence", PairMethods::sequence},
                                                              {"IPSCoverage", PairMethods::coverage},
@@ -133,7 +142,14 @@ private:
         if (is("VERY_LOW")) {
             terms.methods.chosen &= ~uint32_t{PairMethods::coverage};
             terms.methods.enable(PairMethods::similarity);
+            tell([] {
+                return "Disabled footprint coverage and enabled image similarity for pair selection due to VERY_LOW "
+                       "GPSAccuracy.";
+            });
         }
+    }
+    static void tell(auto&& text) {
+        if (traces(100)) writeTrace("TiePointCommands.Init", text());
     }
 
     // How alike images are, by their tie points or by their features, where these are there.
@@ -181,7 +197,7 @@ private:
             const Ref<IPropertySet> argument = copyOfValues(pattern_.get());
             setProperty(argument.get(), "Extent", Variant(newEnvelope(block.extent, reference_.get())));
             setProperty(argument.get(), "SampleBlockSize", blockSize_);
-            if (name_ == "ComputeMatchPoints") {
+            if (name_ == matchingCommand) {
                 const auto rasters = create<IVariantArray>(classes::VariantArray);
                 for (const int32_t id : block.images) check(rasters->Add(names_.at(id)));
                 setProperty(argument.get(), "Rasters", Variant(rasters));
