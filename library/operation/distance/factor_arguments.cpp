@@ -62,8 +62,8 @@ auto factorOf(const Operation& operation, const std::string& factor, bool hasRas
     if (const Variant path = property(set.get(), "Path"); !path.empty()) description.path = path.text();
     try {
         return create(description);
-    } catch (const std::runtime_error& error) {  // a bad table
-        fail(E_INVALIDARG, "\"" + name + "\": " + error.what());
+    } catch (const fmm::BellmanException& error) {  // a bad table
+        throw ToldFailure(E_INVALIDARG, "\"" + name + "\": " + error.what(), error.code);
     } catch (const std::invalid_argument& error) {
         fail(E_INVALIDARG, "\"" + name + "\": " + error.what());
     }

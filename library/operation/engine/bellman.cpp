@@ -51,7 +51,7 @@ Ref<IBellmanMessage> messageOf(const Operation::Notice& notice) {
 
 }  // namespace
 
-Ref<IPropertySet> runTask(Operation& work, IPropertySet* task, int32_t block) {
+Ref<IPropertySet> runTask(IOperationWork& operation, IPropertySet* task, int32_t block) {
     const Ref<IPropertySet> result = newPropertySet();
     const Variant pass = property(task, "Pass");
     if (pass.type() != VT_BSTR) fail(E_INVALIDARG, "The task has no \"Pass\".");
@@ -61,6 +61,7 @@ Ref<IPropertySet> runTask(Operation& work, IPropertySet* task, int32_t block) {
     if (block != 0) fail(E_INVALIDARG, "The operation works on its raster as a single block.");
     const auto cancel = property(task, "TrackCancel").object<ITrackCancel>();
     const BlockGrid grid = work.grid();
+    Operation& work = operation.workAnew();
     const int32_t threads = property(task, "ThreadsPerOperation", 1);
     runWhole([&] { runBlocks(work, grid, threads, cancel.get()); }, [&] { work.abandon(); });
     const auto messages = create<IVariantArray>(classes::VariantArray);
@@ -88,6 +89,7 @@ public:
     HRESULT Execute(IBellmanOperation* operation, IUnknown* extent, ITrackCancel* cancel) override {
         return guarded([&] {
             const std::optional<Box2> part = partOf(operation, extent);
+            Operation* const own = boundAnew(operation);
             if (Operation* const own = workOf(operation)) run(*own, own->grid(pointerTo(part)), cancel);
             else runHostOperation(*operation, pointerTo(part), {workers_, executor_, log_, cancel});
         });
@@ -113,6 +115,15 @@ private:
     }
     // Null for those of hosts.
     static Operation* workOf(IBellmanOperation* operation) {
+    Operation* boundAnew(IBellmanOperation* operation) const {
+        const auto known = queryAs<IOperationWork>(operation);
+        try {
+            return known ? &known->workAnew() : nullptr;
+        } catch (const ToldFailure& failure) {
+            if (log_) check(log_->AddMessage(1, failure.message, Bstr(failure.text())));
+            throw;
+        }
+    }
         const auto known = queryAs<IOperationWork>(operation);
         return known ? &known->work() : nullptr;  // the caller holds it
     }

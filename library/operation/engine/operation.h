@@ -85,6 +85,13 @@ struct OperationOutput {
         nullptr;  // an input whose numbers it has: they mean the same, and have the same colours
 };
 
+// Of arguments, with the number of the text that tells logs of it.
+class ToldFailure : public Failure {
+public:
+    ToldFailure(HRESULT code, std::string text, int32_t message) : Failure(code, std::move(text)), message(message) {}
+    int32_t message;
+};
+
 class Operation : public BlockWork {
 public:
     static constexpr int32_t usualBlock = 1024;

@@ -23,13 +23,15 @@ namespace vexa {
 struct IOperationWork : IUnknown {
     static constexpr Guid iid{"5B0B3F0E-5C55-4B0C-9D6E-2D6C3C7E1A01"};
     virtual Operation& work() = 0;
+    // For a run: bound again, as arguments and inputs may be others than in the run before.
+    virtual Operation& workAnew() = 0;
 };
 
 Ref<IArray> datasetsOf(const Operation& operation);   // its results, opened
 Ref<IArray> inputsOf(const Operation& operation);     // those that are datasets
 Ref<IRasterInfo> infoOf(const Operation& operation);  // of its results, as a single block
 // The whole operation as the task of its only block, for those who run operations by IBellmanOperation::Operate.
-Ref<IPropertySet> runTask(Operation& operation, IPropertySet* task, int32_t block);
+Ref<IPropertySet> runTask(IOperationWork& operation, IPropertySet* task, int32_t block);
 
 // It is stored as its name and its arguments, and bound to them when it is needed.
 template<class Self, class Work>
@@ -60,7 +62,7 @@ public:
     }
     HRESULT Operate(IPropertySet* task, int32_t block, VARIANT* result) override {
         if (!result) return E_POINTER;
-        return this->guarded([&] { return give(result, Variant(runTask(work(), task, block))); });
+        return this->guarded([&] { return give(result, Variant(runTask(*this, task, block))); });
     }
     HRESULT get_OperationType(int32_t* type) override { return give(type, 5); }
     HRESULT get_RasterInfo(IRasterInfo** info) override {
@@ -105,6 +107,12 @@ public:
 
     Operation& work() override {
         if (!isBound_) work_.bind(state.arguments.get());
+        isBound_ = true;
+        return work_;
+    }
+    Operation& workAnew() override {
+        const bool written = std::exchange(isBound_, false) && work_.isWritten();
+        work_.bind(state.arguments.get(), written);
         isBound_ = true;
         return work_;
     }
