@@ -2,7 +2,8 @@
 //
 // Where every cell has one way out, a block adds up what flows inside of it, and notes at which cell of its edge that
 // leaves which comes in at another. From this follows at once how much comes in everywhere; then each block adds up again.
-// Where flow is split, blocks hear of each other's sums until nothing changes. Cells on a loop don't feed each other.
+// Where flow is split, blocks hear of each other's sums until nothing changes, and add up again only what lies below the cells
+// that get another amount. Cells on a loop don't feed each other.
 #include "operation/engine/edge_cells.h"
 #include "operation/engine/operation_object.h"
 #include "operation/hydrology/flow_field.h"
@@ -26,7 +27,11 @@ class FlowAccumulation final : public StateOperation {
         output("Accumulation", sums);
     }
     std::vector<rstPixelType> layout() const override {
-        return oneWay_ ? std::vector<rstPixelType>() : std::vector<rstPixelType>{PT_F64};
+        if (oneWay_) return {};
+        std::vector<rstPixelType> planes{PT_F64, PT_U8};
+        std::ranges::copy(FlowField::layout(*directions_), std::back_inserter(planes));
+        if (weights_) planes.push_back(PT_F64);
+        return planes;
     }
     void prepare(const BlockGrid& grid) override {
         StateOperation::prepare(grid);
@@ -110,7 +115,7 @@ class FlowAccumulation final : public StateOperation {
     };
 
     void create(OperationBlock& block) override {
-        if (!oneWay_) return;
+        if (!oneWay_) return SplitFlow(*this, block).create(*this);
         const Box& own = block.own;
         Ways ways(*this, own);
         ways.addUp();
@@ -211,54 +216,102 @@ class FlowAccumulation final : public StateOperation {
 
     // Flow that is split.
 
-    void relax(OperationBlock& block) override {
-        if (oneWay_) return;
-        const FlowField flow(*this, *directions_, block.box);
-        const std::vector<double> weights = weightsOf(block.box);
-        double* const sums = block.cells<double>(0);
-        const BitMask& valid = flow.valid();
-        block.valid(0).copy(0, valid, 0, valid.size());
-        // What a cell gets of its neighbour in a direction; two that point at each other give each other nothing.
-        const auto inflow = [&](size_t i, int k) {
-            const double share = flow.share(i + size_t(block.step(k)), fmm::opposite(k));
-            return share > 0 && flow.share(i, k) == 0 ? share : 0;
-        };
-        std::vector<uint8_t> waiting(valid.size(), 255);
-        std::vector<size_t> ready;
-        block.forEachOwn([&](size_t i) {
-            if (valid.isValid(i)) waiting[i] = 0;
-        });
-        block.forEachOwn([&](size_t i) {
-            if (waiting[i] == 255) return;
-            for (int k = 0; k < 8; ++k)
-                if (waiting[i + size_t(block.step(k))] != 255 && inflow(i, k) > 0) ++waiting[i];
-            if (waiting[i] == 0) ready.push_back(i);
-        });
-        std::vector<bool> known(valid.size(), true);
-        block.forEachOwn([&](size_t i) { known[i] = false; });
-        const auto addUp = [&](size_t i) {
+    // What a block keeps of it: the sums, from which neighbours each of its own cells gets something (a bit a direction), the
+    // flow, and the weights.
+    struct SplitFlow {
+        SplitFlow(const FlowAccumulation& operation, OperationBlock& block)
+            : block(block),
+              sums(block.cells<double>(0)),
+              givers(block.cells<uint8_t>(1)),
+              flowPlanes(std::span(block.planes).subspan(2, FlowField::layout(*operation.directions_).size())),
+              flow(*operation.directions_, flowPlanes),
+              weights(operation.weights_ ? block.cells<double>(2 + flowPlanes.size()) : nullptr) {}
+
+        void create(const FlowAccumulation& operation) {
+            FlowField::read(operation, *operation.directions_, block.box, flowPlanes);
+            block.valid(0).copy(0, flow.valid(), 0, flow.valid().size());
+            if (weights) std::ranges::copy(operation.weightsOf(block.box), weights);
+            // Two cells that point at each other give each other nothing.
+            block.forEachOwn([&](size_t i) {
+                if (!flow.valid().isValid(i)) return;
+                for (int k = 0; k < 8; ++k)
+                    if (flow.share(i + size_t(block.step(k)), fmm::opposite(k)) > 0 && flow.share(i, k) == 0)
+                        givers[i] |= static_cast<uint8_t>(1 << k);
+            });
+        }
+
+        double sumOf(size_t i) const {
             double sum = 0;
-            for (int k = 0; k < 8; ++k) {
+            for (unsigned left = givers[i]; left != 0; left &= left - 1) {
+                const int k = std::countr_zero(left);
                 const size_t n = i + size_t(block.step(k));
-                const double share = inflow(i, k);
-                if (share > 0 && known[n]) sum += (weights[n] + sums[n]) * share;
+                sum += ((weights ? weights[n] : 1) + sums[n]) * flow.share(n, fmm::opposite(k));
             }
             return sum;
+        }
+        // work(cell) for each of the block's own cells that gets something of this one.
+        template<class Work> void forEachTaker(size_t i, Work&& work) const {
+            for (int k = 0; k < 8; ++k) {
+                const size_t n = i + size_t(block.step(k));
+                if (givers[n] >> fmm::opposite(k) & 1) work(n);
+            }
+        }
+
+        OperationBlock& block;
+        double* const sums;
+        uint8_t* const givers;
+        const std::span<OwnedPlane> flowPlanes;
+        const FlowField flow;
+        double* const weights;  // null: each is 1
+    };
+
+    void relax(OperationBlock& block) override {
+        if (oneWay_) return;
+        const SplitFlow split(*this, block);
+        // Of each cell that has to be added up, how many of those that give to it come before it.
+        constexpr uint8_t listed = 16;
+        std::vector<uint8_t> waiting(split.flow.valid().size());
+        std::vector<size_t> cells;
+        const auto list = [&](size_t i) {
+            if (waiting[i] != 0) return;
+            waiting[i] = listed;
+            cells.push_back(i);
         };
+        if (block.first) {
+            block.forEachOwn([&](size_t i) {
+                if (split.flow.valid().isValid(i)) list(i);
+            });
+        } else {
+            EdgeCells<Edge>::forEach(block.own, [&](int32_t column, int32_t row) {
+                const size_t i = block.at(column, row);
+                if (split.sumOf(i) != split.sums[i]) list(i);
+            });
+        }
+        for (size_t next = 0; next < cells.size(); ++next)
+            split.forEachTaker(cells[next], [&](size_t taker) {
+                list(taker);
+                ++waiting[taker];
+            });
+
+        std::vector<size_t> ready;
+        for (const size_t i : cells)
+            if (waiting[i] == listed) ready.push_back(i);
         while (!ready.empty()) {
             const size_t i = ready.back();
             ready.pop_back();
-            sums[i] = addUp(i);
-            known[i] = true;
-            for (int k = 0; k < 8; ++k) {
-                const size_t n = i + size_t(block.step(k));
-                if (waiting[n] != 255 && waiting[n] > 0 && inflow(n, fmm::opposite(k)) > 0 && --waiting[n] == 0)
-                    ready.push_back(n);
-            }
+            split.sums[i] = split.sumOf(i);
+            waiting[i] = 0;
+            split.forEachTaker(i, [&](size_t taker) {
+                if (--waiting[taker] == listed) ready.push_back(taker);
+            });
         }
-        block.forEachOwn([&](size_t i) {
-            if (valid.isValid(i) && !known[i]) sums[i] = addUp(i);
-        });
+        if (!block.first) return;
+        // What still waits lies on a loop or below one.
+        std::erase_if(cells, [&](size_t i) { return waiting[i] == 0; });
+        for (const size_t i : cells)
+            for (int k = 0; k < 8; ++k)
+                if (waiting[i + size_t(block.step(k))] != 0) split.givers[i] &= static_cast<uint8_t>(~(1 << k));
+        for (const size_t i : cells) split.sums[i] = split.sumOf(i);
     }
 
     const OperationInput *directions_ = nullptr, *weights_ = nullptr;

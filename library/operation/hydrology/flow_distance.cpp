@@ -1,6 +1,7 @@
 // How far each cell is from the sink that it drains to, along its way: in height or in length. Where flow is split, the
 // ways of the parts make a minimum, a maximum or a mean.
 #include "operation/distance/source_table.h"
+#include "operation/engine/edge_cells.h"
 #include "operation/engine/operation_object.h"
 #include "operation/hydrology/flow_estimate.h"
 #include "operation/hydrology/flow_field.h"
@@ -33,31 +34,40 @@ class FlowDistance final : public StateOperation {
         StateOperation::prepare(grid);
         if (!vertical_ && shape().reference.isGeographic()) warn(message::notProjected);
     }
-    std::vector<rstPixelType> layout() const override { return {PT_F64, PT_F64}; }  // distances, heights
+    // Distances, heights, the directions in which each of the block's own cells flows (a bit each; none for sinks), the flow.
+    std::vector<rstPixelType> layout() const override {
+        std::vector<rstPixelType> planes{PT_F64, PT_F64, PT_U8};
+        std::ranges::copy(FlowField::layout(*directions_), std::back_inserter(planes));
+        return planes;
+    }
+    static std::span<OwnedPlane> flowPlanes(OperationBlock& block) { return std::span(block.planes).subspan(3); }
 
     void create(OperationBlock& block) override {
         read(*surface_, block.box, block.planes[1].plane());
-        const OwnedPlane sinks = readSinks(block);
+        const OwnedPlane sinks(block.box.width, block.box.height, PT_F64);
+        read(*sinks_, block.box, sinks.plane());
         const BitMask &known = block.valid(0), &surface = block.valid(1);
         known.copy(0, sinks.plane().valid, 0, known.size());
         known.keepCommon(surface);
-    }
 
-    OwnedPlane readSinks(const OperationBlock& block) const {
-        OwnedPlane sinks(block.box.width, block.box.height, PT_F64);
-        read(*sinks_, block.box, sinks.plane());
-        return sinks;
+        FlowField::read(*this, *directions_, block.box, flowPlanes(block));
+        const FlowField flow(*directions_, flowPlanes(block));
+        uint8_t* const ways = block.cells<uint8_t>(2);
+        block.forEachOwn([&](size_t i) {
+            if (!surface.isValid(i) || !flow.valid().isValid(i) || sinks.plane().valid.isValid(i)) return;
+            for (int k = 0; k < 8; ++k) ways[i] |= static_cast<uint8_t>((flow.share(i, k) != 0) << k);
+        });
     }
 
     void relax(OperationBlock& block) override {
-        const FlowField flow(*this, *directions_, block.box);
+        const FlowField flow(*directions_, flowPlanes(block));
         double* const distances = block.cells<double>(0);
         const double* const heights = block.cells<double>(1);
+        const uint8_t* const ways = block.cells<uint8_t>(2);
         const BitMask &known = block.valid(0), &surface = block.valid(1);
         std::array<double, 8> lengths;
         for (int k = 0; k < 8; ++k) lengths[size_t(k)] = stepLength(k, cellWidth(), cellHeight());
 
-        std::vector<uint8_t> ways(known.size());  // a bit for each direction in which a cell flows
         const auto flows = [&](size_t i, int k) { return (ways[i] >> k & 1) != 0; };
         const auto distanceOf = [&](size_t i) -> std::optional<double> {
             double least = std::numeric_limits<double>::infinity(), greatest = -least, sum = 0, whole = 0;
@@ -74,36 +84,49 @@ class FlowDistance final : public StateOperation {
             if (whole == 0) return std::nullopt;
             return statistic_ == Statistic::least ? least : statistic_ == Statistic::greatest ? greatest : sum / whole;
         };
+        const auto isNews = [&](size_t i, const std::optional<double>& distance) {
+            return distance && !(known.isValid(i) && distances[i] == *distance);
+        };
 
-        // Sinks stay as they are; the others wait to be looked at whenever one that they flow to has changed.
-        enum : uint8_t { fixed, idle, queued, done = 255 };
-        std::vector<uint8_t> state(known.size(), fixed);
-        std::deque<size_t> queue;
-        const OwnedPlane sinks = readSinks(block);
-        block.forEachOwn([&](size_t i) {
-            if (!surface.isValid(i) || !flow.valid().isValid(i) || sinks.plane().valid.isValid(i)) return;
-            state[i] = queued;
-            for (int k = 0; k < 8; ++k) ways[i] |= static_cast<uint8_t>((flow.share(i, k) != 0) << k);
-        });
+        // Cells wait to be looked at whenever one that they flow to has changed; at first all do, later those above the cells
+        // of the edge that hear something new.
+        enum : uint8_t { idle, queued };
+        std::vector<uint8_t> state(known.size());
+        std::vector<size_t> cells;
+        const auto list = [&](size_t i) {
+            if (std::exchange(state[i], queued) == idle) cells.push_back(i);
+        };
+        if (block.first) {
+            block.forEachOwn([&](size_t i) {
+                if (ways[i] != 0) list(i);
+            });
+        } else {
+            EdgeCells<char>::forEach(block.own, [&](int32_t column, int32_t row) {
+                const size_t i = block.at(column, row);
+                if (isNews(i, distanceOf(i))) list(i);
+            });
+            for (size_t next = 0; next < cells.size(); ++next)
+                for (int k = 0; k < 8; ++k)
+                    if (const size_t n = cells[next] + size_t(block.step(k)); flows(n, fmm::opposite(k))) list(n);
+            std::ranges::sort(cells);
+        }
         // In the order of the flow each cell is looked at once, after all that it flows to; what goes round in circles comes
         // last.
+        constexpr uint8_t done = 255;
+        std::deque<size_t> queue;
         std::vector<uint8_t> ahead(known.size());
         const auto enqueue = [&](size_t i) { ahead[i] = done, queue.push_back(i); };
-        block.forEachOwn([&](size_t i) {
-            if (state[i] != queued) return;
+        for (const size_t i : cells)
             for (int k = 0; k < 8; ++k) ahead[i] += state[i + size_t(block.step(k))] == queued && flows(i, k);
-        });
-        block.forEachOwn([&](size_t i) {
-            if (state[i] == queued && ahead[i] == 0) enqueue(i);
-        });
+        for (const size_t i : cells)
+            if (ahead[i] == 0) enqueue(i);
         for (size_t next = 0; next < queue.size(); ++next)
             for (int k = 0; k < 8; ++k) {
                 const size_t n = queue[next] + size_t(block.step(k));
                 if (state[n] == queued && ahead[n] != done && flows(n, fmm::opposite(k)) && --ahead[n] == 0) enqueue(n);
             }
-        block.forEachOwn([&](size_t i) {
-            if (state[i] == queued && ahead[i] != done) enqueue(i);
-        });
+        for (const size_t i : cells)
+            if (ahead[i] != done) enqueue(i);
         uint64_t looks = 0;
         const uint64_t mostLooks = 1000 * uint64_t{known.size()} + 1000000;
         while (!queue.empty()) {
@@ -113,7 +136,7 @@ class FlowDistance final : public StateOperation {
             if (++looks % 1048576 == 0) stopIfCancelled();
             if (looks > mostLooks) fail(E_FAIL, "The flow goes round in circles: its distances have no end.");
             const std::optional<double> distance = distanceOf(i);
-            if (!distance || (known.isValid(i) && distances[i] == *distance)) continue;
+            if (!isNews(i, distance)) continue;
             distances[i] = *distance;
             known.set(i);
             for (int k = 0; k < 8; ++k) {

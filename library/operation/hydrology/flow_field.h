@@ -16,18 +16,32 @@ public:
         return isInteger(input.info().type) ? codes : angles;
     }
 
-    FlowField(const Operation& operation, const OperationInput& input, const Box& box) : kind_(kindOf(input)) {
-        if (kind_ == codes) {
-            planes_.push_back(d8::readCodes(operation, input, box));
+    // The planes that hold the flow of a box, for those who keep them, and what fills them.
+    static std::vector<rstPixelType> layout(const OperationInput& input) {
+        const Kind kind = kindOf(input);
+        return std::vector<rstPixelType>(kind == shares ? 8 : 1, kind == angles ? PT_F32 : PT_U8);
+    }
+    static void read(const Operation& operation, const OperationInput& input, const Box& box,
+                     std::span<OwnedPlane> planes) {
+        const Kind kind = kindOf(input);
+        if (kind == codes) {
+            planes[0] = d8::readCodes(operation, input, box);
             return;
         }
         OperationInput band = input;
-        for (int32_t i = 0; i < (kind_ == shares ? 8 : 1); ++i) {
-            band.band = i + 1;
-            planes_.emplace_back(box.width, box.height, kind_ == shares ? PT_U8 : PT_F32);
-            operation.read(band, box, planes_.back().plane());
-            if (kind_ == angles) d8::checkAngles(input, planes_.back().plane());
+        for (OwnedPlane& plane : planes) {
+            operation.read(band, box, plane.plane());
+            if (kind == angles) d8::checkAngles(input, plane.plane());
+            ++band.band;
         }
+    }
+
+    FlowField(const OperationInput& input, std::span<const OwnedPlane> planes)
+        : kind_(kindOf(input)), planes_(planes) {}
+    FlowField(const Operation& operation, const OperationInput& input, const Box& box) : kind_(kindOf(input)) {
+        for (const rstPixelType type : layout(input)) own_.emplace_back(box.width, box.height, type);
+        read(operation, input, box, own_);
+        planes_ = own_;
     }
 
     const BitMask& valid() const { return planes_[0].plane().valid; }
@@ -38,7 +52,7 @@ public:
         if (kind_ == shares) return cells<uint8_t>(static_cast<size_t>(direction))[i] / 200.0;
         const double angle = static_cast<double>(cells<float>(0)[i]);
         if (!(angle >= 0)) return 0;
-        const double apart = std::abs(std::remainder(angle - d8::angleOf(direction), 360));
+        const double apart = fromZero(angle - d8::angleOf(direction));
         return apart < 45 ? 1 - apart / 45 : 0;
     }
 
@@ -46,8 +60,15 @@ private:
     template<class T> const T* cells(size_t plane) const {
         return static_cast<const T*>(planes_[plane].plane().pixels);
     }
+    // The size of std::remainder(degrees, 360), which takes many times as long.
+    static double fromZero(double degrees) {
+        const double size = std::abs(degrees);
+        return size <= 180 ? size : std::abs(size <= 540 ? size - 360 : std::remainder(size, 360));
+    }
+
     Kind kind_;
-    Planes planes_;
+    Planes own_;
+    std::span<const OwnedPlane> planes_;
 };
 
 }  // namespace vexa
