@@ -35,13 +35,17 @@ void FactorRule::make(FmmRunState& run, const Way& way, const Crossing& crossing
     // Far along its segment a way may cross the front before a barrier that the cell which opened it is part of. What
     // it would save there is not to be had.
     const double capacity = tiles_.sources[tiles_.cells[way.a].source].characteristics->capacity;
-    if (!(crossing.value > way.above) || !(crossing.value < tiles_.cells[way.target].value) ||
-        !(crossing.value < capacity) || search_.isBarred(way, crossing.t))
+    // Over free ground there is nothing to save, and directions may allow no other way.
+    bool raised = crossing.raised;
+    const double value =
+        search_.isFree(way, crossing.t) ? raisedAbove(way.above, crossing.value, raised) : crossing.value;
+    if (!(value > way.above) || !(value < tiles_.cells[way.target].value) || !(value < capacity) ||
+        search_.isBarred(way, crossing.t))
         return;
-    warned |= crossing.raised;
+    warned |= raised;
     const CellIndex from =
         crossing.t > 0.5 ? ancestor(tiles_, way.target, way.b, way.a) : ancestor(tiles_, way.target, way.a, way.b);
-    run.improve(way.target, from, crossing.value,
+    run.improve(way.target, from, value,
                 {tiles_.localDirection ? DirectionFromVector(search_.back(way, crossing.t)) : 0});
 }
 

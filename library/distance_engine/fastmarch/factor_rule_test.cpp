@@ -108,6 +108,17 @@ TEST(FactorRule, NoWayLeadsOverCellsThatForbidIt) {
             }
 }
 
+// The straight ways into most cells are too steep; a path climbs in bends.
+TEST(FactorRule, SteepGroundIsReachedInBends) {
+    DistanceCase request = marchCase(61, 61, {{30, 30}, {31, 30}, {32, 30}, {30, 31}, {31, 31}, {32, 31}});
+    request.bind(Input::vertical, rasterOf(request.settings.raster, [](int column, int row) {
+                     return std::tan(25 / degreesPerRadian) * std::sqrt(0.5) * (column - row);
+                 }));
+    request.settings.verticalFactor = CreateVerticalFactor({.kind = 1, .zero = 1, .low = -5, .hi = 5}, 1);
+    const std::vector<double> distance = runDistance(request).distance();
+    EXPECT_LT(std::ranges::count(distance, DistanceResults::noData), 30);
+}
+
 TEST(FactorRule, ForbiddenMovesStayForbidden) {
     // Only moves within 40 degrees of east; the cells in the first row cost nothing, which frees no move.
     DistanceCase request = marchCase(9, 9, {{4, 4}});

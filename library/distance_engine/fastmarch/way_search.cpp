@@ -59,23 +59,23 @@ void WaySearch::UpdateFromTwoPoints(std::span<const Way> ways, Crossing* found, 
 
 bool WaySearch::isBarred(const Way& way, double t) const {
     if (!angleFactors_ || way.a == way.b) return false;
-    constexpr int looksInCell = 4, most = looksInCell * Surroundings::reach;
-    const double columns = between(way.toA.columns, way.toB.columns, t), rows = between(way.toA.rows, way.toB.rows, t);
-    const int looks =
-        std::min(most, static_cast<int>(std::ceil(std::max(std::abs(columns), std::abs(rows)) * looksInCell)));
     const double sign = tiles_.sources[tiles_.cells[way.a].source].characteristics->towardsSource ? 1 : -1;
     const MapVector back = this->back(way, t);
     const double azimuth = azimuthOf(sign * back.east, sign * back.north);
-    std::array<double, most> angle{}, factor{};
+    std::array<double, mostLooks> angle{}, factor{};
     int count = 0;
-    for (int i = 1; i < looks; ++i) {
-        const double part = static_cast<double>(i) / looks;
-        const CellIndex cell = way.target + std::lround(rows * part) * tiles_.stride() + std::lround(columns * part);
-        if (cell == way.target || cell == way.a || cell == way.b || tiles_.horizontal[cell] < 0) continue;
-        angle[count++] = relativeAngle(tiles_.horizontal[cell], azimuth);
-    }
+    forEachCellOn(way, t, [&](CellIndex cell) {
+        if (tiles_.horizontal[cell] >= 0) angle[count++] = relativeAngle(tiles_.horizontal[cell], azimuth);
+    });
     angleFactors_(tiles_.settings().horizontalFactor, count, angle.data(), factor.data());
     return std::find(factor.begin(), factor.begin() + count, impossible) != factor.begin() + count;
+}
+
+bool WaySearch::isFree(const Way& way, double t) const {
+    if (!angleFactors_ || tiles_.cells[way.target].cost > 0) return false;
+    bool free = true;
+    forEachCellOn(way, t, [&](CellIndex cell) { free &= !(tiles_.cells[cell].cost > 0); });
+    return free;
 }
 
 MapVector WaySearch::back(const Way& way, double t) const {

@@ -31,6 +31,8 @@ public:
     // Whether a cell that the way crosses before its target forbids its direction: prices ask the target alone. Ways
     // that hardly touch a corner of such a cell pass.
     bool isBarred(const Way& way, double t) const;
+    // Whether directions count, and neither the target nor a cell that the way crosses before it has a cost.
+    bool isFree(const Way& way, double t) const;
 
     // From the target to the point where the way crosses the front, on the map.
     MapVector back(const Way& way, double t) const;
@@ -55,6 +57,21 @@ private:
         }
         double at(int way, double t) const { return (a[way] * t + b[way]) * t + c[way]; }
     };
+
+    // use(cell) for points of the way between its segment and its target, several in a cell.
+    template<class Use> void forEachCellOn(const Way& way, double t, Use use) const {
+        const double columns = between(way.toA.columns, way.toB.columns, t),
+                     rows = between(way.toA.rows, way.toB.rows, t);
+        const int looks =
+            std::min(mostLooks, static_cast<int>(std::ceil(std::max(std::abs(columns), std::abs(rows)) * looksInCell)));
+        for (int i = 1; i < looks; ++i) {
+            const double part = static_cast<double>(i) / looks;
+            const CellIndex cell =
+                way.target + std::lround(rows * part) * tiles_.stride() + std::lround(columns * part);
+            if (cell != way.target && cell != way.a && cell != way.b) use(cell);
+        }
+    }
+    static constexpr int looksInCell = 4, mostLooks = looksInCell * Surroundings::reach;
 
     void prepare(std::span<const Way> ways, bool& warned);
     void prepareWay(int i, const Way& way, bool& warned);

@@ -110,10 +110,12 @@ private:
         }
     }
 
-    // For an open neighbour in direction `d` that no other taken cell touches.
+    // For an open neighbour in direction `d` that no other taken cell touches, or that none of those could reach: they may
+    // all lie in forbidden directions.
     template<class Use> void findEarlierSegments(CellIndex target, Direction d, Use use) const {
-        for (Direction n = 0; n < directions; ++n)
-            if (n != opposite(d) && isTaken(target + steps_[n])) return;
+        if (cells_[target].value != notReached)
+            for (Direction n = 0; n < directions; ++n)
+                if (n != opposite(d) && isTaken(target + steps_[n])) return;
         for (Direction ray = 0; ray < directions; ++ray)
             for (const int side : {-1, 1}) {
                 // The line beside the ray. Its first segment, nearest to the target, would contain the taken cell.
