@@ -132,7 +132,9 @@ template<class Costs> void spread(FmmRunState& run, const Costs& costs) {
             const CellIndex neighbour = cell + steps[d];
             bool raised = false;
             const double offer = raisedAbove(value, offers[d], raised);
-            if (moves.step[d] == 0 || !(offer <= source.capacity) || !(cells[neighbour].value > offer)) return;
+            if (source.costMultiplier * moves.step[d] == 0 || !(offer <= source.capacity) ||
+                !(cells[neighbour].value > offer))
+                return;
             warned |= raised;
             run.improve(neighbour, cell, offer, {wayBack[d], static_cast<std::uint8_t>(backLink(d)), grown * growth});
         });

@@ -273,6 +273,7 @@ TEST(NetworkDistance, SourcesShapeTheirCosts) {
         {grows, {0, 1, 4}},
         {growsTowards, {0, 1, 3.5}},
         {{.capacity = 1}, {0, 1, none}},  // the limit itself can be reached
+        {{.costMultiplier = 0}, {0, none, none}},
         {{.startCost = 2, .capacity = 1}, {none, none, none}},
     };
     for (const auto& c : cases) {
