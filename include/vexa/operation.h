@@ -182,7 +182,7 @@ struct IBellmanMessage : IUnknown {
     virtual HRESULT put_Argument3(VARIANT value) = 0;
     virtual HRESULT get_Argument4(VARIANT* value) = 0;
     virtual HRESULT put_Argument4(VARIANT value) = 0;
-    virtual HRESULT Post(IUnknown* log) = 0;
+    virtual HRESULT Post(IUnknown* target) = 0;  // an ILog, or an IGPMessages (job_listeners.h)
 };
 
 // Labels that stand for others. Class BellmanTable.
@@ -224,8 +224,8 @@ struct IBellmanTable : IUnknown {
 //                      -> Distance, LocalDirection, Allocation, GlobalDirection, SourceLocation, Backlink
 //       Characteristics and factors are property sets, or texts.
 //       SourceCharacteristics: "Capacity=500, StartCost=20, CostMultiplier=2, ResistanceRate=0.01, MotionFromSource=1", each
-//       a number or a field of the sources' table. The rate counts with UseNetworkDistance; with a motion of 1 factors are
-//       those of the way to the source, not from it.
+//       a number or a field of the sources' table. The rate counts with UseNetworkDistance. With a motion of false, or
+//       of 1 as a number, factors are those of the way to the source, not from it.
 //       HorizontalFactor, by the angle between a way and the direction in "Horizontal", in degrees: "Kind=1, Zero=1, Cut=45"
 //       (allowed up to there), "Kind=2, Zero=0.5, Side=1" (below 45 and 90), 3 "Zero=1, Cut=90, Coefficient=0.02" (rises
 //       with the angle), 4 (1 divided by that), 5 "Path=angles.txt" (an angle and a factor a line).

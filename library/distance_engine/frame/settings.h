@@ -24,8 +24,8 @@ struct SourceCharacteristicsEntry {
     double startCost = 0.0;
     double resistanceRate = 0.0;   // growth of the cost with every move; network distance only
     double capacity = notReached;  // the largest accumulated cost
-    // Moves are judged as made from the reached cell towards the source. Callers set it by the name
-    // "MotionFromSource"; the name says the opposite of what the flag does, and callers rely on what it does.
+    // Moves are judged as made from the reached cell towards the source. Callers set it by the name "MotionFromSource": a
+    // truth means what the name says, but a number other than 0 sets the flag, and callers rely on that.
     bool towardsSource = false;
 };
 

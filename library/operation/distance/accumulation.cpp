@@ -395,7 +395,7 @@ struct ZhaoDistanceOperation final : OperationObject<ZhaoDistanceOperation, Accu
         "      StartCost           what it costs to begin\n"
         "      CostMultiplier      makes all costs dearer, or cheaper\n"
         "      ResistanceRate      by which part costs grow with every move; with UseNetworkDistance\n"
-        "      MotionFromSource    true: factors are those of the way to the source, not from it\n"
+        "      MotionFromSource    false: factors are those of the way to the source, not from it\n"
         "  HorizontalFactor=\"Kind=2, Zero=0.5, Side=1\"\n"
         "                          what it costs to go in a direction that isn't that of \"Horizontal\", whose cells "
         "have\n"

@@ -19,16 +19,27 @@ std::optional<double> numberIn(const Variant& value) {
     return std::nullopt;
 }
 
+// What a host says by a truth, or a person by a word.
+std::optional<bool> truthIn(const Variant& value, bool written) {
+    if (value.type() == VT_BOOL) return value.as<bool>();
+    if (!written || value.type() != VT_BSTR) return std::nullopt;
+    const std::string word = value.text();
+    return equalNoCase(word, "true")    ? std::optional(true)
+           : equalNoCase(word, "false") ? std::optional(false)
+                                        : std::nullopt;
+}
+
 struct Characteristic {
     std::string_view name;
     void (*put)(Entry&, double);
 };
+constexpr std::string_view motion = "MotionFromSource";
 constexpr std::array characteristics{
     Characteristic{"CostMultiplier", [](Entry& entry, double value) { entry.costMultiplier = value; }},
     Characteristic{"StartCost", [](Entry& entry, double value) { entry.startCost = value; }},
     Characteristic{"ResistanceRate", [](Entry& entry, double value) { entry.resistanceRate = value; }},
     Characteristic{"Capacity", [](Entry& entry, double value) { entry.capacity = value; }},
-    Characteristic{"MotionFromSource", [](Entry& entry, double value) { entry.towardsSource = value != 0; }},
+    Characteristic{motion, [](Entry& entry, double value) { entry.towardsSource = value != 0; }},
 };
 
 }  // namespace
@@ -46,17 +57,15 @@ SourceCharacteristics readSourceCharacteristics(const Operation& operation, cons
     std::ranges::transform(characteristics, names.begin(), &Characteristic::name);
     const Ref<IPropertySet> set = operation.namedValues("SourceCharacteristics", names);
     if (!set) return found;
-    const Variant towards = property(set.get(), "MotionFromSource");
-    if (operation.isWritten() && towards.type() == VT_BSTR)
-        for (const char* const said : {"false", "true"})
-            if (equalNoCase(towards.text(), said)) setProperty(set.get(), "MotionFromSource", *said == 't' ? 1 : 0);
 
     const std::optional<Table> table = attributeTable(source);
     std::vector<std::pair<size_t, const Characteristic*>> fields;
     for (const Characteristic& characteristic : characteristics) {
         const Variant value = property(set.get(), characteristic.name);
         if (value.empty()) continue;
-        if (const std::optional<double> number = numberIn(value)) characteristic.put(found.all, *number);
+        if (const auto truth = truthIn(value, operation.isWritten()); truth && characteristic.name == motion)
+            found.all.towardsSource = !*truth;
+        else if (const std::optional<double> number = numberIn(value)) characteristic.put(found.all, *number);
         else if (const int field = table ? table->schema().find(nameOf(value)) : -1; field >= 0)
             fields.push_back({static_cast<size_t>(field), &characteristic});
         else if (operation.isWritten())  // other callers name fields that only some of their sources have
