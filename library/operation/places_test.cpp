@@ -207,9 +207,9 @@ TEST(PlacesInCells, HaveTheValueOfEachCellThatTheyCover) {
         int32_t wrong = 0;
         for (int32_t y = 0; y < 90; ++y)
             for (int32_t x = 0; x < 120; ++x) {
-                const bool isSource = wells.raster.hasData(x / 3, y / 3) && values.hasData(x, y);
+                const bool isSource = wells.raster.hasData(x / 3, y / 3);
                 wrong += (found["Distance"].at(x, y) == 0) != isSource ||
-                         (isSource && found["Allocation"].at(x, y) != values.at(x, y));
+                         (isSource && found["Allocation"].at(x, y) != (values.hasData(x, y) ? values.at(x, y) : 0));
             }
         EXPECT_EQ(wrong, 0);
     }

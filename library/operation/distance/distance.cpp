@@ -1,5 +1,5 @@
 // How far each cell is from the nearest source, in which direction that lies, and which one it is. Sources are the cells of
-// "Source" with data; "Value" may give them other values, and where it has none there is no source.
+// "Source" with data; "Value" may give them other values, and where it has none they have 0.
 #include "operation/distance/ground_search.h"
 #include "operation/distance/source_characteristics.h"
 #include "operation/distance/source_table.h"

@@ -153,8 +153,8 @@ protected:
     const OperationInput& input(const std::string& name, InputKind kind = InputKind::numbers);
     const OperationInput* optionalInput(const std::string& name,
                                         InputKind kind = InputKind::numbers);  // null: not given
-    // Some of the places alone, by their values; and other values for them, of what lies there: where that is nothing, there
-    // is no place. Both may be missing. `results`: whose cells the results will have, if not those of the values.
+    // Some of the places alone, by their values; and other values for them, of what lies there: where that is nothing, they
+    // have 0. Both may be missing. `results`: whose cells the results will have, if not those of the values.
     void choosePlaces(const OperationInput& places, std::function<bool(double)> counts,
                       const OperationInput* values = nullptr, const OperationInput* results = nullptr);
     // The results have its cells and its reference, and all inputs are read in these.

@@ -164,6 +164,14 @@ void ChosenPlaces::readCells(int32_t, const CellWindow& window, std::span<const 
             if (places.valid.isValid(i) && !counts_(places.pixels[i])) places.valid.clear(i);
     if (!places.valid.anyValid()) return clearPlane(target);
     (values_ ? values_ : places_)->read(values_ ? valuesBand_ : band_, area, target);
+    if (values_)
+        visitPlane(target, [&](const auto& values) {
+            for (size_t i = places.valid.nextValid(0); i < places.size(); i = places.valid.nextValid(i + 1)) {
+                if (values.valid.isValid(i) && values.pixels[i] == values.pixels[i]) continue;
+                values.pixels[i] = {};
+                values.valid.set(i);
+            }
+        });
     target.valid.keepCommon(places.valid);
 }
 

@@ -38,7 +38,7 @@ private:
 // Places that are no others than before, but not all of them, or with other values.
 class ChosenPlaces final : public CellSource {
 public:
-    // `counts` may be missing; so may `values`, a band of the same cells: where it has no data there is no place.
+    // `counts` may be missing; so may `values`, a band of the same cells: where it has no data a place has the value 0.
     ChosenPlaces(std::shared_ptr<const PixelSource> places, int32_t band, std::function<bool(double)> counts,
                  std::shared_ptr<const PixelSource> values, int32_t valuesBand);
 
