@@ -153,8 +153,6 @@ private:
         fmm::WantedOutputs& wanted = settings_.outputs;
         wanted.localDirectionAsBand = isThere("LocalDirectionAsBand");
         wanted.sourceLocationAsBand = isThere("SourceLocationAsBand");
-        rstPixelType type = values.info().type;
-        if (settings_.sourceIds) type = typeOf(*settings_.sourceIds, type);
         const double nothing = rangeOf(PT_F32).least;
         wanted.distance =
             output("Distance", {.type = PT_F32, .noData = nothing, .bands = wanted.localDirectionAsBand ? 2 : 1});
@@ -172,6 +170,9 @@ private:
             fail(withoutResult,
                  "\"Backlink\" needs UseNetworkDistance=true, and DistanceMethod=PLANAR: else no way leads "
                  "from cell to cell.");
+        const rstPixelType numbers = argument("Allocation").empty()
+                                         ? PT_S32
+                                         : typeForNumbers(values, settings_.sourceIds, wanted.sourceLocationAsBand);
         wanted.backlink = output("Backlink", {.type = PT_S16, .noData = -1}, hasLinks_);
     }
 

@@ -51,6 +51,7 @@ class Distance final : public NearestSourceOperation {
         };
         const bool directionAsBand = isThere("LocalDirectionAsBand"), placeAsBand = isThere("SourceLocationAsBand");
         const rstPixelType type = ids_ ? typeOf(*ids_, values.info().type) : values.info().type;
+        if (ids_ && !isInteger(type)) fail(E_FAIL, "The numbers of the sources need more than 32 bits.");
         const double nothing = rangeOf(PT_F32).least;
         result("Distance", {.type = PT_F32, .noData = nothing},
                directionAsBand ? std::vector{distance, direction} : std::vector{distance});

@@ -142,17 +142,52 @@ TEST(AccumulatedDistance, CellsAreAsWideAndHighAsTheyAre) {
 TEST(AccumulatedDistance, NarrowBlocksAndSourcesWithoutAValueLoseNothing) {
     Raster sources{23, 17, std::vector<double>(23 * 17, none)}, values = sources;
     sources.at(3, 3) = sources.at(11, 9) = sources.at(20, 15) = 1;
-    values.at(3, 3) = 30, values.at(20, 15) = 200;  // the one in between has none
+    values.at(3, 3) = 30, values.at(20, 15) = 200;  // the one in between has none: its number is 0
     const Arguments arguments{{"Source", object(sources, PT_U8)},
                               {"Value", object(values, PT_U8)},
                               {"Cost", object(Raster{23, 17, std::vector<double>(23 * 17, 1)}, PT_F32)}};
     auto whole = runOperation(classes::ZhaoDistanceOperation, arguments, {"Distance", "Allocation"});
-    EXPECT_NEAR(whole["Distance"].at(11, 9), 10, 0.5);
-    EXPECT_EQ(whole["Allocation"].at(11, 9), 30);
+    EXPECT_EQ(whole["Distance"].at(11, 9), 0);
+    EXPECT_EQ(whole["Allocation"].at(11, 9), 0);
+    EXPECT_EQ(whole["Allocation"].at(4, 4), 30);
     for (const Cut& cut : {Cut{1}, Cut{5, 4}, Cut{5, 2, 0}})  // the last with its cells in files
         EXPECT_EQ(runOperation(classes::ZhaoDistanceOperation, arguments, {"Distance"}, cut)["Distance"],
                   whole["Distance"])
             << cut.block;
+}
+
+TEST(AccumulatedDistance, NumbersOfSourcesMayBeLong) {
+    const double parcel = 36061000100101;
+    Raster sources{9, 1, {parcel, none, none, none, none, none, none, none, 7}};
+    const Variant even = object(Raster{9, 1, std::vector<double>(9, 16)}, PT_U8), places = object(sources, PT_F64);
+    const Raster nearest = runOperation(classes::ZhaoDistanceOperation, {{"Source", places}, {"Cost", even}},
+                                        {"Allocation"})["Allocation"],
+                 basins = runOperation(classes::WatershedOperation, {{"Sink", places}, {"Direction", even}},
+                                       {"Watershed"})["Watershed"];
+    for (int32_t x = 0; x < 9; ++x) {
+        EXPECT_EQ(nearest.at(x, 0), x < 5 ? parcel : 7) << x;
+        EXPECT_EQ(basins.at(x, 0), x < 8 ? parcel : 7) << x;
+    }
+}
+
+// As a truth it says what its name says; as a number the opposite.
+TEST(AccumulatedDistance, MotionIsFromTheSourceOrToIt) {
+    Raster source{3, 1, {none, 1, none}};
+    const Variant even = object(Raster{3, 1, {1, 1, 1}}, PT_U8), east = object(Raster{3, 1, {90, 90, 90}}, PT_S16);
+    for (const auto& [motion, from] :
+         {std::pair(Variant(true), true), {Variant(false), false}, {Variant(0), true}, {Variant(1), false}}) {
+        const Ref<IPropertySet> characteristics = newPropertySet();
+        setProperty(characteristics.get(), "MotionFromSource", motion);
+        const Raster distance = runOperation(classes::ZhaoDistanceOperation,
+                                             {{"Source", object(source, PT_U8)},
+                                              {"Cost", even},
+                                              {"Horizontal", east},
+                                              {"HorizontalFactor", "Kind=1, Zero=1, Cut=45"},
+                                              {"SourceCharacteristics", Variant(characteristics)}},
+                                             {"Distance"})["Distance"];
+        EXPECT_EQ(distance.hasData(2, 0), from);
+        EXPECT_EQ(distance.hasData(0, 0), !from);
+    }
 }
 
 TEST(AccumulatedDistance, AnEmptyColumnWhereTheWorldClosesIsNoWall) {

@@ -1,11 +1,13 @@
 #include "operation/distance/source_table.h"
 
 #include "platform/com/text.h"
+#include "platform/raster_core/read_tiles.h"
 #include "platform/raster_store/raster_source.h"
 #include "platform/tables/objects.h"
 #include "raster/value_table.h"
 
 #include <algorithm>
+#include <cmath>
 #include <ranges>
 
 namespace vexa {
@@ -92,9 +94,35 @@ OperationOutput ofSources(const OperationInput& values, const std::optional<Sour
 }
 
 rstPixelType typeOf(const SourceIds& ids, rstPixelType type) {
+    if (!isInteger(type)) type = PT_S32;
     for (const auto& [value, id] : ids) type = typeHolding(type, static_cast<double>(id));
-    if (!isInteger(type)) fail(E_FAIL, "The numbers of the sources need more than 32 bits.");
     return type;
+}
+
+namespace {
+
+bool fitInto32Bits(const OperationInput& values) {
+    bool fit = true;
+    const auto look = [&](const CellWindow&, std::span<const Plane> bands) {
+        visitPlane(bands[0], [&](const auto& cells) {
+            cells.forEachValid([&](const auto& cell) {
+                const double number = std::trunc(static_cast<double>(cell));
+                fit &= std::isnan(number) || rangeOf(PT_S32).holds(number);
+            });
+        });
+        return fit;
+    };
+    readTiles(*values.source, 1024, 1024, look, {.first = values.band, .count = 1});
+    return fit;
+}
+
+}  // namespace
+
+rstPixelType typeForNumbers(const OperationInput& values, const std::optional<SourceIds>& ids, bool atLeast32) {
+    const rstPixelType own = values.info().type, type = ids ? typeOf(*ids, own) : own;
+    if (isInteger(type) && !atLeast32) return type;
+    const bool fit = ids ? typeOf(*ids, PT_S32) == PT_S32 : typeHolding(PT_S32, own) == PT_S32 || fitInto32Bits(values);
+    return fit ? PT_S32 : PT_F64;
 }
 
 }  // namespace vexa

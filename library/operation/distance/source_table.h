@@ -37,7 +37,10 @@ std::optional<WholeNumbers> binsLike(const OperationInput& values, const std::op
 OperationOutput ofSources(const OperationInput& values, const std::optional<SourceIds>& ids, rstPixelType type,
                           int32_t bands);
 
-// The smallest type for them from `type` on. Raises E_FAIL when it needs more than 32 bits.
+// The smallest type for them from `type` on; no integer when they need more than 32 bits.
 rstPixelType typeOf(const SourceIds& ids, rstPixelType type);
+// For a result with the numbers of sources, which are cut to whole ones: that of the integers that they are, or 32 bits, or
+// PT_F64 where some need more. `atLeast32`: for what else stands in the same file. May read all values.
+rstPixelType typeForNumbers(const OperationInput& values, const std::optional<SourceIds>& ids, bool atLeast32 = false);
 
 }  // namespace vexa

@@ -41,6 +41,7 @@ void LabelOperation::create(OperationBlock& block) {
     followWays(block, ways, sets);
     numberPieces(block, ways, ends, sets);
     edges_->fill(block.index, [&](int32_t column, int32_t row) { return labels[block.at(column, row)]; });
+    block.planes.erase(block.planes.begin() + 1, block.planes.end());  // pieces know the labels of their ends
 }
 
 void LabelOperation::joinEnds(OperationBlock& block, const std::vector<int8_t>& ways, DisjointSets& sets) {
@@ -159,16 +160,21 @@ bool LabelOperation::nextStage() {
 
 void LabelOperation::writeResults(const OperationBlock& block) {
     const int32_t first = parts_[static_cast<size_t>(block.index)].first;
-    const Plane& plane = block.planes[0].plane();
-    int32_t* const labels = block.cells<int32_t>(0);
-    block.forEachOwn([&](size_t i) {
-        if (labels[i] < 0) return;
-        const std::optional<int32_t> label = labels_[static_cast<size_t>(first + labels[i])];
-        if (!label) return;
-        labels[i] = *label;
-        plane.valid.set(i);
-    });
-    write(result, block, plane);
+    const auto writeAs = [&]<class Label>(const Plane& plane, Label* labels) {
+        const int32_t* const pieces = block.cells<int32_t>(0);
+        block.forEachOwn([&](size_t i) {
+            if (pieces[i] < 0) return;
+            const std::optional<double> label = labels_[static_cast<size_t>(first + pieces[i])];
+            if (!label) return;
+            labels[i] = static_cast<Label>(*label);
+            plane.valid.set(i);
+        });
+        write(result, block, plane);
+    };
+    if (!hasLongLabels) return writeAs(block.planes[0].plane(), block.cells<int32_t>(0));
+    const OwnedPlane wide(block.box.width, block.box.height, PT_F64);
+    clearPlane(wide.plane());
+    writeAs(wide.plane(), static_cast<double*>(wide.plane().pixels));
 }
 
 }  // namespace vexa

@@ -27,11 +27,12 @@ protected:
     // For the block's own cells, and for ends beside them. Where a way leads to a cell without one, there is no label.
     virtual void trace(const OperationBlock& block, std::vector<int8_t>& ways) = 0;
     // The label of a way's end, where they aren't counted.
-    virtual int32_t labelOf(const OperationBlock&, size_t) { return 0; }
+    virtual double labelOf(const OperationBlock&, size_t) { return 0; }
 
-    bool givesLabels = false;  // by `labelOf`
-    bool keepsLoops = true;    // ways that never end have a label, too
-    std::string result;        // the name of the output
+    bool givesLabels = false;    // by `labelOf`
+    bool keepsLoops = true;      // ways that never end have a label, too
+    bool hasLongLabels = false;  // they need more than 32 bits
+    std::string result;          // the name of the output
 
 private:
     std::vector<rstPixelType> layout() const override { return {PT_S32}; }
@@ -48,7 +49,7 @@ private:
     struct Piece {  // of one label, in one block
         int64_t firstCell = -1;
         bool ends = false;
-        int32_t label = 0;
+        double label = 0;
     };
     struct Join {
         int32_t piece, column, row;  // with what this cell of another block belongs to
@@ -60,7 +61,7 @@ private:
     };
     std::vector<Part> parts_;
     std::unique_ptr<EdgeCells<int32_t>> edges_;
-    std::vector<std::optional<int32_t>> labels_;  // of all pieces
+    std::vector<std::optional<double>> labels_;  // of all pieces
 };
 
 }  // namespace vexa

@@ -4,7 +4,6 @@
 #include "operation/engine/operation_object.h"
 #include "operation/hydrology/d8.h"
 #include "operation/hydrology/label_operation.h"
-#include "platform/raster_core/convert.h"
 
 namespace vexa {
 namespace {
@@ -13,13 +12,13 @@ class Watershed final : public LabelOperation {
     void bindInputs() override {
         directions_ = &input("Direction");
         sinks_ = optionalInput("Sink", InputKind::places);
+        ids_ = sinks_ ? readSourceIds(*sinks_, argument("ValueField"), {}) : std::nullopt;
+        const rstPixelType numbers = sinks_ ? typeForNumbers(*sinks_, ids_, true) : PT_S32;
+        hasLongLabels = numbers != PT_S32;
         defineFrom(*directions_);
         givesLabels = sinks_ != nullptr;
         keepsLoops = !givesLabels;
-        OperationOutput basins{.type = PT_S32, .noData = rangeOf(PT_S32).least};
-        const Variant field = argument("ValueField");
-        ids_ = sinks_ ? readSourceIds(*sinks_, field, {}) : std::nullopt;
-        if (ids_ && typeOf(*ids_, PT_S32) != PT_S32) fail(E_FAIL, "The numbers of the sinks need more than 32 bits.");
+        OperationOutput basins{.type = numbers, .noData = rangeOf(numbers).least};
         if (sinks_ && !ids_ && isInteger(sinks_->info().type) && sinks_->info().type != PT_U32)
             basins = {.type = sinks_->info().type, .noData = sinks_->info().noData, .like = sinks_};
         basins.histogram = sinks_ ? binsLike(*sinks_, ids_) : WholeNumbers();
@@ -36,7 +35,7 @@ class Watershed final : public LabelOperation {
                 if (sinks && sinks->plane().valid.isValid(i)) {
                     ways[i] = ownEnd;
                     const double value = static_cast<double*>(sinks->plane().pixels)[i];
-                    block.cells<int32_t>(1)[i] = ids_ ? idOf(value) : stored<int32_t, Rounding::cut>(value);
+                    block.cells<double>(1)[i] = ids_ ? idOf(value) : std::trunc(value);
                     continue;
                 }
                 if (!codes.isValid(column, row)) continue;
@@ -53,11 +52,11 @@ class Watershed final : public LabelOperation {
             }
     }
     // 0 for what the table doesn't have.
-    int32_t idOf(double value) const {
+    double idOf(double value) const {
         const auto id = ids_->find(static_cast<int64_t>(value));
-        return id == ids_->end() ? 0 : static_cast<int32_t>(id->second);
+        return id == ids_->end() ? 0 : static_cast<double>(id->second);
     }
-    int32_t labelOf(const OperationBlock& block, size_t i) override { return block.cells<int32_t>(1)[i]; }
+    double labelOf(const OperationBlock& block, size_t i) override { return block.cells<double>(1)[i]; }
     std::vector<rstPixelType> layout() const override {
         return sinks_ ? std::vector<rstPixelType>{PT_S32, PT_S32} : std::vector<rstPixelType>{PT_S32};
     }
