@@ -4,9 +4,11 @@
 
 #include "operation/engine/operation.h"
 
+#include <algorithm>
 #include <array>
 #include <bit>
 #include <cstdint>
+#include <cstdlib>
 
 namespace vexa::d8 {
 
@@ -48,6 +50,21 @@ public:
             if (directions_[n] < 0) return false;
             n += steps_[directions_[n]];
             if (n == i) return true;
+        }
+        return false;
+    }
+
+    // Whether the way from a cell comes back to it after so many cells at most. The box has to hold half as many around it.
+    bool isOnLoop(int32_t column, int32_t row, int most) const {
+        int64_t i = box_.at(column, row);
+        for (int left = most - 1, east = 0, south = 0; left >= 0; --left) {
+            const int8_t k = directions_[i];
+            if (k < 0) return false;
+            east += fmm::columnStep[static_cast<size_t>(k)];
+            south += fmm::rowStep[static_cast<size_t>(k)];
+            if (east == 0 && south == 0) return true;
+            if (std::max(std::abs(east), std::abs(south)) > left) return false;
+            i += steps_[static_cast<size_t>(k)];
         }
         return false;
     }

@@ -26,7 +26,8 @@ class Watershed final : public LabelOperation {
     }
 
     void trace(const OperationBlock& block, std::vector<int8_t>& ways) override {
-        const d8::Codes codes(*this, *directions_, block.box.grown(4));
+        constexpr int mostOnLoop = 13;  // cells; a larger loop is a basin by itself, whatever lies beside it
+        const d8::Codes codes(*this, *directions_, block.box.grown(mostOnLoop / 2 + 1));
         std::optional<OwnedPlane> sinks;
         if (sinks_) read(*sinks_, block.box, sinks.emplace(block.box.width, block.box.height, PT_F64).plane());
         for (int32_t row = block.box.row; row < block.box.endRow(); ++row)
@@ -44,7 +45,7 @@ class Watershed final : public LabelOperation {
                               toRow = row + (k < 0 ? 0 : fmm::rowStep[static_cast<size_t>(k)]);
                 if (sinks) {
                     if (k >= 0 && blocks().area.contains(toColumn, toRow)) ways[i] = static_cast<int8_t>(k);
-                } else if (codes.isSink(column, row)) {
+                } else if (codes.isSink(column, row) || codes.isOnLoop(column, row, mostOnLoop)) {
                     ways[i] = end;
                 } else {
                     ways[i] = codes.isValid(toColumn, toRow) ? static_cast<int8_t>(k) : int8_t{ownEnd};
@@ -58,7 +59,7 @@ class Watershed final : public LabelOperation {
     }
     double labelOf(const OperationBlock& block, size_t i) override { return block.cells<double>(1)[i]; }
     std::vector<rstPixelType> layout() const override {
-        return sinks_ ? std::vector<rstPixelType>{PT_S32, PT_S32} : std::vector<rstPixelType>{PT_S32};
+        return sinks_ ? std::vector<rstPixelType>{PT_S32, PT_F64} : std::vector<rstPixelType>{PT_S32};
     }
 
     const OperationInput *directions_ = nullptr, *sinks_ = nullptr;
