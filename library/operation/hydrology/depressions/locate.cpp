@@ -53,6 +53,7 @@ private:
         cell_ = unit * (cellWidth() + cellHeight()) / 2;
         tables_ = {{argument("Depressions"), "Depressions"}, {argument("ConnectionPoints"), "ConnectionPoints"}};
         if (tables_.depressions.path.empty())
+        if (!roads_) fromRoads_ = unlimited;
             fail(E_INVALIDARG, "The operation needs \"Depressions\", the path of a table.");
         tables_.check();
         output("Fill", {.type = PT_S32, .noData = rangeOf(PT_S32).least, .histogram = WholeNumbers()});
@@ -255,7 +256,7 @@ private:
         for (Depression& one : found_) {
             const double depth = one.rim == unlimited ? unlimited : std::max(one.rim, one.greatest) - one.least;
             one.counts = depth >= depth_ && static_cast<double>(one.count) * cell_ * cell_ >= area_ &&
-                         !(one.toRoad > fromRoads_ && roads_);
+                         !(one.toRoad > fromRoads_);
             left += one.counts;
         }
         if (found_.empty()) return warn(message::noDepressionsFound);
