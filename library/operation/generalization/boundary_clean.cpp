@@ -20,7 +20,7 @@ class BoundaryClean final : public Operation {
         priorities_.clear();
         zones_.clear();
         const auto sort = argument("SortType", int32_t{-1});
-        const bool hasTable = !argument("RemapKeys").empty() || !argument("RemapValues").empty();
+        const bool hasKeys = !argument("RemapKeys").empty(), hasValues = !argument("RemapValues").empty();
         if (sort == 2 || sort == 3) {
             const std::vector<int32_t> keys = words("RemapKeys"), values = words("RemapValues");
             if (values.size() < keys.size())
@@ -28,7 +28,7 @@ class BoundaryClean final : public Operation {
             for (size_t i = 0; i < keys.size(); ++i)
                 if (!priorities_.contains(keys[i]) && !zones_.contains(values[i]))
                     priorities_[keys[i]] = values[i], zones_[values[i]] = keys[i];
-        } else if (hasTable) {
+        } else if (isWritten() && (hasKeys || hasValues)) {
             fail(E_INVALIDARG, "Priorities count only with a \"SortType\" of 2 or 3.");
         }
         output("OutputDataset", {.type = raster_->info().type,
