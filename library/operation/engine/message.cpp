@@ -1,3 +1,4 @@
+#include <vexa/job_listeners.h>
 #include <vexa/operation.h>
 
 #include "platform/core/messages.h"
@@ -50,7 +51,8 @@ public:
     HRESULT Post(IUnknown* target) override {
         if (!target) return E_POINTER;
         const auto log = queryAs<ILog>(target);
-        if (!log) return E_NOINTERFACE;
+        const auto collection = queryAs<IGPMessages>(target);
+        if (!log && !collection) return E_NOINTERFACE;
         return guarded([&] {
             std::vector<std::string> texts;
             for (const Variant& argument : state.arguments) {
@@ -60,6 +62,9 @@ public:
             const std::vector<std::string_view> values(texts.begin(), texts.end());
             // A text without values may hold any signs.
             const std::string text = textOf(state.message), whole = values.empty() ? text : filledText(text, values);
+            if (collection)  // which knows the texts without values by their codes
+                return collection->AddMessage(state.type, codeOf(state.message),
+                                              Bstr(codeOf(state.message) && values.empty() ? "" : whole));
             const int32_t level = state.type == 50                                              ? 2
                                   : state.type == 100 || state.type == 102 || state.type == 200 ? 1
                                                                                                 : 3;
@@ -100,6 +105,16 @@ public:
         }
     };
     State state;
+
+    // What the table has already stays.
+    HRESULT Load(IStream* stream) override {
+        return guarded([&] {
+            State all = PersistedState<BellmanTable>::load(stream, {});
+            all.entries.insert(all.entries.begin(), state.entries.begin(), state.entries.end());
+            all.check();
+            state = std::move(all);
+        });
+    }
 
     HRESULT Add(int32_t label, int32_t other) override {
         return guarded([&]() -> HRESULT {
