@@ -5,8 +5,11 @@
 #include "command/tile_job.h"
 #include "mosaic/overlap.h"
 #include "mosaic/seams.h"
+#include "platform/core/messages.h"
+#include "platform/core/progress.h"
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_core/convert.h"
+#include "platform/raster_core/owned_plane.h"
 #include "platform/raster_store/value_scale.h"
 #include "platform/raster_store/write_claim.h"
 #include "raster/raster_band.h"
@@ -50,12 +53,28 @@ void merge(const std::vector<Plane>& fresh, const std::vector<Plane>& before, Me
     }
 }
 
+// In parts, so that the caller sees how far it is and can stop it.
+Ref<IPixelBlock> readInParts(const SourceBands& pixels, const CellWindow& cells, rstPixelType type) {
+    const auto width = static_cast<int32_t>(cells.columns), height = static_cast<int32_t>(cells.rows);
+    const Ref<IPixelBlock> block = newPixelBlock({pixels.count, width, height, type});
+    const std::vector<Plane> whole = planesOf(block.get());
+    RasterStatusHelper status;
+    status.FireStart(cells.columns * cells.rows, messageText(message::generatingRaster));
+    forEachTile(width, height, 2048, 512, [&](int32_t x, int32_t y, int32_t columns, int32_t rows) {
+        const Ref<IPixelBlock> part = readBlock(pixels, {cells.column + x, cells.row + y, columns, rows}, type);
+        const std::vector<Plane> planes = planesOf(part.get());
+        for (size_t i = 0; i < planes.size(); ++i) copyPart(planes[i], 0, 0, whole[i], x, y, columns, rows);
+        status.FireSteps(int64_t{columns} * rows);
+    });
+    return block;
+}
+
 // Those cells of the raster; null when there is nothing in them.
 Ref<IPixelBlock> tileOf(const Ref<IRaster>& raster, const CellWindow& cells, int32_t bands, rstPixelType type,
                         const PixelSource& output) {
     const SourceBands pixels = storedAs(pixelsOf(raster.get()), output);
     if (pixels.count != bands) fail(E_INVALIDARG, "The output has another number of bands than the source.");
-    const Ref<IPixelBlock> block = readBlock(pixels, cells, type);
+    const Ref<IPixelBlock> block = readInParts(pixels, cells, type);
     const std::vector<Plane> planes = planesOf(block.get());
     const bool any = std::ranges::any_of(planes, [](const Plane& plane) { return plane.valid.countValid() > 0; });
     return any ? block : nullptr;

@@ -1,4 +1,5 @@
 #include <vexa/data_elements.h>
+#include <vexa/job_listeners.h>
 
 #include "operation/test_operation.h"
 
@@ -526,8 +527,12 @@ TEST(Operations, depressions_tell_what_was_left_out) {
         check(operation->Bind(arguments.get()));
         check(create<IBellman>(classes::Bellman)->Execute(operation.get(), nullptr, nullptr));
         std::vector<std::string> notices;
+        std::set<int32_t> stages{691, 754, 755, 756, 757, 759};
         for (const auto& notice : operation.query<IOperationWork>()->work().notices())
-            notices.push_back(std::to_string(notice.code) + (notice.values.size() > 1 ? " " + notice.values[0] : ""));
+            if (!stages.erase(notice.code))
+                notices.push_back(std::to_string(notice.code) +
+                                  (notice.values.size() > 1 ? " " + notice.values[0] : ""));
+        EXPECT_TRUE(stages.empty());
         EXPECT_EQ(notices, expected);
         EXPECT_TRUE(Database::open(folder + "/found.gpkg", Database::read).has("pits"));
     }
@@ -737,11 +742,103 @@ TEST(Operations, results_dont_depend_on_how_the_raster_is_cut) {
     }
 }
 
+TEST(Operations, each_run_follows_its_arguments) {
+    ScratchFileHelper scratch;
+    const std::string folder = scratch.makeFolder("again_") + "/";
+    Raster zones{9, 9, std::vector<double>(81, 1)};
+    zones.at(4, 4) = 2;
+    const Ref<IPropertySet> arguments = newPropertySet();
+    setProperty(arguments.get(), "Raster", object(zones, PT_U8));
+    setProperty(arguments.get(), "ZoneList", "2");
+    setProperty(arguments.get(), "Expand", true);
+    const auto operation = create<IBellmanOperation>(classes::ExpandOperation);
+    for (const int32_t cells : {1, 2, 3}) {
+        const std::string path = folder + std::to_string(cells) + ".tif";
+        setProperty(arguments.get(), "NumCells", cells);
+        setProperty(arguments.get(), "OutputDataset", path);
+        if (cells == 1) check(operation->Bind(arguments.get()));
+        check(create<IBellman>(classes::Bellman)->Execute(operation.get(), nullptr, nullptr));
+        EXPECT_EQ(read(path).at(4 + cells, 4), 2);
+        EXPECT_EQ(read(path).at(5 + cells, 4), 1);
+    }
+}
+
+class Bar final : public Object<Bar, IStepProgressor> {
+public:
+    int32_t least = 0, greatest = 100;
+    std::vector<int32_t> positions{40};
+    std::vector<std::string> texts;
+
+    HRESULT put_Message(BSTR text) override { return texts.push_back(bstrToUtf8(text)), S_OK; }
+    HRESULT get_Message(BSTR*) override { return E_NOTIMPL; }
+    HRESULT Step() override { return E_NOTIMPL; }
+    HRESULT Show() override { return E_NOTIMPL; }
+    HRESULT Hide() override { return E_NOTIMPL; }
+    PROPERTY(int32_t, MinRange, least);
+    PROPERTY(int32_t, MaxRange, greatest);
+    HRESULT put_StepValue(int32_t) override { return E_NOTIMPL; }
+    HRESULT get_StepValue(int32_t*) override { return E_NOTIMPL; }
+    HRESULT put_Position(int32_t value) override { return positions.push_back(value * 100 / greatest), S_OK; }
+    HRESULT get_Position(int32_t* value) override { return give(value, positions.back()); }
+};
+
+TEST(Operations, bars_go_on_from_where_they_stand) {
+    ScratchFileHelper scratch;
+    const std::string folder = scratch.makeFolder("bars_") + "/";
+    const Raster ground = landscape(300, 200, 1);
+    Raster source{300, 200, std::vector<double>(60000, none)};
+    source.at(20, 30) = 1;
+    const struct {
+        Guid operation;
+        Arguments arguments;
+        int32_t block;
+        size_t texts;
+    } cases[] = {
+        {classes::LocateDepressionsOperation,
+         {{"Surface", object(ground, PT_S16)}, {"Depressions", folder + "pits.gpkg"}, {"Fill", folder + "pits.tif"}},
+         50,
+         6},
+        {classes::ZhaoDistanceOperation,
+         {{"Source", object(source, PT_U8)}, {"Cost", object(ground, PT_S16)}, {"Distance", folder + "far.tif"}},
+         64,
+         0},
+        {classes::ZhaoDistanceOperation,
+         {{"Source", object(source, PT_U8)}, {"Cost", object(ground, PT_S16)}, {"Distance", folder + "whole.tif"}},
+         1000,
+         0}};
+    for (const auto& [id, given, block, texts] : cases) {
+        const Ref<IPropertySet> arguments = newPropertySet();
+        for (const auto& [name, value] : given) setProperty(arguments.get(), name, value);
+        const auto operation = create<IBellmanOperation>(id);
+        check(operation->Bind(arguments.get()));
+        operation.query<IOperationWork>()->work().blockSize = block;
+        const auto cancel = create<ITrackCancel>(classes::TrackCancel);
+        const Ref<Bar> bar = make<Bar>();
+        check(cancel->putref_Progressor(bar.get()));
+        check(create<IBellman>(classes::Bellman)->Execute(operation.get(), nullptr, cancel.get()));
+        EXPECT_TRUE(std::ranges::is_sorted(bar->positions)) << block;
+        EXPECT_TRUE(std::ranges::any_of(bar->positions, [](int32_t at) { return at > 45 && at < 95; })) << block;
+        EXPECT_EQ(bar->positions.back(), 100) << block;
+        EXPECT_EQ(bar->texts.size(), texts);
+    }
+}
+
 class Notes final : public Object<Notes, ILog> {
 public:
     std::string all;
     HRESULT AddMessage(int32_t level, int32_t code, BSTR text) override {
         all += std::to_string(level) + ' ' + std::to_string(code) + ' ' + bstrToUtf8(text) + '\n';
+        return S_OK;
+    }
+};
+
+class Collection final : public Object<Collection, IGPMessages> {
+public:
+    std::string all;
+    HRESULT Add(IGPMessage*) override { return E_NOTIMPL; }
+    HRESULT get_Count(int32_t*) override { return E_NOTIMPL; }
+    HRESULT AddMessage(int32_t type, int32_t code, BSTR text) override {
+        all += std::to_string(type) + ' ' + std::to_string(code) + ' ' + bstrToUtf8(text) + '\n';
         return S_OK;
     }
 };
@@ -756,6 +853,9 @@ TEST(Operations, messages_and_labels_are_stored) {
     check(message->put_Argument1(Variant("7")));
     check(message->Post(static_cast<ILog*>(notes.get())));
     EXPECT_EQ(notes->all, "3 0 100 % of %s\n2 762 Found 7 depressions.\n");
+    const Ref<Collection> collection = make<Collection>();
+    check(message->Post(static_cast<IGPMessages*>(collection.get())));
+    EXPECT_EQ(collection->all, "50 762 Found 7 depressions.\n");
     checkPersisted(message);
 
     const auto table = create<IBellmanTable>(classes::BellmanTable);
@@ -770,6 +870,18 @@ TEST(Operations, messages_and_labels_are_stored) {
     EXPECT_EQ(table->Find(4, &other), S_FALSE);
     EXPECT_EQ(table->Add(9, 5), S_FALSE);
     checkPersisted(table);
+
+    // Labels that a table knows stay when it is loaded.
+    const auto more = create<IBellmanTable>(classes::BellmanTable);
+    const Ref<IBlobStream> stored = newMemoryStream();
+    check(table.query<IPersistStream>()->Save(stored.get(), false));
+    check(stored->Seek(0, IStream::FromStart, nullptr));
+    check(more->Add(9, 1));
+    check(more.query<IPersistStream>()->Load(stored.get()));
+    EXPECT_EQ(more->Find(9, &other), S_OK);
+    EXPECT_EQ(other, 1);
+    EXPECT_EQ(more->Find(6, &other), S_OK);
+    EXPECT_EQ(other, 4);
 }
 
 // A raster whose pixels can't be read from some place on, and that tells when it is read.

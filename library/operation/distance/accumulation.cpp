@@ -34,19 +34,26 @@ private:
     // What a block of the engine asks for.
     class Host final : public fmm::Host {
     public:
-        explicit Host(const Accumulation& operation) : operation_(operation) {}
+        Host(const Accumulation& operation, const Box& block)
+            : operation_(operation), cells_(static_cast<double>(block.cells())) {}
 
         void readInput(fmm::Input input, const Box& box, fmm::InputPixels& pixels) override {
             operation_.readInput(input, box, pixels);
+            if (input == fmm::Input::cost) read_ += box.cells();
+            tellRead();
         }
         // Cells stay with their block until it is saved.
         void loadState(const Box&, fmm::StatePixels&) override { fail(E_UNEXPECTED, "Nothing was put aside."); }
         void saveState(const fmm::StatePixels&) override { fail(E_UNEXPECTED, "Nothing is put aside."); }
         void writeOutput(fmm::Output output, const Box& box, const fmm::OutputPixels& pixels) override {
             const_cast<Accumulation&>(operation_).writeOutput(output, box, pixels);
+            written_ += box.cells();
+            tellShare(static_cast<double>(written_) / cells_ / operation_.outputCount());
         }
-        void progress(double) override {
+        void progress(double done) override {
             if (++asked_ % 16 == 0) stopIfCancelled();
+            if (done < 0) tellRead();
+            else tellShare(reading + (1 - reading) * done);
         }
         void toGeographic(std::span<std::array<double, 2>> points) override { project(points, TransformForward); }
         void toMap(std::span<std::array<double, 2>> points) override { project(points, TransformReverse); }
@@ -58,13 +65,19 @@ private:
             operation_.toGeographic_->apply(places, nullptr, direction);
             for (size_t i = 0; i < points.size(); ++i) points[i] = {places[i].x, places[i].y};
         }
+        static constexpr double reading = 0.2;  // its part of a block's first run, or less
+        void tellRead() const { tellShare(reading * std::min(1.0, static_cast<double>(read_) / cells_)); }
+
         const Accumulation& operation_;
+        const double cells_;  // of the block
+        std::atomic<int64_t> read_ = 0;
+        int64_t written_ = 0;
         uint32_t asked_ = 0;
     };
 
     struct BlockCells {
         BlockCells(const Accumulation& operation, const Box& box)
-            : host(operation), tiles(operation.settings_, host, box, fmm::Tiles::Origin::inputs) {}
+            : host(operation, box), tiles(operation.settings_, host, box, fmm::Tiles::Origin::inputs) {}
         Host host;
         fmm::Tiles tiles;
     };
@@ -157,10 +170,11 @@ private:
         wanted.distance =
             output("Distance", {.type = PT_F32, .noData = nothing, .bands = wanted.localDirectionAsBand ? 2 : 1});
         wanted.localDirection = output("LocalDirection", {.type = PT_F32, .noData = nothing});
+        const rstPixelType numbers = argument("Allocation").empty()
+                                         ? PT_S32
+                                         : typeForNumbers(values, settings_.sourceIds, wanted.sourceLocationAsBand);
         wanted.allocation =
-            output("Allocation", ofSources(values, settings_.sourceIds,
-                                           isInteger(type) && !wanted.sourceLocationAsBand ? type : PT_S32,
-                                           wanted.sourceLocationAsBand ? 3 : 1));
+            output("Allocation", ofSources(values, settings_.sourceIds, numbers, wanted.sourceLocationAsBand ? 3 : 1));
         wanted.globalDirection = output("GlobalDirection", {.type = PT_U16, .noData = rangeOf(PT_U16).greatest});
         wanted.sourceLocation =
             output("SourceLocation", {.type = PT_S32, .noData = -1, .bands = 2, .bandNames = {"row", "col"}});
@@ -170,9 +184,6 @@ private:
             fail(withoutResult,
                  "\"Backlink\" needs UseNetworkDistance=true, and DistanceMethod=PLANAR: else no way leads "
                  "from cell to cell.");
-        const rstPixelType numbers = argument("Allocation").empty()
-                                         ? PT_S32
-                                         : typeForNumbers(values, settings_.sourceIds, wanted.sourceLocationAsBand);
         wanted.backlink = output("Backlink", {.type = PT_S16, .noData = -1}, hasLinks_);
     }
 
@@ -235,6 +246,8 @@ private:
         if (!hasLinks_)
             notice("\"Backlink\" isn't made: only with \"UseNetworkDistance\" do ways lead from cell to cell.");
     }
+
+    int32_t stages() const override { return blocks().count() == 1 ? 1 : 0; }
 
     std::vector<int32_t> run(int32_t index, bool) override {
         const auto at = static_cast<size_t>(index);

@@ -153,7 +153,10 @@ class Distance final : public NearestSourceOperation {
         const bool directed = planes[direction] || planes[wholeDirection];
         std::vector<GroundSearch::Found> row(static_cast<size_t>(block.own.width));
         for (int32_t r = block.own.row; r < block.own.endRow(); ++r) {
-            if (ground_) stopIfCancelled();  // a block takes half a minute
+            if (ground_) {  // a block takes half a minute
+                stopIfCancelled();
+                tellShare(static_cast<double>(r - block.own.row) / block.own.height);
+            }
             if (ground_) findOnGround(block, r, directed, row);
             else findInPlane(block, r, directed, row);
             for (const GroundSearch::Found& found : row) {

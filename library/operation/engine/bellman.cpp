@@ -1,6 +1,7 @@
 // The engine as hosts see it.
 #include "operation/engine/host_operation.h"
 #include "operation/engine/operation_object.h"
+#include "operation/engine/rest_of_bar.h"
 #include "platform/com/activation.h"
 #include "platform/com/text.h"
 #include "platform/geometry/objects.h"
@@ -60,8 +61,8 @@ Ref<IPropertySet> runTask(IOperationWork& operation, IPropertySet* task, int32_t
 
     if (block != 0) fail(E_INVALIDARG, "The operation works on its raster as a single block.");
     const auto cancel = property(task, "TrackCancel").object<ITrackCancel>();
-    const BlockGrid grid = work.grid();
     Operation& work = operation.workAnew();
+    const BlockGrid grid = work.grid();
     const int32_t threads = property(task, "ThreadsPerOperation", 1);
     runWhole([&] { runBlocks(work, grid, threads, cancel.get()); }, [&] { work.abandon(); });
     const auto messages = create<IVariantArray>(classes::VariantArray);
@@ -88,10 +89,11 @@ public:
 
     HRESULT Execute(IBellmanOperation* operation, IUnknown* extent, ITrackCancel* cancel) override {
         return guarded([&] {
-            const std::optional<Box2> part = partOf(operation, extent);
             Operation* const own = boundAnew(operation);
-            if (Operation* const own = workOf(operation)) run(*own, own->grid(pointerTo(part)), cancel);
-            else runHostOperation(*operation, pointerTo(part), {workers_, executor_, log_, cancel});
+            const std::optional<Box2> part = partOf(operation, extent);
+            const Ref<ITrackCancel> rest = withRestOfBar(cancel);
+            if (own) run(*own, own->grid(pointerTo(part)), rest.get());
+            else runHostOperation(*operation, pointerTo(part), {workers_, executor_, log_, rest.get()});
         });
     }
     HRESULT get_BlockCount(IBellmanOperation* operation, IUnknown* extent, int32_t* count) override {
@@ -113,8 +115,6 @@ private:
         if (!log_) return;
         for (const Operation::Notice& notice : work.notices()) check(messageOf(notice)->Post(log_.get()));
     }
-    // Null for those of hosts.
-    static Operation* workOf(IBellmanOperation* operation) {
     Operation* boundAnew(IBellmanOperation* operation) const {
         const auto known = queryAs<IOperationWork>(operation);
         try {
@@ -124,6 +124,8 @@ private:
             throw;
         }
     }
+    // Null for those of hosts.
+    static Operation* workOf(IBellmanOperation* operation) {
         const auto known = queryAs<IOperationWork>(operation);
         return known ? &known->work() : nullptr;  // the caller holds it
     }

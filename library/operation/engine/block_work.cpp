@@ -7,13 +7,17 @@
 #include "platform/core/progress.h"
 #include "platform/core/usable_memory.h"
 
+#include <algorithm>
+#include <atomic>
 #include <chrono>
+#include <cmath>
 #include <deque>
 
 namespace vexa {
 namespace {
 
-thread_local ITrackCancel* asked = nullptr;  // of the run that this thread works for
+thread_local ITrackCancel* asked = nullptr;         // of the run that this thread works for
+thread_local std::atomic<double>* share = nullptr;  // of the block's run that is done
 
 enum class Pass { run, save };
 
@@ -25,6 +29,7 @@ struct BlockTask {
     int32_t block = 0;
     Pass pass = Pass::run;
     bool first = false;
+    std::atomic<double>* share = nullptr;
     std::vector<int32_t> news;  // what came of it
     Clock::time_point sent = Clock::now();
     double seconds = 0;
@@ -46,6 +51,7 @@ public:
     HRESULT get_CanExecute(VARIANT_BOOL* can) override { return give(can, true); }
     HRESULT Execute(VARIANT*) override {
         asked = cancel_.get();
+        share = task.share;
         const MemoryTurn turn(task.work->bytesFor(task.block));
         const Clock::time_point start = Clock::now();
         const HRESULT result = guarded([&] {
@@ -54,6 +60,7 @@ public:
         });
         task.seconds = secondsSince(start);
         asked = nullptr;
+        share = nullptr;
         return result;
     }
     PROPERTY_OBJECT(ITrackCancel, TrackCancel, cancel_);
@@ -68,6 +75,7 @@ public:
     Schedule(BlockWork& work, const BlockGrid& grid)
         : work_(work),
           blocks_(static_cast<size_t>(grid.count())),
+          shares_(blocks_.size()),
           mostRuns_(64 + 16 * (int64_t{grid.blockWidth} + grid.blockHeight)) {
         startStage();
     }
@@ -77,7 +85,8 @@ public:
             while (queue_.empty()) {
                 if (inFlight_ > 0) return E_COMMANDS_IN_FLIGHT;
                 if (pass_ == Pass::save) return S_FALSE;
-                if (!work_.nextStage()) pass_ = Pass::save;
+                if (work_.nextStage()) ++stage_;
+                else pass_ = Pass::save;
                 startStage();
             }
             const int32_t index = queue_.front();
@@ -88,7 +97,8 @@ public:
             ++inFlight_;
             if (++block.runs > mostRuns_)
                 fail(E_FAIL, "The operation doesn't come to an end: its values grow round and round.");
-            return give(command, make<BlockCommand>(BlockTask{&work_, index, pass_, block.runs == 1}));
+            std::atomic<double>& share = shares_[static_cast<size_t>(index)];
+            return give(command, make<BlockCommand>(BlockTask{&work_, index, pass_, block.runs == 1, &share}));
         });
     }
 
@@ -99,14 +109,28 @@ public:
         work_.effort.waiting += secondsSince(task.sent);
         Block& block = blocks_[static_cast<size_t>(task.block)];
         block.running = false;
+        shares_[static_cast<size_t>(task.block)] = 0;
         if (std::exchange(block.again, false)) add(task.block);
         for (const int32_t index : task.news) add(index);
     }
 
-    // The first runs are most of the work; how often blocks run again, nobody knows.
-    int64_t position() const {
-        const auto all = static_cast<int64_t>(blocks_.size());
-        return pass_ == Pass::save ? all + std::min(finished_, all) : std::min(finished_, all * 98 / 100);
+    static constexpr int64_t positions = 2000;  // half of them for saving
+
+    // The first runs of a stage are most of its work; how often blocks run again, nobody knows. The bar never goes back.
+    int64_t position() {
+        double done = static_cast<double>(finished_);
+        for (const std::atomic<double>& share : shares_) done += share;
+        done /= static_cast<double>(blocks_.size());
+        if (pass_ == Pass::save) {
+            done = (1 + std::min(done, 1.0)) / 2;
+        } else {
+            const int32_t stages = work_.stages();
+            const double left = stages > 0 ? 1 - static_cast<double>(stage_) / stages : std::ldexp(1, -stage_),
+                         own = stages > 0 ? 1.0 / stages : left / 2;
+            done = (1 - left + std::min(done, 0.98) * own) / 2;
+        }
+        reached_ = std::max(reached_, static_cast<int64_t>(done * positions));
+        return reached_;
     }
 
 private:
@@ -130,10 +154,12 @@ private:
 
     BlockWork& work_;
     std::vector<Block> blocks_;
+    std::vector<std::atomic<double>> shares_;  // of the runs that are under way
     const int64_t mostRuns_;
     std::deque<int32_t> queue_;
     size_t inFlight_ = 0;
-    int64_t finished_ = 0;
+    int64_t finished_ = 0, reached_ = 0;  // blocks of this stage; the furthest position
+    int32_t stage_ = 0;
     Pass pass_ = Pass::run;
 };
 
@@ -144,26 +170,50 @@ void stopIfCancelled() {
     if (asked && (asked->Continue(&goOn) != S_OK || !goOn)) fail(E_ABORT, "The operation was stopped.");
 }
 
+void tellShare(double done) {
+    if (share) *share = std::clamp(done, 0.0, 1.0);
+}
+
+namespace {
+
+// Null when there is none yet and its source can tell so: the caller's bar moves meanwhile.
+HRESULT nextResult(const Ref<IRasterCommandResults>& results, Ref<IRasterCommandResult>& result) {
+    constexpr int32_t pause = 100;
+    if (const auto patient = results.query<IRasterCommandResults3>()) {
+        const HRESULT answer = patient->NextResult(pause, result.out());
+        return answer == E_PENDING ? S_OK : check(answer);
+    }
+    Ref<IUnknown> next;
+    const HRESULT answer = check(results->Next(next.out()));
+    result = next.query<IRasterCommandResult>();
+    return answer;
+}
+
+}  // namespace
+
 void runBlocks(BlockWork& work, const BlockGrid& grid, ICommandExecution* workers, ITrackCancel* cancel) {
     work.effort = {};
     work.prepare(grid);
     const Ref<Schedule> schedule = make<Schedule>(work, grid);
     RasterStatusHelper status(cancel);
-    status.FireStart(2 * int64_t{grid.count()});
+    std::string text = work.stageText();
+    status.FireStart(Schedule::positions, text);
     Ref<IRasterCommandResults> results;
     try {
         check(workers->Execute(schedule.get(), cancel, results.out()));
-        for (;;) {
-            Ref<IUnknown> next;
-            if (check(results->Next(next.out())) != S_OK) break;
-            const auto result = next.query<IRasterCommandResult>();
-            Ref<IRasterCommand> command;
-            int32_t code = S_OK;
-            check(result->get_Status(&code));
-            check(code);
-            check(result->get_Command(command.out()));
-            schedule->done(static_cast<BlockCommand*>(command.get())->task);
+        for (Ref<IRasterCommandResult> result; nextResult(results, result) == S_OK; result = nullptr) {
+            if (result) {
+                Ref<IRasterCommand> command;
+                int32_t code = S_OK;
+                check(result->get_Status(&code));
+                check(code);
+                check(result->get_Command(command.out()));
+                schedule->done(static_cast<BlockCommand*>(command.get())->task);
+            }
             status.FirePosition(schedule->position());
+            if (work.stageText() == text) continue;
+            text = work.stageText();
+            status.FireMessage(text);
         }
     } catch (...) {
         workers->Cancel();  // waits for those who still work on these blocks

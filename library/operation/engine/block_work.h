@@ -12,6 +12,7 @@
 
 #include <vexa/commands.h>
 
+#include <string>
 #include <vector>
 
 namespace vexa {
@@ -26,6 +27,9 @@ public:
     virtual bool nextStage() { return false; }
     virtual void save(int32_t block) = 0;
     virtual int64_t bytesFor(int32_t) const { return 0; }  // that a thread needs to run or save this block
+    // For the caller's bar: how many stages there are, or 0 when nobody knows; and what the present one does.
+    virtual int32_t stages() const { return 1; }
+    virtual std::string stageText() const { return {}; }
     virtual void finish() {}
 
     // Of the latest run, in seconds: what all its blocks took together, without and with their way to the worker and back.
@@ -37,6 +41,8 @@ public:
 
 // Long runs call it every million steps or so: it raises E_ABORT when the caller wants to stop.
 void stopIfCancelled();
+// From a long run or while a block is saved: which part of that is done, from 0 to 1. It moves the caller's bar.
+void tellShare(double done);
 
 // On the workers of an executor. `cancel` may be null; it is asked on the caller's thread, and its bar shows how far
 // things are.

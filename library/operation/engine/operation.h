@@ -162,6 +162,7 @@ protected:
     // False when the caller doesn't want it, or can't have it.
     bool output(const std::string& name, const OperationOutput& output, bool canBeMade = true);
     bool wants(const std::string& name) const { return outputs_.contains(name); }
+    int32_t outputCount() const { return static_cast<int32_t>(outputs_.size()); }
     std::vector<double> numbers(const std::string& name) const;  // an array, one number, or a text such as "3, 5"
 
     // For runs, on any thread.

@@ -97,7 +97,12 @@ class Nibble final : public NearestSourceOperation {
         for (unsigned pass = 0; changed; ++pass) {
             changed = false;
             for (int32_t y = 0; y < all.height; ++y) {
-                if (y % 64 == 0) stopIfCancelled();
+                if (y % 64 == 0) {
+                    stopIfCancelled();
+                    // How many passes it takes, nobody knows: each is a quarter of what may be left.
+                    const double part = static_cast<double>(y) / all.height;
+                    tellShare(1 - std::pow(0.75, pass) * (1 - part / 4));
+                }
                 for (int32_t x = 0; x < all.width; ++x) {
                     const int32_t column = pass & 1 ? all.width - 1 - x : x, row = pass & 2 ? all.height - 1 - y : y;
                     const size_t i = found.index(column, row);

@@ -20,6 +20,17 @@ namespace {
 
 constexpr double unlimited = Depression::unknown;
 
+// Numbers of the texts that tell what a stage does.
+enum : int32_t {
+    findingDepressions = 691,
+    findingRoads = 753,
+    cleaningBoundaries,
+    numberingDepressions,
+    measuringDepressions,
+    findingDownstreamPoints,
+    findingClosestDepressions = 759
+};
+
 class LocateDepressions final : public FloodedSurface {
     enum class Stage { flood, mark, gather, number, measure, roads, descend, relate };
     static constexpr size_t mark = bottoms;  // after the flood, what its neighbours see of a cell
@@ -42,6 +53,7 @@ private:
         area_ = argument("MinArea", 0.0);
         heightUnit_ = argument("ZUnit", 1.0);
         fromRoads_ = limit("MaxRoadDistance");
+        if (!roads_) fromRoads_ = unlimited;
         toConnection_ = limit("MaxConnectionDistance");
         if (!(heightUnit_ > 0)) fail(E_INVALIDARG, "\"ZUnit\" has to be above 0.");
         const SpatialReference& reference = shape().reference;
@@ -53,7 +65,6 @@ private:
         cell_ = unit * (cellWidth() + cellHeight()) / 2;
         tables_ = {{argument("Depressions"), "Depressions"}, {argument("ConnectionPoints"), "ConnectionPoints"}};
         if (tables_.depressions.path.empty())
-        if (!roads_) fromRoads_ = unlimited;
             fail(E_INVALIDARG, "The operation needs \"Depressions\", the path of a table.");
         tables_.check();
         output("Fill", {.type = PT_S32, .noData = rangeOf(PT_S32).least, .histogram = WholeNumbers()});
@@ -62,7 +73,7 @@ private:
     void prepare(const BlockGrid& grid) override {
         FloodedSurface::prepare(grid);
         tables_.tryOut();  // and not when all is done
-        stage_ = Stage::flood;
+        go(Stage::flood);
         ids_ = std::make_unique<MappedCells>(grid.area);
         pieces_.assign(static_cast<size_t>(grid.count()), {});
         found_.clear();
@@ -101,7 +112,26 @@ private:
         }
         return false;
     }
-    bool go(Stage stage) { return stage_ = stage, true; }
+    bool go(Stage stage) {
+        const int32_t before = std::exchange(text_, textOf(stage));
+        stage_ = stage;
+        if (text_ != before || stage == Stage::flood) tell(text_, {});
+        return true;
+    }
+    static int32_t textOf(Stage stage) {
+        switch (stage) {
+            case Stage::flood: return findingDepressions;
+            case Stage::mark: return cleaningBoundaries;
+            case Stage::gather:
+            case Stage::number: return numberingDepressions;
+            case Stage::measure: return measuringDepressions;
+            case Stage::roads: return findingRoads;
+            case Stage::descend: return findingDownstreamPoints;
+            default: return findingClosestDepressions;
+        }
+    }
+    int32_t stages() const override { return roads_ ? 8 : 7; }
+    std::string stageText() const override { return messageText(text_); }
 
     double heightAt(const OperationBlock& block, size_t i) const {
         return wide_ ? block.cells<double>(heights)[i] : static_cast<double>(block.cells<float>(heights)[i]);
@@ -295,6 +325,7 @@ private:
             Depression& one = found_[i];
             if (!one.counts || !block.own.contains(one.lowest.column, one.lowest.row)) continue;
             stopIfCancelled();
+            tellShare(static_cast<double>(i) / static_cast<double>(found_.size()));
             const auto id = int32_t(i) + 1;
             Rim rim(one.box);
             int64_t toEdge = std::numeric_limits<int64_t>::max();
@@ -400,6 +431,7 @@ private:
     DepressionTables tables_{{{}, "Depressions"}, {{}, "ConnectionPoints"}};
 
     Stage stage_ = Stage::flood;
+    int32_t text_ = 0;  // that tells what the stage does
     std::unique_ptr<MappedCells> ids_;
     std::vector<std::vector<int64_t>> pieces_;  // the first cells of what hangs together in each block
     std::vector<int32_t> firstPiece_, depressionOf_;
