@@ -25,8 +25,9 @@ RunReport runInTurns(Tiles& tiles) {
     const auto endRound = [&] {
         for (const Arrival& arrival : best) putArrival(tiles, arrival);
     };
-    std::size_t round = 0;
-    for (const Turn& turn : turnsOf(tiles, sources)) {
+    std::size_t round = 0, done = 0;
+    const std::vector<Turn> turns = turnsOf(tiles, sources);
+    for (const Turn& turn : turns) {
         if (turn.round != round) {
             endRound();
             best = takeArrivals(tiles);
@@ -37,6 +38,7 @@ RunReport runInTurns(Tiles& tiles) {
             if (putArrival(tiles, source)) run.queue.push(source.value, source.cell);
         propagate(run);
         report.valueWarning |= run.valueWarning;
+        tiles.host().progress(static_cast<double>(++done) / static_cast<double>(turns.size()));
     }
     endRound();
     report.changes = tiles.takeChanges();
