@@ -68,17 +68,46 @@ void sampleCells(int64_t sourceColumns, int64_t sourceRows, const CellArea& area
 void sampleCoarser(double unit, const GridGeometry& grid, const CellArea& area, std::span<const Plane> planes,
                    Resampling resampling,
                    const std::function<void(const CellArea& area, std::span<const Plane> planes)>& read) {
-    // One whose middle lies at the end of the raster would be empty. Half as long, they end where the raster does.
-    const auto lengthFor = [&](int32_t count) { return std::fmod(count / unit, 1) == 0.5 ? unit / 2 : unit; };
-    const auto cells = [](int32_t count, double length) { return std::max<int64_t>(std::llround(count / length), 1); };
-    const double x = lengthFor(grid.columns), y = lengthFor(grid.rows);
-    sampleCells(cells(grid.columns, x), cells(grid.rows, y),
-                {area.column / x, area.row / y, area.columns / x, area.rows / y}, planes, resampling,
-                [&](const CellWindow& window, std::span<const Plane> coarse) {
-                    read({static_cast<double>(window.column) * x, static_cast<double>(window.row) * y,
-                          static_cast<double>(window.columns) * x, static_cast<double>(window.rows) * y},
-                         coarse);
-                });
+    const int32_t width = planes[0].width, height = planes[0].height;
+    const double stepX = area.columns / width, stepY = area.rows / height;
+    const bool picks = resampling == Resampling::nearest || resampling == Resampling::majority;
+    const double reach = picks ? 0 : std::ceil(2 * std::max({stepX / unit, stepY / unit, 1.0})) * unit;
+    // A coarse cell whose middle lies at the end of the raster would be empty. How many cells of the planes take nothing from it:
+    // the others are mixed from cells half as long, which end where the raster does.
+    const auto cellsBeforeEnd = [&](double start, double step, int32_t cells, int32_t count) {
+        if (std::fmod(count / unit, 1) != 0.5) return cells;
+        const double end = count - unit / 2 - reach;
+        return static_cast<int32_t>(std::clamp<double>(std::floor((end - start) / step + 1e-6), 0, cells));
+    };
+    const int32_t right = cellsBeforeEnd(area.column, stepX, width, grid.columns),
+                  bottom = cellsBeforeEnd(area.row, stepY, height, grid.rows);
+    const auto mix = [&](int32_t column, int32_t row, std::span<const Plane> part) {
+        const double x = column < right ? unit : unit / 2, y = row < bottom ? unit : unit / 2;
+        const auto cells = [](int32_t count, double length) {
+            return std::max<int64_t>(std::llround(count / length), 1);
+        };
+        const CellArea own{(area.column + column * stepX) / x, (area.row + row * stepY) / y, part[0].width * stepX / x,
+                           part[0].height * stepY / y};
+        sampleCells(cells(grid.columns, x), cells(grid.rows, y), own, part, resampling,
+                    [&](const CellWindow& window, std::span<const Plane> coarse) {
+                        read({static_cast<double>(window.column) * x, static_cast<double>(window.row) * y,
+                              static_cast<double>(window.columns) * x, static_cast<double>(window.rows) * y},
+                             coarse);
+                    });
+    };
+    const auto mixPart = [&](int32_t column, int32_t row, int32_t columns, int32_t rows) {
+        if (columns == 0 || rows == 0) return;
+        if (columns == width && rows == height) return mix(0, 0, planes);
+        std::vector<OwnedPlane> own;
+        std::vector<Plane> part;
+        for (const Plane& plane : planes) part.push_back(own.emplace_back(columns, rows, plane.type).plane());
+        mix(column, row, part);
+        for (size_t i = 0; i < planes.size(); ++i) copyPart(part[i], 0, 0, planes[i], column, row, columns, rows);
+    };
+    mixPart(0, 0, right, bottom);
+    mixPart(right, 0, width - right, bottom);
+    mixPart(0, bottom, right, height - bottom);
+    mixPart(right, bottom, width - right, height - bottom);
 }
 
 void CellSource::readInside(int32_t first, const CellArea& area, std::span<const Plane> planes,

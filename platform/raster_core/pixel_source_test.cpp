@@ -73,3 +73,15 @@ TEST(CoarserCells, ReachTheLastColumnAndRow) {
         EXPECT_TRUE(shown.plane().valid.allValid()) << static_cast<int>(how);
     }
 }
+
+// Finer cells at the end mustn't keep the rest from being read from pyramids.
+TEST(CoarserCells, AreReadOnceButAtTheEnd) {
+    const OwnedPlane shown(250, 250, PT_U8);
+    size_t count = 0;
+    sampleCoarser(2, {0, 0, 1, 1, 1001, 1001}, {0, 0, 1000, 1000}, {&shown.plane(), 1}, Resampling::bilinear,
+                  [&](const CellArea&, std::span<const Plane> cells) {
+                      clearPlane(cells[0]);
+                      count += cells[0].size();
+                  });
+    EXPECT_LT(count, 300'000U);  // 250,000 cells of the unit
+}
