@@ -17,6 +17,8 @@
 #include "raster/raster_place.h"
 #include "raster/raster_view.h"
 
+#include <set>
+
 namespace vexa {
 namespace {
 
@@ -57,6 +59,7 @@ CatalogItem imageIn(const Ref<IRow>& row, int32_t field) {
     const Blob packed = kept ? kept->bytes() : Blob();
     ItemRecord item = kept ? ItemRecord::unpack(packed) : ItemRecord();
     item.findFrom(ItemPlace::of(row.get()).catalog);
+    if (item.successor != 0 && item.isGone()) image.successor = item.successor;
     if (kept && item.showsImageItself()) {  // else its dataset alone knows what it does
         image.scales = scalesOf(item.descriptions);
         for (const BandInfo& band : item.raster.bands) image.colorRoles.push_back(band.colorRole);
@@ -144,8 +147,11 @@ std::vector<CatalogItem> ImageCatalog::rowsOfTable() const {
         if (ordering >= 0) check(row->get_Value(ordering, places.back().out()));
         all.push_back(std::move(image));
     }
+    std::set<int64_t> ids;
+    for (const CatalogItem& image : all) ids.insert(image.id);
     std::vector<CatalogItem> inOrder;
-    for (const size_t place : order.sorted(places)) inOrder.push_back(std::move(all[place]));
+    for (const size_t place : order.sorted(places))
+        if (!ids.contains(all[place].successor)) inOrder.push_back(std::move(all[place]));
     return inOrder;
 }
 

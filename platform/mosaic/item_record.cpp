@@ -176,6 +176,16 @@ void passRecord(auto& a, ItemRecord& record) {
     if (a.version >= 6) passList(a, record.descriptions, [&](Description& one) { passDescription(a, one); });
 }
 
+void passPlaces(auto& a, ItemRecord& record) {
+    a("Content", record.content);
+    a("Time", record.time);
+    passList(a, record.elsewhere, [&](ItemRecord::Place& place) {
+        a("Path", place.path);
+        a("Time", place.time);
+    });
+    a("Successor", record.successor);
+}
+
 // Small rasters without holes whose bands tell nothing of themselves, as thousands of rows have them. The row tells the
 // reference, which would take most of the time in the file. Empty for others.
 std::vector<uint8_t> smallFile(const PixelSource& source) {
@@ -245,18 +255,28 @@ bool isThere(const std::string& path) {
     return fileExists(path) || !splitVariablePath(path).file.empty() || isSensorProduct(splitPath(path).folder);
 }
 
-// Statistics and pyramids come beside it later. Tiles of two years may have one name and size, and from an archive one time: some of
-// the pixels tell them apart.
-int64_t stampOfFileAlone(const std::string& file) {
+std::string pathFrom(const std::string& catalog, const std::string& file) {
+    return std::filesystem::path(file).lexically_relative(splitPath(absolutePath(catalog)).folder).string();
+}
+
+int64_t timeOf(const std::string& file) {
+    const FileStamp stamp = stampOf(file);
+    return stamp.seconds * 1'000'000'000 + stamp.nanoseconds;
+}
+
+// Tiles of two years may have one name and size: some of the bytes tell them apart.
+int64_t contentOf(const std::string& file) {
     std::error_code none;
     // Closing the file of a catalog would take away the locks that SQLite has on it.
     if (!std::filesystem::is_regular_file(file, none) || IsMosaicDataset(file)) return 0;
-    const FileStamp stamp = stampOf(file);
+    const uint64_t size = stampOf(file).size;
     std::string some(4096, '\0');
     std::ifstream(file, std::ios::binary)
-        .seekg(static_cast<std::streamoff>(stamp.size / 2))
+        .seekg(static_cast<std::streamoff>(size / 2))
         .read(some.data(), static_cast<std::streamsize>(some.size()));
-    return stampOfAll({stamp, {.size = std::hash<std::string>()(some)}});
+    uint64_t hash = 0xcbf29ce484222325 ^ size;  // the same in every version and process
+    for (const char byte : some) hash = (hash ^ static_cast<uint8_t>(byte)) * 0x100000001b3;
+    return static_cast<int64_t>(hash);
 }
 
 }  // namespace
@@ -270,7 +290,8 @@ ItemRecord ItemRecord::of(const std::string& image) {
     // Virtual rasters are built anew with more files.
     if (const auto files = companionsOf(path); record.raster.driver == "VRT" && !files.empty())
         record.stamp = stampOfAll(files);
-    record.stampOfFile = stampOfFileAlone(ExtractFileName(path));
+    record.content = contentOf(ExtractFileName(path));
+    record.time = timeOf(ExtractFileName(path));
     const auto dataset = create<IRasterDataset>(datasetClass(path));
     Ref<IGeodataXform> xform;
     if (const auto own = dataset.query<IRasterDatasetPrivate>()) check(own->put_Registered(VARIANT_FALSE));
@@ -367,12 +388,12 @@ void ItemRecord::learnStatistics() {
 
 void ItemRecord::leadFrom(const std::string& catalog) {
     const std::string file = ExtractFileName(raster.path);
-    seenFrom = isThere(file)
-                   ? std::filesystem::path(file).lexically_relative(splitPath(absolutePath(catalog)).folder).string()
-                   : "";
+    seenFrom = isThere(file) ? pathFrom(catalog, file) : "";
 }
 
-void ItemRecord::findFrom(const std::string& catalog) {
+bool ItemRecord::Place::hasFile() const { return timeOf(ExtractFileName(path)) == time; }
+
+void ItemRecord::moveWith(const std::string& catalog) {
     if (seenFrom.empty() || catalog.empty()) return;
     // By names alone, as it was told; the disk is asked only for catalogs that were moved.
     const std::string folder = splitPath(absolutePath(catalog)).folder,
@@ -382,6 +403,22 @@ void ItemRecord::findFrom(const std::string& catalog) {
     if (path == file || !isThere(path)) return;
     std::string moved = raster.path;
     moveTo(moved.replace(moved.find(file), file.size(), path));
+}
+
+void ItemRecord::findFrom(const std::string& catalog) {
+    moveWith(catalog);
+    if (elsewhere.empty() || !isGone()) return;
+    const auto found = std::ranges::find_if(elsewhere, &Place::hasFile);
+    if (found == elsewhere.end()) return;
+    const ItemRecord before = *this;
+    moveTo(std::string(found->path));
+    rememberPlaces(before);
+}
+
+void ItemRecord::rememberPlaces(const ItemRecord& before) {
+    elsewhere = before.elsewhere;
+    if (before.time != 0) elsewhere.push_back({before.raster.path, before.time});
+    std::erase_if(elsewhere, [&](const Place& place) { return place.path == raster.path; });
 }
 
 void ItemRecord::moveTo(const std::string& path) {
@@ -406,7 +443,11 @@ std::vector<uint8_t> ItemRecord::pack() const {
     StreamSaver saver(out, currentVersion);
     ItemRecord copy = *this;  // the list takes what it may change
     passRecord(saver, copy);
-    if (stampOfFile != 0) out.put(stampOfFile);  // where versions that don't know of it read no more
+    // Where older versions read no more, but for a number by which one of them knows images again: without it, by their stamp.
+    if (time != 0 || successor != 0) {
+        out.put(int64_t{0});
+        passPlaces(saver, copy);
+    }
     const uint8_t* bytes = nullptr;
     uint32_t count = 0;
     check(stream->GetBuffer(&bytes, &count));
@@ -425,7 +466,8 @@ ItemRecord ItemRecord::unpack(std::span<const uint8_t> bytes) {
     passRecord(loader, record);
     uint64_t end = 0;
     check(stream->Seek(0, IStream::FromCurrent, &end));
-    if (end < bytes.size()) record.stampOfFile = in.get<int64_t>();
+    if (end < bytes.size()) in.get<int64_t>();
+    if (end + sizeof(int64_t) < bytes.size()) passPlaces(loader, record);
     return record;
 }
 

@@ -25,8 +25,17 @@ struct ItemRecord {
     Variant function;
     Colors colors;                          // for which the values of the only band stand
     std::vector<Description> descriptions;  // the image's own, then each band's; none in older rows
-    int64_t stamp = 0;        // that the image's files had when they were described; 0: nobody can tell by them
-    int64_t stampOfFile = 0;  // of its own alone, which it keeps wherever that goes; 0: has none, or is of an older row
+    int64_t stamp = 0;  // that the image's files had when they were described; 0: nobody can tell by them
+    // Of the image's own file, which keeps them wherever it goes: of its size and some of its bytes; and when it was changed
+    // last, in nanoseconds. 0: there is none, or the row is an older one.
+    int64_t content = 0, time = 0;
+    struct Place {
+        std::string path;
+        int64_t time = 0;
+        bool hasFile() const;  // still the same one
+    };
+    std::vector<Place> elsewhere;  // where the same file lay before; it may be there still, on a disk that was away
+    int64_t successor = 0;  // the row of an image of the same name and place that was added while this one was gone
     std::optional<double> date;  // when it was taken; stands in a field of its own, and isn't packed
     std::vector<uint8_t> file;   // a GeoTIFF with the pixels, when the row holds them itself; there is no path then
 
@@ -55,9 +64,14 @@ struct ItemRecord {
     // Whether there is nothing where its file was, nor a link. The disk may also be away.
     bool isGone() const;
     void moveTo(const std::string& path);  // what else lay in the folder has moved along
+    // What is known of other places of an image that a row has shown from there until now.
+    void rememberPlaces(const ItemRecord& before);
 
     std::vector<uint8_t> pack() const;
     static ItemRecord unpack(std::span<const uint8_t> bytes);  // raises E_FAIL for what is damaged
+
+private:
+    void moveWith(const std::string& catalog);
 };
 
 }  // namespace vexa

@@ -209,12 +209,12 @@ bool shows(const std::string& image, const std::string& catalog, std::set<std::s
     }
 }
 
-// A file that was deleted or renamed, and not the part of another one or what lies on a disk that is out of reach, to which a
-// link may lead.
+// A raster whose file was deleted or renamed, and isn't on a disk out of reach, to which a link may lead.
 bool isGone(const std::string& image) {
+    const std::string file = ExtractFileName(image);
     std::error_code none;
-    if (!image.starts_with('/') || isWholeName(image) ||
-        std::filesystem::symlink_status(image, none).type() != std::filesystem::file_type::not_found)
+    if (!file.starts_with('/') || isWholeName(file) ||
+        std::filesystem::symlink_status(file, none).type() != std::filesystem::file_type::not_found)
         return false;
     try {
         RasterSource::open(image);
@@ -234,19 +234,34 @@ bool isCorrected(const Value& date, const ItemRecord& image) {
     return own && readDate(textOf(date), days) && std::abs(days - *own) > 1.0 / 86400;
 }
 
-// What an image keeps when its folder is renamed: its name, or that of a variable in its file, where it lies in the map, and a stamp;
-// 0 where nobody can tell by it.
-using Mark = std::tuple<std::string, int64_t, int64_t, int64_t>;
-Mark markOf(const ItemRecord& image, int64_t stamp) {
+// What an image is called wherever it lies, and its place in the map.
+using Mark = std::tuple<std::string, int64_t, int64_t>;
+Mark markOf(const ItemRecord& image) {
     const std::string &path = image.raster.path, file = ExtractFileName(path);
     std::string name = splitPath(path).name;
     if (file != path) name = path, name.erase(path.find(file), file.size());
     const GridGeometry grid = image.raster.grid();
-    return {name, stamp, std::bit_cast<int64_t>(grid.left), std::bit_cast<int64_t>(grid.top)};
+    return {name, std::bit_cast<int64_t>(grid.left), std::bit_cast<int64_t>(grid.top)};
 }
+
+// Archives and some disks keep times to two seconds, or in hours of another place.
+bool areSameTime(int64_t a, int64_t b) {
+    const double seconds = static_cast<double>(a - b) / 1e9;
+    return std::abs(std::remainder(seconds, 3600)) <= 2 && std::abs(seconds) < 86400;
+}
+
+struct GoneImage {
+    int64_t row = 0, content = 0, time = 0, stamp = 0;
+    // Whether it has moved there, or was copied. Rows of older versions tell the stamp of all files alone.
+    bool isIn(const ItemRecord& now) const {
+        if (content != 0) return content == now.content && areSameTime(time, now.time);
+        return stamp != 0 && stamp == now.stamp;
+    }
+};
 
 struct Found {  // what opening an image brought
     std::string path;
+    Mark mark;
     Blob record;
     Place place;
     std::optional<double> date;
@@ -259,10 +274,10 @@ Found look(const std::string& image, const std::string& catalog, const SpatialRe
         if (shows(image, catalog, seen)) fail(E_INVALIDARG, "A mosaic dataset can't show itself.");
         ItemRecord record = ItemRecord::of(image);
         record.leadFrom(catalog);
-        return {record.raster.path, record.pack(), placeOf(record, reference), record.date, {}};
+        return {record.raster.path, markOf(record), record.pack(), placeOf(record, reference), record.date, {}};
     } catch (const Failure& problem) {
         if (problem.code() == E_OUTOFMEMORY) throw;
-        return {{}, {}, {}, {}, problem.text().empty() ? "The image can't be opened." : problem.text()};
+        return {{}, {}, {}, {}, {}, problem.text().empty() ? "The image can't be opened." : problem.text()};
     }
 }
 
@@ -394,6 +409,7 @@ MosaicStore::Added MosaicStore::add(const std::vector<std::string>& images, ITra
     status.FireStart(static_cast<int64_t>(images.size()), "Adding images...");
     std::vector<Row> made;  // others can write meanwhile: many images take longer to open than anybody waits
     std::vector<std::string> paths;
+    std::vector<Mark> marks;
     const size_t threads = std::clamp<size_t>(std::thread::hardware_concurrency(), 1, 8);
     inOrder(
         images.size(), threads, [&](size_t i) { return look(images[i], path_, reference); },
@@ -404,6 +420,7 @@ MosaicStore::Added MosaicStore::add(const std::vector<std::string>& images, ITra
                 return;
             }
             paths.push_back(std::move(found.path));
+            marks.push_back(std::move(found.mark));
             Row& row = made.emplace_back(rows.newRow());
             put(row, std::move(found.place));
             row.values[raster] = std::move(found.record);
@@ -417,34 +434,40 @@ MosaicStore::Added MosaicStore::add(const std::vector<std::string>& images, ITra
                 put(row, placeOf(photo, reference)), row.values[raster] = photo.pack();
     Transaction all(base_);
     std::map<std::string, int64_t> there;
-    std::multimap<Mark, int64_t> marked;
+    std::multimap<Mark, GoneImage> gone;  // called like one of these
+    const std::set<Mark> names(marks.begin(), marks.end());
+    std::map<std::string, int64_t> former;  // where images lie that are shown from elsewhere now
     Cursor items = rows.search({.fields = "Raster"});
     for (Row row; !made.empty() && items.next(row);)
         if (const auto* bytes = std::get_if<Blob>(&row.values[raster])) {
             const ItemRecord image = recordIn(*bytes);
             there.emplace(image.raster.path, row.id);
-            // Rows of older versions tell the stamp of all files alone.
-            if (const int64_t stamp = image.stampOfFile != 0 ? image.stampOfFile : image.stamp; stamp != 0)
-                marked.emplace(markOf(image, stamp), row.id);
+            for (const ItemRecord::Place& other : image.elsewhere)
+                if (other.hasFile()) former.emplace(other.path, row.id);
+            if (Mark mark = markOf(image); names.contains(mark) && image.isGone())
+                gone.emplace(std::move(mark), GoneImage{row.id, image.content, image.time, image.stamp});
         }
+    there.merge(former);
     // The row of an image that lay elsewhere and is gone there; 0 unless it is plain which one. Its disk may only be away: then this is
     // a copy, and looks the same.
-    const auto rowBefore = [&](const ItemRecord& now) {
-        int64_t found = 0;
-        for (const int64_t stamp : {now.stampOfFile, now.stamp})
-            for (auto [row, end] = marked.equal_range(markOf(now, stamp)); row != end; ++row)
-                if (item(row->second).isGone() && std::exchange(found, row->second) != 0) return int64_t{0};
-        return found;
+    const auto takeRowBefore = [&](const Mark& mark, const ItemRecord& now) {
+        auto found = gone.end();
+        for (auto [one, end] = gone.equal_range(mark); one != end; ++one)
+            if (one->second.isIn(now) && std::exchange(found, one) != gone.end()) return int64_t{0};
+        return found == gone.end() ? 0 : gone.extract(found).mapped().row;
     };
     for (size_t i = 0; i < made.size(); ++i) {
         Row& row = made[i];
+        ItemRecord now = recordIn(std::get<Blob>(row.values[raster]));
         const auto [known, isNew] = there.try_emplace(paths[i], 0);
-        if (const int64_t before =
-                isNew && !marked.empty() ? rowBefore(recordIn(std::get<Blob>(row.values[raster]))) : 0) {
+        if (const int64_t before = isNew ? takeRowBefore(marks[i], now) : 0) {
             ItemRecord image = item(row.id = known->second = before);
             there.erase(image.raster.path);
+            if (image.time == 0) image.time = now.time;  // of an older row, whose stamp is the same
+            now.rememberPlaces(image);
             image.moveTo(paths[i]);
             image.leadFrom(path_);
+            image.content = now.content, image.time = now.time, image.elsewhere = now.elsewhere, image.successor = 0;
             row.values[raster] = image.pack();
             rows.update(row, {static_cast<int>(raster)});
         } else if (isNew) {
@@ -454,12 +477,13 @@ MosaicStore::Added MosaicStore::add(const std::vector<std::string>& images, ITra
             std::vector<int> changed{static_cast<int>(raster), static_cast<int>(lowest), static_cast<int>(highest)};
             // What was said of the image in this catalog stays: a place of its own, properties, and a footprint that somebody
             // drew, unless the image has moved.
-            const ItemRecord before = item(row.id);
+            ItemRecord before = item(row.id);
             if (hasLostGround(before)) {  // the place over it can't be told anew
                 added.ids.push_back(row.id);
                 continue;
             }
-            ItemRecord now = recordIn(std::get<Blob>(row.values[raster]));
+            now.rememberPlaces(before);
+            if (before.raster.path != paths[i]) before.moveTo(paths[i]);
             if (taken >= 0 && !isNull(row.values[static_cast<size_t>(taken)]) &&
                 !isCorrected(rows.get(row.id)->values[static_cast<size_t>(taken)], before))
                 changed.push_back(taken);
@@ -479,8 +503,8 @@ MosaicStore::Added MosaicStore::add(const std::vector<std::string>& images, ITra
                     if (const int alignment = rows.schema().find("Alignment"); alignment >= 0)
                         row.values[static_cast<size_t>(alignment)] = int64_t{0}, changed.push_back(alignment);
                 }
-                row.values[raster] = now.pack();
             }
+            row.values[raster] = now.pack();
             if (!liesIn(before, row.shape, reference)) changed.push_back(Table::shapePlace);
             rows.update(row, changed);
         }
@@ -488,11 +512,24 @@ MosaicStore::Added MosaicStore::add(const std::vector<std::string>& images, ITra
     }
     std::set<std::string> folders;
     for (const std::string& path : paths)
-        if (forgets) folders.insert(splitPath(path).folder);
+        if (forgets) folders.insert(splitPath(ExtractFileName(path)).folder);
     for (const auto& [path, id] : there)
-        if (folders.contains(splitPath(path).folder) && isGone(path)) {
+        if (folders.contains(splitPath(ExtractFileName(path)).folder) && isGone(path)) {
             rows.remove(id);
             added.changed.push_back({path, "is gone, so this catalog no longer shows it."});
+        }
+    for (size_t i = 0; i < made.size() && forgets; ++i)
+        for (auto [one, end] = gone.equal_range(marks[i]); one != end; ++one) {
+            std::optional<Row> row = rows.get(one->second.row);
+            const Box2 place = extentOf(made[i].shape);
+            if (!row || !place.contains(extentOf(row->shape).centre())) continue;
+            ItemRecord image = item(row->id);
+            if (image.successor == 0)
+                added.changed.push_back(
+                    {image.raster.path, "is gone. Until it is back, " + paths[i] + " is shown in its place."});
+            image.successor = added.ids[i];
+            row->values[raster] = image.pack();
+            rows.update(*row, {static_cast<int>(raster)});
         }
     all.commit();
     return added;

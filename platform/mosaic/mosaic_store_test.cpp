@@ -254,9 +254,15 @@ TEST_F(MosaicStoreTest, KeepsWhatImagesTell) {
 
     // A row that somebody cut or changed is refused, or read as something else; it does no harm.
     const Blob whole = before.pack();
-    const size_t older = whole.size() - sizeof before.stampOfFile;  // ended before it
+    ItemRecord old = before;
+    old.time = 0;
+    const std::set<size_t> older{old.pack().size(), old.pack().size() + sizeof(int64_t)};  // rows that ended there
     for (size_t length = 0; length < whole.size(); ++length)
-        EXPECT_EQ(codeOf([&] { ItemRecord::unpack({whole.data(), length}); }) == S_OK, length == older) << length;
+        EXPECT_EQ(codeOf([&] {
+                      ItemRecord::unpack({whole.data(), length});
+                  }) == S_OK,
+                  older.contains(length))
+            << length;
     for (size_t i = 0; i < whole.size(); ++i) {
         Blob changed = whole;
         changed[i] ^= 0xFF;
@@ -335,8 +341,9 @@ TEST_F(MosaicStoreTest, ForgetsImagesThatAreGoneWhenTheirFolderIsAddedAgain) {
     EXPECT_EQ(city.images(), (std::vector{before[0], before[2], before[3], path("tiles/d.tif")}));
 }
 
-// By name, size and time. Their rows have all that was said of them, and a wrong one would lend it to another image.
+// By name, place, time and some bytes. Their rows have all that was said of them, and a wrong one would lend it to another image.
 TEST_F(MosaicStoreTest, KnowsImagesAgainWhoseFolderWasRenamed) {
+    using namespace std::chrono_literals;
     for (const char* folder : {"old", "twins"}) std::filesystem::create_directory(path(folder));
     const auto copyOf = [&](const std::string& from, const std::string& to) {
         std::filesystem::copy(from, path(to));
@@ -351,9 +358,10 @@ TEST_F(MosaicStoreTest, KnowsImagesAgainWhoseFolderWasRenamed) {
     files::write(moved + ".aux.xml", "<PAMDataset/>");  // the catalog hasn't heard of it yet
     std::filesystem::rename(path("old"), path("new"));
     std::filesystem::rename(path("twins"), path("away"));
-    std::filesystem::last_write_time(path("new/touched.tif"), std::filesystem::file_time_type::clock::now());
     const std::vector now{path("new/moved.tif"), path("new/touched.tif"), path("new/flown.tif"), path("new/twin.tif")};
     const auto time = std::filesystem::last_write_time(now[2]);
+    std::filesystem::last_write_time(now[0], time - 1s);  // as archives keep it
+    std::filesystem::last_write_time(now[1], time + 10min);
     std::string pixels = files::read(now[2]);
     ++pixels[pixels.size() / 2];  // another year's
     files::write(now[2], pixels);
@@ -361,6 +369,32 @@ TEST_F(MosaicStoreTest, KnowsImagesAgainWhoseFolderWasRenamed) {
     EXPECT_EQ(city.add(now).ids, (std::vector<int64_t>{1, 7, 8, 9}));
     EXPECT_EQ(city.images(), (std::vector{now[0], touched, flown, one, other, backup, now[1], now[2], now[3]}));
     EXPECT_EQ(city.add({copyOf(now[0], "away/moved.tif")}).ids, std::vector<int64_t>{10}) << "the first is still there";
+    // Those that nobody can know again are shown by the new ones.
+    const auto successorOf = [&](int64_t id) { return city.item(id).successor; };
+    EXPECT_EQ((std::vector{successorOf(2), successorOf(3), successorOf(4), successorOf(5), successorOf(6)}),
+              (std::vector<int64_t>{7, 8, 9, 9, 0}));
+}
+
+// Nobody can tell a renamed folder from a disk that is away.
+TEST_F(MosaicStoreTest, FindsImagesWhereTheyLayBeforeWhenTheirCopiesAreGone) {
+    std::filesystem::create_directory(path("disk"));
+    const std::string far = image("disk/a.tif", 0, 0, 1), near = path("a.tif");
+    MosaicStore city = newCity();
+    city.add({far});
+    std::filesystem::copy(far, near);
+    std::filesystem::last_write_time(near, std::filesystem::last_write_time(far));
+    std::filesystem::rename(path("disk"), path("away"));
+    city.add({near});
+    EXPECT_EQ(city.images(), std::vector{near});
+    std::filesystem::rename(path("away"), path("disk"));
+    EXPECT_EQ(city.images(), std::vector{near});
+    EXPECT_EQ(city.add({far}).ids, std::vector<int64_t>{1}) << "still the same image";
+    EXPECT_EQ(city.images(), std::vector{far});
+    std::filesystem::rename(path("disk"), path("away"));
+    EXPECT_EQ(city.images(), std::vector{near});
+    std::filesystem::rename(path("away"), path("disk"));
+    std::filesystem::remove(near);
+    EXPECT_EQ(city.images(), std::vector{far});
 }
 
 TEST_F(MosaicStoreTest, IsMadeOnceAndOpenedByAnyName) {
