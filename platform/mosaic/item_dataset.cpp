@@ -226,10 +226,13 @@ private:
         check(name->get_Name(file.out()));
         check(name->get_WorkspaceName(workspace.out()));
         if (place_.catalog.empty() || !workspace) return;
-        // It was called from wherever the adjustment was started: "proj/ground.tif" lies in "proj" itself.
+        // It was called from wherever the adjustment was started: "proj/ground.tif" lies in "proj" itself. Where the catalog has
+        // stayed, that would be another file.
         std::string own = file.str();
         while (!own.empty() && !fileExists(joinPath(folder, own)))
-            own = own.find('/') == std::string::npos ? "" : own.substr(own.find('/') + 1);
+            own = record_.liesAsBefore(place_.catalog) || own.find('/') == std::string::npos
+                      ? ""
+                      : own.substr(own.find('/') + 1);
         if (own.empty()) return;
         check(workspace->put_PathName(Bstr(folder)));
         check(name->put_Name(Bstr(own)));

@@ -390,6 +390,9 @@ void ItemRecord::leadFrom(const std::string& catalog) {
     const std::string file = ExtractFileName(raster.path);
     seenFrom = isThere(file) ? pathFrom(catalog, file) : "";
 }
+bool ItemRecord::liesAsBefore(const std::string& catalog) const {
+    return seenFrom == pathFrom(catalog, ExtractFileName(raster.path));
+}
 
 bool ItemRecord::Place::hasFile() const { return timeOf(ExtractFileName(path)) == time; }
 

@@ -60,6 +60,7 @@ struct ItemRecord {
     // they were.
     void leadFrom(const std::string& catalog);
     void findFrom(const std::string& catalog);
+    bool liesAsBefore(const std::string& catalog) const;  // beside it
 
     // Whether there is nothing where its file was, nor a link. The disk may also be away.
     bool isGone() const;
