@@ -259,6 +259,31 @@ struct GoneImage {
     }
 };
 
+// Where tiles begin that were cut out of a scan without a place: programs tell that by its columns and rows.
+using Cuts = std::set<std::pair<double, double>>;
+void addCut(Cuts& cuts, const RasterInfo& tile) {
+    if (!tile.transform || tile.reference.isKnown()) return;
+    const auto [left, width, turnX, top, turnY, height] = *tile.transform;
+    if (width == 1 && turnX == 0 && turnY == 0 && height == 1) cuts.emplace(left, top);
+}
+// The first tile lies at 0, 0, which also are GDAL's numbers for no place. The others show that it has one.
+bool beginsScan(const ItemRecord& image, const Cuts& cuts) {
+    const RasterInfo& tile = image.raster;
+    return image.xform.empty() && !tile.transform &&
+           (cuts.contains({tile.columns, 0}) || cuts.contains({0, tile.rows}));
+}
+// Rows run down in the tile, and up in the map of the others.
+Ref<IGeodataXform> placeOfFirstTile() {
+    const SAFEARRAYBOUND bounds[]{{3, 0}, {2, 0}};
+    SafeArray table(SafeArrayCreate(VT_R8, 2, bounds));
+    if (!table) fail(E_OUTOFMEMORY);
+    std::ranges::copy(std::array{0.5, 1.0, 0.0, 0.5, 0.0, -1.0}, static_cast<double*>(table.get()->data));
+    const Variant way(std::move(table));
+    const auto made = create<IPolynomialXform>(classes::PolynomialXform);
+    check(made->DefineFromCoefficients(&way.get(), nullptr, 1));
+    return made;
+}
+
 struct Found {  // what opening an image brought
     std::string path;
     Mark mark;
@@ -434,6 +459,7 @@ MosaicStore::Added MosaicStore::add(const std::vector<std::string>& images, ITra
                 put(row, placeOf(photo, reference)), row.values[raster] = photo.pack();
     Transaction all(base_);
     std::map<std::string, int64_t> there;
+    Cuts cuts;
     std::multimap<Mark, GoneImage> gone;  // called like one of these
     const std::set<Mark> names(marks.begin(), marks.end());
     std::map<std::string, int64_t> former;  // where images lie that are shown from elsewhere now
@@ -441,6 +467,7 @@ MosaicStore::Added MosaicStore::add(const std::vector<std::string>& images, ITra
     for (Row row; !made.empty() && items.next(row);)
         if (const auto* bytes = std::get_if<Blob>(&row.values[raster])) {
             const ItemRecord image = recordIn(*bytes);
+            addCut(cuts, image.raster);
             there.emplace(image.raster.path, row.id);
             for (const ItemRecord::Place& other : image.elsewhere)
                 if (other.hasFile()) former.emplace(other.path, row.id);
@@ -448,6 +475,14 @@ MosaicStore::Added MosaicStore::add(const std::vector<std::string>& images, ITra
                 gone.emplace(std::move(mark), GoneImage{row.id, image.content, image.time, image.stamp});
         }
     there.merge(former);
+    if (!reference.isKnown()) {
+        for (const Row& row : made) addCut(cuts, recordIn(std::get<Blob>(row.values[raster])).raster);
+        for (Row& row : made)
+            if (ItemRecord tile = recordIn(std::get<Blob>(row.values[raster])); beginsScan(tile, cuts)) {
+                tile.xform = PackObject(placeOfFirstTile().get());
+                put(row, placeOf(tile, reference)), row.values[raster] = tile.pack();
+            }
+    }
     // The row of an image that lay elsewhere and is gone there; 0 unless it is plain which one. Its disk may only be away: then this is
     // a copy, and looks the same.
     const auto takeRowBefore = [&](const Mark& mark, const ItemRecord& now) {
