@@ -393,8 +393,10 @@ expect "photos over heights that end inside of them" 0 '^[1-9][0-9]* % of what t
   env -C .. "$vexa" adjust "$here/flight/City.qmd" --heights "$here/heights.tif"
 mkdir moved && mv flight heights.tif moved
 expect "they were moved together" 0 'is written' "$vexa" copy moved/flight/City.qmd hiked.tif cellsize=5
-mv moved/flight . && rm hiked.tif
-expect "they stand on nothing any more" 1 "no $folder/heights.tif" "$vexa" copy flight/City.qmd hiked.tif cellsize=5
+mv moved/flight . && rm hiked.tif && cp moved/heights.tif flight
+expect "they stand on nothing any more, nor on other heights of that name" 1 "no $folder/heights.tif" \
+  "$vexa" copy flight/City.qmd hiked.tif cellsize=5
+rm flight/heights.tif
 expect "and still lie somewhere" 0 'extent' "$vexa" info flight/City.qmd
 cp flight/City.qmd moved
 expect "heights moved with their catalog alone" 0 'is written' "$vexa" copy moved/City.qmd hiked.tif cellsize=5

@@ -31,6 +31,18 @@ class ItemDatasetTest : public MosaicFolder {};
 
 }  // namespace
 
+TEST_F(ItemDatasetTest, IsHiddenByItsSuccessorWhileItIsGone) {
+    for (const char* folder : {"old", "new"}) std::filesystem::create_directory(path(folder));
+    MosaicStore city = MosaicStore::create(path("City.qmd"), utm33);
+    city.add({image("old/a.tif", 500000, 7)});
+    std::filesystem::rename(path("old"), path("away"));
+    EXPECT_ANY_THROW(valueAt(open()));
+    city.add({image("new/a.tif", 500000, 9)});
+    EXPECT_EQ(valueAt(open()), 9);
+    std::filesystem::rename(path("away"), path("old"));
+    EXPECT_EQ(valueAt(open()), 7);
+}
+
 TEST_F(ItemDatasetTest, IsTheSameByEveryRoad) {
     MosaicStore::create(path("City.qmd"), utm33).add({image("a.tif", 500000, 7), image("b.tif", 500200, 9)});
     const auto city = open();

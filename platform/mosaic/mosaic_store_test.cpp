@@ -397,6 +397,21 @@ TEST_F(MosaicStoreTest, FindsImagesWhereTheyLayBeforeWhenTheirCopiesAreGone) {
     EXPECT_EQ(city.images(), std::vector{far});
 }
 
+// The first tile has the numbers that GDAL gives to rasters without a place.
+TEST_F(MosaicStoreTest, PutsTheTilesOfAScanSideBySide) {
+    const auto tile = [&](const std::string& name, double column) {
+        const NewRaster shape{
+            .columns = 60, .rows = 40, .type = PT_U8, .transform = std::array<double, 6>{column, 1, 0, 0, 0, 1}};
+        RasterWriter(path(name), formatNamed("TIFF"), shape).finish();
+        return path(name);
+    };
+    MosaicStore scan = MosaicStore::create(path("Scan.qmd"), {});
+    const auto extentOfRow = [&](int64_t id) { return extentOf(scan.catalog().get(id)->shape); };
+    scan.add({tile("a.tif", 0), tile("b.tif", 60)});
+    EXPECT_EQ(extentOfRow(1), (Box2{0, 0, 60, 40}));
+    EXPECT_EQ(extentOfRow(2), (Box2{60, 0, 120, 40}));
+}
+
 TEST_F(MosaicStoreTest, IsMadeOnceAndOpenedByAnyName) {
     {
         MosaicStore city = newCity();
