@@ -59,7 +59,7 @@ CatalogItem imageIn(const Ref<IRow>& row, int32_t field) {
     const Blob packed = kept ? kept->bytes() : Blob();
     ItemRecord item = kept ? ItemRecord::unpack(packed) : ItemRecord();
     item.findFrom(ItemPlace::of(row.get()).catalog);
-    if (item.successor != 0 && item.isGone()) image.successor = item.successor;
+    if (item.twin != 0 && item.isGone()) image.twin = item.twin;
     if (kept && item.showsImageItself()) {  // else its dataset alone knows what it does
         image.scales = scalesOf(item.descriptions);
         for (const BandInfo& band : item.raster.bands) image.colorRoles.push_back(band.colorRole);
@@ -147,11 +147,12 @@ std::vector<CatalogItem> ImageCatalog::rowsOfTable() const {
         if (ordering >= 0) check(row->get_Value(ordering, places.back().out()));
         all.push_back(std::move(image));
     }
-    std::set<int64_t> ids;
-    for (const CatalogItem& image : all) ids.insert(image.id);
+    std::set<int64_t> there;
+    for (const CatalogItem& image : all)
+        if (image.twin == 0) there.insert(image.id);
     std::vector<CatalogItem> inOrder;
     for (const size_t place : order.sorted(places))
-        if (!ids.contains(all[place].successor)) inOrder.push_back(std::move(all[place]));
+        if (!there.contains(all[place].twin)) inOrder.push_back(std::move(all[place]));
     return inOrder;
 }
 

@@ -20,7 +20,7 @@ struct CatalogItem {
     Ref<IGeometry> footprint;         // null: the catalog has none
     std::vector<int32_t> colorRoles;  // of its bands
     std::vector<ValueScale> scales;   // likewise
-    int64_t successor = 0;            // which is shown in place of an image that is gone
+    int64_t twin = 0;                 // which is shown in place of an image that is gone
 };
 
 class ImageCatalog {

@@ -31,7 +31,7 @@ class ItemDatasetTest : public MosaicFolder {};
 
 }  // namespace
 
-TEST_F(ItemDatasetTest, IsHiddenByItsSuccessorWhileItIsGone) {
+TEST_F(ItemDatasetTest, IsHiddenByItsTwinWhileItIsGone) {
     for (const char* folder : {"old", "new"}) std::filesystem::create_directory(path(folder));
     MosaicStore city = MosaicStore::create(path("City.qmd"), utm33);
     city.add({image("old/a.tif", 500000, 7)});
@@ -41,6 +41,9 @@ TEST_F(ItemDatasetTest, IsHiddenByItsSuccessorWhileItIsGone) {
     EXPECT_EQ(valueAt(open()), 9);
     std::filesystem::rename(path("away"), path("old"));
     EXPECT_EQ(valueAt(open()), 7);
+    std::filesystem::rename(path("old"), path("away"));
+    std::filesystem::remove(path("new/a.tif"));
+    EXPECT_ANY_THROW(valueAt(open())) << "both are gone";
 }
 
 TEST_F(ItemDatasetTest, IsTheSameByEveryRoad) {

@@ -183,7 +183,7 @@ void passPlaces(auto& a, ItemRecord& record) {
         a("Path", place.path);
         a("Time", place.time);
     });
-    a("Successor", record.successor);
+    a("Twin", record.twin);
 }
 
 // Small rasters without holes whose bands tell nothing of themselves, as thousands of rows have them. The row tells the
@@ -419,6 +419,7 @@ void ItemRecord::findFrom(const std::string& catalog) {
 }
 
 void ItemRecord::rememberPlaces(const ItemRecord& before) {
+    twin = before.twin;
     elsewhere = before.elsewhere;
     if (before.time != 0) elsewhere.push_back({before.raster.path, before.time});
     std::erase_if(elsewhere, [&](const Place& place) { return place.path == raster.path; });
@@ -447,7 +448,7 @@ std::vector<uint8_t> ItemRecord::pack() const {
     ItemRecord copy = *this;  // the list takes what it may change
     passRecord(saver, copy);
     // Where older versions read no more, but for a number by which one of them knows images again: without it, by their stamp.
-    if (time != 0 || successor != 0) {
+    if (time != 0 || twin != 0) {
         out.put(int64_t{0});
         passPlaces(saver, copy);
     }

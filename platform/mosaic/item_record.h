@@ -35,7 +35,7 @@ struct ItemRecord {
         bool hasFile() const;  // still the same one
     };
     std::vector<Place> elsewhere;  // where the same file lay before; it may be there still, on a disk that was away
-    int64_t successor = 0;  // the row of an image of the same name and place that was added while this one was gone
+    int64_t twin = 0;  // the row of another image of the same name and place, which is shown while this one is gone
     std::optional<double> date;  // when it was taken; stands in a field of its own, and isn't packed
     std::vector<uint8_t> file;   // a GeoTIFF with the pixels, when the row holds them itself; there is no path then
 
@@ -65,7 +65,7 @@ struct ItemRecord {
     // Whether there is nothing where its file was, nor a link. The disk may also be away.
     bool isGone() const;
     void moveTo(const std::string& path);  // what else lay in the folder has moved along
-    // What is known of other places of an image that a row has shown from there until now.
+    // What a row knows of other places of its image, and of its twin.
     void rememberPlaces(const ItemRecord& before);
 
     std::vector<uint8_t> pack() const;

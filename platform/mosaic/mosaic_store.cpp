@@ -502,7 +502,7 @@ MosaicStore::Added MosaicStore::add(const std::vector<std::string>& images, ITra
             now.rememberPlaces(image);
             image.moveTo(paths[i]);
             image.leadFrom(path_);
-            image.content = now.content, image.time = now.time, image.elsewhere = now.elsewhere, image.successor = 0;
+            image.content = now.content, image.time = now.time, image.elsewhere = now.elsewhere;
             row.values[raster] = image.pack();
             rows.update(row, {static_cast<int>(raster)});
         } else if (isNew) {
@@ -553,18 +553,23 @@ MosaicStore::Added MosaicStore::add(const std::vector<std::string>& images, ITra
             rows.remove(id);
             added.changed.push_back({path, "is gone, so this catalog no longer shows it."});
         }
+    const auto setTwin = [&](int64_t id, int64_t twin) {
+        Row row = rows.get(id).value();
+        ItemRecord image = item(id);
+        image.twin = twin;
+        row.values[raster] = image.pack();
+        rows.update(row, {static_cast<int>(raster)});
+    };
     for (size_t i = 0; i < made.size() && forgets; ++i)
         for (auto [one, end] = gone.equal_range(marks[i]); one != end; ++one) {
-            std::optional<Row> row = rows.get(one->second.row);
+            const std::optional<Row> row = rows.get(one->second.row);
             const Box2 place = extentOf(made[i].shape);
             if (!row || !place.contains(extentOf(row->shape).centre())) continue;
-            ItemRecord image = item(row->id);
-            if (image.successor == 0)
+            if (item(row->id).twin == 0)
                 added.changed.push_back(
-                    {image.raster.path, "is gone. Until it is back, " + paths[i] + " is shown in its place."});
-            image.successor = added.ids[i];
-            row->values[raster] = image.pack();
-            rows.update(*row, {static_cast<int>(raster)});
+                    {item(row->id).raster.path, "is gone. Until it is back, " + paths[i] + " is shown in its place."});
+            setTwin(row->id, added.ids[i]);
+            setTwin(added.ids[i], row->id);
         }
     all.commit();
     return added;
