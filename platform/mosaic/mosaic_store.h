@@ -42,7 +42,8 @@ public:
     // Images that can't be opened, or lie nowhere in the map, are told and stop nobody. All others come in together: when
     // the caller cancels, none does. One that is there already is looked at anew and keeps its row, and its corrections
     // as long as its file lies where it did. Rows go whose images were deleted or renamed in the folders of these, if
-    // it `forgets` them. One from a folder that was renamed is known again by its name, size and time.
+    // it `forgets` them. One from a folder that was renamed is known again by its name, place, time and some of its bytes; one that
+    // has changed on its way comes in as a new one, and is shown while the old one is gone.
     Added add(const std::vector<std::string>& images, ITrackCancel* cancel = nullptr, bool forgets = true);
 
     // A new dataset, which is seen when its first images are in, and leaves nothing where that fails. When there is one, or
