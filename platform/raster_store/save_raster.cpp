@@ -275,8 +275,10 @@ std::shared_ptr<RasterSource> translate(const RasterSource& source, const std::s
         // This format is unpacked in other threads, whose failures GDAL passes over.
         if (info->driver == "JP2OpenJPEG" && errors.anyElsewhere()) errors.raise("can't be written");
     };
-    // By itself it reads each block once; through a view band by band, so that packed ones are kept until the last has its part.
-    source.use(write, !isRetold || info->bands.size() == 1);
+    // Formats that are only made of a finished raster take it row by row, so that packed blocks are kept until the last row has its
+    // part. All others read each block once; through a view band by band.
+    const bool isByBlocks = format.canCreate || format.driver == "COG";
+    source.use(write, isByBlocks && (!isRetold || info->bands.size() == 1));
     WantedFile wanted{.columns = static_cast<int32_t>(part.columns),
                       .rows = static_cast<int32_t>(part.rows),
                       .type = type,
