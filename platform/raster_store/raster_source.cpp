@@ -98,6 +98,7 @@ struct RasterSource::State {
     mutable HandlePool handles;
     const bool isOnDisk = !isWholeName(handles.path());
     // Locks are taken in this order, and before those of the file itself.
+    mutable std::recursive_timed_mutex picture;
     mutable Turns turn;
     mutable std::mutex beginning;
     mutable std::mutex infoMutex;
@@ -439,6 +440,15 @@ bool isReadOnce(const RasterInfo& info, const CellArea& area, const Plane& plane
            takesMost(area.row, area.rows, info.bands[0].blockHeight, info.rows);
 }
 
+// Pictures are unpacked from their first row on. Each thread with a handle of its own would do all of that, where GDAL has room for
+// the rows that all of them need.
+bool isUnpackedForAll(const RasterInfo& info) {
+    constexpr std::string_view pictures[] = {"GIF", "PNG"};
+    int64_t bytes = 0;
+    for (const BandInfo& band : info.bands) bytes += int64_t{info.columns} * info.rows * bytesPerPixel(band.type);
+    return std::ranges::find(pictures, info.driver) != std::end(pictures) && bytes <= roomForBlocks();
+}
+
 // In which parts several threads share what one of them unpacks: whole blocks, and no less than pays. None where there is
 // nothing to unpack, or where blocks are as large as rasters.
 std::optional<std::pair<int32_t, int32_t>> sharedTile(const RasterInfo& info, const CellArea& area,
@@ -466,6 +476,8 @@ void RasterSource::readInside(int32_t first, const CellArea& area, std::span<con
     // Several readers are threads enough.
     const bool isStraight = isOnce && info->driver == "GTiff" && !isWholeName(path()) &&
                             (info->compression.empty() || state_->handles.readers() == 0);
+    std::unique_lock turn(state_->picture, std::defer_lock);
+    if (isUnpackedForAll(*info)) turn.try_lock_for(std::chrono::seconds(5));  // not for ever: its owner may wait for us
     const uint64_t revision = state_->revision;  // asked before the handle: no later one may get these pixels
     bool mayShare = true, shares = false;
     const auto read = [&](GDALDataset& dataset) {
