@@ -334,7 +334,9 @@ void readWindow(GDALDataset& dataset, const RasterInfo& info, int32_t first, con
     if (info.driver == "AAIGrid" || info.driver == "GRASSASCIIGrid" || info.driver == "ISG")
         readRowsBefore(*dataset.GetRasterBand(1),
                        static_cast<int>(cellForCell ? area.row : std::floor(area.row + area.rows)), errors);
-    if (targets.size() > 1 && cellForCell && !info.compression.empty() && holdsBandsTogether(dataset))
+    // What is being written comes by whole blocks, packed or not.
+    const bool comesByBlocks = !info.compression.empty() || isWrittenTiff(dataset);
+    if (targets.size() > 1 && cellForCell && comesByBlocks && holdsBandsTogether(dataset))
         return readTogether(
             dataset, info, first,
             {static_cast<int64_t>(area.column), static_cast<int64_t>(area.row), targets[0].width, targets[0].height},
