@@ -457,9 +457,9 @@ void RasterSource::buildPyramids(Resampling resampling, int32_t levels, const st
     forgetPyramidsOfOthers();
     const std::shared_ptr<const RasterInfo> info = this->info();
     std::vector<int> factors;
+    const int32_t longer = std::max(info->columns, info->rows);
     for (int factor = 2;
-         levels < 0 ? std::min(info->columns, info->rows) / (factor / 2) >= 512
-                    : factor <= 1 << std::min(levels, 29) && factor / 2 < std::max(info->columns, info->rows);
+         levels < 0 ? longer / (factor / 2) >= 512 : factor <= 1 << std::min(levels, 29) && factor / 2 < longer;
          factor *= 2)
         if (factor > 2 || !skipFirst) factors.push_back(factor);
     const bool inside = !fileExists(path() + ".ovr") && !info->bands[0].pyramids.empty() && !showsOwnLevels(*info);

@@ -795,6 +795,11 @@ TEST_F(RasterSourceTest, endsPyramidsAtOneCell) {
     const auto levels = source->info()->bands[0].pyramids;
     ASSERT_EQ(levels.size(), 7u);
     EXPECT_EQ(levels.back(), std::pair(1, 1));
+    DatasetHandle(GetGDALDriverManager()->GetDriverByName("GTiff")->Create(path("strip.tif").c_str(), 1100, 3, 1,
+                                                                           GDT_Byte, nullptr));
+    const auto strip = RasterSource::open(path("strip.tif"));
+    strip->buildPyramids();
+    EXPECT_EQ(strip->info()->bands[0].pyramids, (std::vector{std::pair(550, 2), {275, 1}}));
 }
 
 // A photo's small picture for lists is no level where it shows something else beside the photo.
