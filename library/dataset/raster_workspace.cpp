@@ -359,10 +359,10 @@ public:
                 shape.transform = transformOf(GridGeometry::divided(boxOf(extent.get()), columns, rows));
             shape.columns = columns, shape.rows = rows, shape.bands = bands, shape.type = type;
             shape.reference = systemOf(reference);
-            shape.options = splitList(bstrToUtf8(options), ";");
             const std::string path = fullName(bstrToUtf8(name));
             const RasterFormat chosen = formatNamed(bstrToUtf8(format));
-            for (std::string& option : optionsOf(storage, chosen)) shape.options.push_back(std::move(option));
+            shape.options = optionsOf(storage, chosen);
+            for (std::string& option : splitList(bstrToUtf8(options), ";")) shape.options.push_back(std::move(option));
             try {
                 RasterWriter(path, chosen, shape).finish();
             } catch (const Failure& failure) {

@@ -49,10 +49,12 @@ std::vector<std::string> optionsOf(IRasterStorageDef* storage, const RasterForma
     const std::string name = compression.str();
     if (format.driver == "HFA" && !name.empty())  // which has one way alone
         options.push_back(std::string("COMPRESSED=") + (name == "NONE" ? "NO" : "YES"));
-    if (!tiff && !cog) return options;
     int32_t quality = 0, width = 0, height = 0;
     VARIANT_BOOL tiled = VARIANT_TRUE;
     check(storage->get_CompressionQuality(&quality));
+    // Every definition has one: what is said in the format's own words counts more.
+    if (format.driver == "JPEG") options.insert(options.begin(), "QUALITY=" + std::to_string(quality));
+    if (!tiff && !cog) return options;
     check(storage->get_Tiled(&tiled));
     check(storage->get_TileWidth(&width));
     check(storage->get_TileHeight(&height));
@@ -203,6 +205,11 @@ HRESULT BasicRaster::SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, BST
         const Colors codes =
             isForPictures(chosen, storage) && bands_.size() == 1 && areOfBand ? colorsOf(self) : Colors();
         RasterStatusHelper status;
+        const Progress progress = [&](double done) {
+            status.FirePosition(static_cast<int64_t>(done * 1000));
+            return true;
+        };
+        std::shared_ptr<RasterSource> made;
         bool sameCells = false;
         const auto [source, part] = plainSource();
         const GridGeometry cells = source ? source->info()->grid() : grid();
@@ -214,25 +221,24 @@ HRESULT BasicRaster::SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, BST
             if (!sameCells) options.part = part;
             options.type = type();
             options.options = optionsOf(storage, chosen);
+            options.progress = progress;
             status.FireStart(1000, "Saving the raster...");
-            options.progress = [&](double done) {
-                status.FirePosition(static_cast<int64_t>(done * 1000));
-                return true;
-            };
             if (colormap_ && canHaveColors()) options.colors = colorsOf(colormap_.get());
             if (!codes.empty()) {
                 if (!options.place) options.place = FilePlace::of(*source);
                 options.colors.reset(), options.type.reset();
             }
             const auto shown = codes.empty() ? source : RasterSource::open(nameOf(inColors(source, codes)));
-            buildPyramids(*saveRaster(*shown, path, chosen, options), storage);
+            made = saveRaster(*shown, path, chosen, options);
         } else if (!codes.empty()) {
             const auto shown = RasterSource::open(nameOf(inColors(pixelsOf(self.get()).source, codes)));
             status.FireStart(1000, "Saving the raster...");
-            buildPyramids(*saveRaster(*shown, path, chosen, {.options = optionsOf(storage, chosen)}), storage);
+            made = saveRaster(*shown, path, chosen, {.options = optionsOf(storage, chosen), .progress = progress});
         } else {
-            buildPyramids(*saveBlocks(path, chosen, optionsOf(storage, chosen), status), storage);
+            made = saveBlocks(path, chosen, optionsOf(storage, chosen), status);
         }
+        status.Reset();  // pyramids have a run of their own
+        buildPyramids(*made, storage);
         const auto rasters = place.query<IRasterWorkspace>();
         if (!rasters) fail(E_FAIL, "The workspace holds no rasters.");
         Ref<IRasterDataset> saved;
