@@ -272,6 +272,9 @@ public:
             if (cache->Lookup(Variant(given), kept.out()) == S_OK) return give(dataset, kept.query<IRasterDataset>());
             const std::string full = rasterNamed(given);
             // These open others here in turn. A mosaic dataset's tables belong to one thread: whoever asks gets his own.
+            // A name that stands for no file is the host's own.
+            if (cache->Lookup(Variant(bstrToUtf8(name)), kept.out()) == S_OK && !files::exists(ExtractFileName(full)))
+                return give(dataset, kept.query<IRasterDataset>());
             if (const Guid kind = datasetClass(full); kind != classes::RasterDataset) {
                 const auto made = create<IRasterDataset>(kind);
                 check(made->OpenFromFile(Bstr(full)));
