@@ -70,6 +70,8 @@ HRESULT WorkspaceNames::FindName(BSTR container, BSTR name, vexaDatasetType type
         for (DatasetEntry& entry : entries) entry.text = below.empty() ? entry.text : joinPath(below, entry.text);
         Ref<IDatasetName> first;
         check(enumerateDatasets(self(), std::move(entries))->Next(first.out()));
+        if (!first && !holder.empty() && isFolder(joinPath(folder(), holder)))
+            return FindName(nullptr, Bstr(joinPath(holder, wanted)), type, found);
         if (!first) return S_OK;
         if (holder.empty()) return give(found, first);
         if (first.query<IRasterDatasetContainerName>() && equalNoCase(wanted, "Container")) return give(found, first);
