@@ -395,7 +395,8 @@ void copyRaster(const Arguments& arguments) {
         std::fprintf(stderr, "The format of %s doesn't leave the compression to others.\n", target.c_str());
     Bstr name;  // with the extension that it got
     check(saved.query<IDataset>()->get_Name(name.out()), "reading the name");
-    const std::string written = std::filesystem::path(target).replace_filename(name.str());
+    const std::string written =
+        isUrl ? name.str() : std::filesystem::path(target).replace_filename(name.str()).string();
     Bstr format;
     check(saved->get_Format(format.out()), "reading the format");
     if (options["format"].empty() && format.str() == "TIFF" && !isCalledTiff(written))

@@ -25,6 +25,7 @@
 #include "platform/core/record.h"
 #include "platform/geometry/objects.h"
 #include "platform/raster_store/aux_file.h"
+#include "platform/raster_store/files.h"
 #include "platform/raster_store/path_tests.h"
 #include "platform/raster_store/raster_writer.h"
 #include "platform/raster_store/variable_path.h"
@@ -271,10 +272,10 @@ public:
             Ref<IUnknown> kept;
             if (cache->Lookup(Variant(given), kept.out()) == S_OK) return give(dataset, kept.query<IRasterDataset>());
             const std::string full = rasterNamed(given);
-            // These open others here in turn. A mosaic dataset's tables belong to one thread: whoever asks gets his own.
             // A name that stands for no file is the host's own.
             if (cache->Lookup(Variant(bstrToUtf8(name)), kept.out()) == S_OK && !files::exists(ExtractFileName(full)))
                 return give(dataset, kept.query<IRasterDataset>());
+            // These open others here in turn. A mosaic dataset's tables belong to one thread: whoever asks gets his own.
             if (const Guid kind = datasetClass(full); kind != classes::RasterDataset) {
                 const auto made = create<IRasterDataset>(kind);
                 check(made->OpenFromFile(Bstr(full)));
@@ -385,7 +386,7 @@ public:
         return guarded([&] {
             std::string text;
             if (const auto part = partNamed(name)) text = descriptionOf(*part);
-            else readFileIfThere(descriptionPath(type, name), text);
+            else readBeside(descriptionPath(type, name), text);
             return give(metadata, metadataFrom(text));
         });
     }
@@ -395,7 +396,7 @@ public:
             const auto part = partNamed(name);
             const std::string text = documentOf(metadata, part.has_value());
             if (part) describe(*part, text);
-            else replaceFile(descriptionPath(type, name), text);
+            else files::write(descriptionPath(type, name), text);
         });
     }
     HRESULT SynchronizeMetadata(vexaDatasetType type, BSTR name, int32_t action, int32_t value) override {
@@ -415,7 +416,9 @@ public:
         return guarded([&] {
             struct stat facts;
             if (const auto part = partNamed(name)) return descriptionOf(*part).empty() ? S_FALSE : S_OK;
-            if (stat(descriptionPath(type, name).c_str(), &facts) != 0) return S_FALSE;
+            const std::string file = descriptionPath(type, name);
+            if (IsCloudStorage(file)) return S_OK;  // who may not write there hears it from the store
+            if (stat(file.c_str(), &facts) != 0) return S_FALSE;
             return give(can, (facts.st_mode & 0222) != 0);
         });
     }

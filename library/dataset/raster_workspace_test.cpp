@@ -1,3 +1,5 @@
+#include <vexa/memoizer.h>
+#include <vexa/pixel_access.h>
 #include <vexa/raster_dataset.h>
 
 #include "platform/com/activation.h"
@@ -8,6 +10,7 @@
 #include "platform/geometry/objects.h"
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_store/test_folder.h"
+#include "platform/raster_store/test_store.h"
 
 #include <future>
 #include <mutex>
@@ -200,6 +203,8 @@ TEST_F(RasterWorkspaceTest, ListsAndFindsNames) {
     EXPECT_EQ(found("", "below/b.tif"), "b.tif");
     EXPECT_EQ(found("a.tif", "band_2"), "Band_2");
     EXPECT_EQ(found("a.tif", "Band_3"), "none");
+    EXPECT_EQ(found("below", "b.tif"), "b.tif");
+    EXPECT_EQ(found("below", "a.tif"), "none");
     EXPECT_EQ(found("", "gone.tif"), "none");
     std::filesystem::create_directory(path("city.qmd"));  // no mosaic dataset, for all its name
     make(workspace, "city.qmd/a.tif"), make(workspace, "city.qmd/raster.tif");
@@ -244,6 +249,36 @@ TEST_F(RasterWorkspaceTest, KeepsDescriptionsBesideTheData) {
     const auto editing = workspace.query<IWorkspaceMetadataEditImpl>();
     EXPECT_EQ(editing->CanEditMetadata(DatasetRaster, Bstr("b.tif"), &can), S_FALSE);
     EXPECT_EQ(editing->CanEditMetadata(28, Bstr("a.tif"), &can), E_INVALIDARG);
+}
+
+TEST_F(RasterWorkspaceTest, KeepsDescriptionsInStores) {
+    make(openFolder(path("")), "a.tif");
+    TestStore store;
+    store.files["a.tif"] = readFile(path("a.tif"));
+    const auto dataset = create<IRasterDataset>(classes::RasterDataset);
+    check(dataset->OpenFromFile(Bstr("s3://store/a.tif")));
+    Ref<IPropertySet> description;
+    check(dataset.query<IMetadata>()->get_Metadata(description.out()));
+    setProperty(description.get(), "idinfo/title", "Hills");
+    check(dataset.query<IMetadata>()->put_Metadata(description.get()));
+    EXPECT_TRUE(store.files.contains("a.tif.xml"));
+    check(dataset.query<IMetadata>()->get_Metadata(description.out()));
+    EXPECT_EQ(property(description.get(), "idinfo/title").text(), "Hills");
+}
+
+// Of several folders that have a file of this name, each gives its own.
+TEST_F(RasterWorkspaceTest, OpensWhatTheHostPutAsideByItsName) {
+    const Ref<IWorkspace> workspace = openFolder(path(""));
+    const Ref<IRasterDataset> kept = make(workspace, "a.tif");
+    make(workspace, "b.tif");
+    const auto cache = create<IMemoizer>(classes::RasterObjectCache);
+    for (const char* name : {"layer", "b.tif"}) {
+        Ref<IRasterDataset> found;
+        check(cache->Store(Variant(name), kept.get()));
+        check(workspace.query<IRasterWorkspace>()->OpenRasterDataset(Bstr(name), found.out()));
+        EXPECT_EQ(sameObject(found.get(), kept.get()), name == std::string_view("layer"));
+    }
+    check(cache->Clear());
 }
 
 TEST_F(RasterWorkspaceTest, DeletesOnlyItsOwnFolder) {

@@ -8,6 +8,7 @@
 #include "platform/core/file_stamp.h"
 #include "platform/core/path.h"
 #include "platform/raster_store/derived_data.h"
+#include "platform/raster_store/files.h"
 #include "platform/raster_store/path_tests.h"
 #include "platform/raster_store/save_folder.h"
 
@@ -32,13 +33,24 @@ namespace {
 constexpr std::array<std::string_view, 7> gdalElements{"SRS",      "GeoTransform",  "GCPList", "Metadata",
                                                        "MaskBand", "PAMRasterBand", "Overview"};
 
+}  // namespace
+
+bool readBeside(const std::string& path, std::string& text) {
+    if (!IsCloudStorage(path)) return readFileIfThere(path, text);
+    if (!files::exists(path)) return false;
+    text = files::read(path);
+    return true;
+}
+
+namespace {
+
 std::string ownFile(const std::string& path) { return IsSubDataset(path) ? ExtractFileName(path) : path; }
 std::string fileOf(const std::string& path) { return ownFile(path) + ".aux.xml"; }
 
 // False when there is no such file, or an empty one, as full disks leave it.
 bool loadAsItIs(const std::string& path, pugi::xml_document& document) {
     std::string text;
-    if (!readFileIfThere(fileOf(path), text) || text.empty()) return false;
+    if (!readBeside(fileOf(path), text) || text.empty()) return false;
     if (!document.load_buffer(text.data(), text.size(), pugi::parse_full) || !document.document_element())
         fail(E_FAIL, fileOf(path) + " is damaged.");
     return true;
@@ -160,7 +172,7 @@ std::optional<std::string> auxElement(const std::string& path, const std::string
         if (!mayRead(fileOf(path)) || !load(path, document)) return std::nullopt;
     } catch (const Failure&) {
         // The pixels can be read without what somebody else has left half written. Ours would be missed.
-        if (std::string text; readFileIfThere(fileOf(path), text) && text.find('<' + name) != text.npos) throw;
+        if (std::string text; readBeside(fileOf(path), text) && text.find('<' + name) != text.npos) throw;
         return std::nullopt;
     }
     const pugi::xml_node found = homeOf(path, document).child(name.c_str());
@@ -172,7 +184,8 @@ namespace {
 // In place of all others of this name.
 void putElements(const std::string& path, const std::string& name, const std::vector<std::string>& elements) {
     const std::string file = fileOf(path);
-    const SaveFolder turn(file, SaveFolder::Others::wait);
+    std::optional<SaveFolder> turn;  // stores know none
+    if (!isWholeName(file)) turn.emplace(file, SaveFolder::Others::wait);
     if (isAuxOutdated(path)) dropAuxStatistics(path, true);
     pugi::xml_document document;
     if (!load(path, document)) {
@@ -188,8 +201,8 @@ void putElements(const std::string& path, const std::string& name, const std::ve
     }
     if (home != root && !home.first_child()) root.remove_child(home);
     copyToMetadata(document, home == root ? name.c_str() : "Part");
-    if (root.first_child()) replaceFile(file, textOf(document));
-    else removeFile(file);
+    if (root.first_child()) files::write(file, textOf(document));
+    else files::remove(file);
 }
 
 }  // namespace
@@ -228,7 +241,7 @@ void dropAuxHistograms(const std::string& path, std::span<const int32_t> bands) 
     bool isAny = false;
     for (pugi::xml_node band : document.document_element().children("PAMRasterBand"))
         if (wanted.contains(band.attribute("band").as_int())) isAny |= band.remove_child("Histograms");
-    if (isAny) replaceFile(path + ".aux.xml", textOf(document));
+    if (isAny) files::write(fileOf(path), textOf(document));
 }
 
 namespace {
@@ -273,7 +286,7 @@ bool dropAuxStatistics(const std::string& path, bool ofAllParts) {
                 item = next;
             }
     }
-    if (any) replaceFile(fileOf(path), textOf(document));
+    if (any) files::write(fileOf(path), textOf(document));
     return any;
 }
 

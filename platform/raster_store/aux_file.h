@@ -12,6 +12,10 @@
 
 namespace vexa {
 
+// What is written beside a raster, on a disk or in a store; false when there is nothing. Web servers aren't asked: many answer any
+// name with a page.
+bool readBeside(const std::string& path, std::string& text);
+
 // The element with its tags. A change replaces the file whole or not at all, and leaves the other elements as they are.
 std::optional<std::string> auxElement(const std::string& path, const std::string& name);
 void setAuxElement(const std::string& path, const std::string& name,

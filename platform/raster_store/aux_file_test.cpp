@@ -7,6 +7,7 @@
 #include "platform/raster_store/georeference_files.h"
 #include "platform/raster_store/raster_writer.h"
 #include "platform/raster_store/test_folder.h"
+#include "platform/raster_store/test_store.h"
 
 #include <gdal_priv.h>
 
@@ -41,6 +42,15 @@ TEST_F(AuxFileTest, ownElementsAndStatisticsLiveTogether) {
         EXPECT_EQ(failed(guarded([&] { auxElement(name, "GeodataXform"); })), !isOpen) << text;
     }
     EXPECT_THROW(setAuxElement(name, "GeodataXform", element), Failure);
+}
+
+TEST_F(AuxFileTest, elementsLieInStores) {
+    const TestStore store;
+    const std::string name = "s3://store/a.tif", element = "<GeodataXform a=\"1\" />\n";
+    setAuxElement(name, "GeodataXform", element);
+    EXPECT_EQ(auxElement(name, "GeodataXform"), element);
+    setAuxElement(name, "GeodataXform", std::nullopt);
+    EXPECT_TRUE(store.files.empty());
 }
 
 // GDAL writes nothing of them when it writes of the whole file.
