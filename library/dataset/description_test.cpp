@@ -32,6 +32,7 @@ TEST_F(Description, SaysWhatTheRasterIs) {
         {"spdoinfo/rastinfo/rastxsz", "10.000000"},
         {"spdoinfo/rastinfo/rastbpp", "16"},
         {"spdoinfo/rastinfo/rastcmap", "FALSE"},
+        {"spdoinfo/rastinfo/rastcomp", "None"},
         {"spdoinfo/rastinfo/rastdtyp", "pixel codes"},
         {"spref/horizsys/planar/planci/coordrep/ordres", "10.000000"},
         {"idinfo/spdom/bounding/westbc", "15.000000"},  // the middle of its zone

@@ -25,7 +25,7 @@ HRESULT RasterDataset::ComputeStatistics(int32_t pyramidLevel) {
         for (const Members all = bandList(); const Member& member : *all)
             if (member.own) own.push_back(member.own->number);
             else check(member.foreign.query<IRasterBandEdit>()->ComputeStatistics(pyramidLevel));
-        computeStatistics(file, own, 1 << std::clamp(pyramidLevel, 0, 30));
+        computeStatistics(file, own, 1 << std::min(std::max(pyramidLevel, 0) % 32, 30));
         keepInCatalog(static_cast<IDataset*>(this));
     });
 }

@@ -56,8 +56,8 @@ TEST_F(Statistics, OfAllBandsAreStoredAtOnce) {
 
 TEST_F(Statistics, LookAtAsManyPixelsAsTheyAreToldTo) {
     const Ref<IRasterDataset> dataset = make("a.tif");
-    for (const int32_t level : {2, 0}) {
-        ASSERT_EQ(dataset.query<IRasterDatasetEdit>()->ComputeStatistics(level), S_OK);
+    for (const int32_t level : {2, 0, 1}) {
+        ASSERT_EQ(dataset.query<IRasterDatasetEdit>()->ComputeStatistics(level == 1 ? 33 : level), S_OK);
         const auto stored = RasterSource::open(path("a.tif"))->info()->bands[0].statistics;
         EXPECT_EQ(stored->skipX, 1 << level);
         EXPECT_NEAR(stored->count, columns * rows >> 2 * level, 1);

@@ -85,8 +85,8 @@ void writeGrid(const Description& to, IRasterDataset* raster, std::span<const Re
     to.writeCells("rastorig", "Upper Left");
     to.writeCells("rastcmap", valueOf(bands[0], &IRasterBand::HasColormap) ? "TRUE" : "FALSE");
     Bstr compression;
-    const bool isTold = succeeded(raster->get_CompressionType(compression.out()));
-    to.writeCells("rastcomp", isTold ? compression.str() : "None");
+    const bool isPacked = succeeded(raster->get_CompressionType(compression.out())) && !compression.str().empty();
+    to.writeCells("rastcomp", isPacked ? compression.str() : "None");
     to.write("spref/horizsys/planar/planci/plance", "row and column");
     to.write("spref/horizsys/planar/planci/coordrep/absres", width);
     to.write("spref/horizsys/planar/planci/coordrep/ordres", height);

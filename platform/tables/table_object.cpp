@@ -161,7 +161,9 @@ public:
     HRESULT get_Type(vexaDatasetType* type) override {
         return give(type, hasShapes() ? DatasetFeatureClass : DatasetTable);
     }
-    HRESULT get_Category(BSTR* category) override { return give(category, hasShapes() ? "Feature Class" : "Table"); }
+    HRESULT get_Category(BSTR* category) override {
+        return give(category, hasShapes() ? "Feature Class" : isValueTable() ? "Raster VAT" : "Table");
+    }
     HRESULT get_Subsets(IEnumDataset** subsets) override { return give(subsets, Ref<IEnumDataset>()); }
     HRESULT get_Workspace(IWorkspace** workspace) override {
         return guarded([&] { return give(workspace, home().query<IWorkspace>()); });
@@ -201,12 +203,13 @@ protected:
     void* answer(const Guid& id) override {
         if ((id == IFeatureClass::iid || id == IGeoDataset::iid) && !hasShapes()) return nullptr;
         if (id == IRasterCatalog::iid && home_->table.schema().findRaster() < 0) return nullptr;
-        if (id == IRasterTable::iid && !home_->table.name().ends_with(".vat")) return nullptr;
+        if (id == IRasterTable::iid && !isValueTable()) return nullptr;
         return Object::answer(id);
     }
 
 private:
     bool hasShapes() const { return home_->table.schema().shape != ShapeKind::none; }
+    bool isValueTable() const { return home_->table.name().ends_with(".vat"); }  // of a raster's band
     // Others may have added fields since, by an object of their own.
     const std::shared_ptr<const RowHome>& rowHome() {
         if (!home_->table.isCurrent()) {
