@@ -126,7 +126,10 @@ bool RasterDataset::writeMosaic(IRaster* source) {
     check(CreateFullRaster(all.out()));
     const auto own = all.query<IRasterProps>();
     check(own->get_SpatialReference(reference.out()));
-    if (systemOf(reference.get()).isKnown()) check(properties->put_SpatialReference(reference.get()));
+    // Some formats call the place of an empty raster by a name of their own, from where nothing leads to a map.
+    const SpatialReference system = systemOf(reference.get());
+    const bool isNoPlace = isEmpty && system.kind() == SpatialReference::Kind::local;
+    if (system.isKnown() && !isNoPlace) check(properties->put_SpatialReference(reference.get()));
     check(properties->put_PixelType(info->type()));
 
     const GridGeometry ownGrid = gridOf(own.get()), sourceGrid = gridOf(mosaic.get());

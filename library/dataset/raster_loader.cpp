@@ -97,7 +97,9 @@ public:
             if (count == 1) {
                 check(band->get_Colormap(own.out()));
                 if (const auto more = queryAs<IRaster2>(source)) check(more->get_Colormap(theirs.out()));
-                if (mode_ == RefuseColormaps && (own || theirs)) fail(hasColormap, errorMessage(hasColormap));
+                // Some formats have colours before there are any pixels.
+                if (mode_ == RefuseColormaps && (theirs || (own && !isEmpty(target))))
+                    fail(hasColormap, errorMessage(hasColormap));
             }
             Palette palette{typeOf(band.get())};
             palette.values = rangeOf(palette.type).greatest + 1;

@@ -110,6 +110,20 @@ TEST_F(LoaderTest, SettlesWhatBecomesOfColours) {
     }
 }
 
+// Some have a reference, or colours, of their format's making.
+TEST_F(LoaderTest, FillsEmptyDatasetsOfAllFormats) {
+    const Ref<IRasterDataset> source = write("a.tif", 0, {{7, 8, 9}});
+    Ref<IWorkspace> folder;
+    check(source.query<IDataset>()->get_Workspace(folder.out()));
+    for (const auto& [format, name] : {std::pair("ENVI", "b.dat"), {"GIF", "c.gif"}}) {
+        Ref<IRasterDataset> target;
+        check(folder.query<IRasterWorkspace2>()->CreateRasterDataset(Bstr(name), Bstr(format), nullptr, 1, 1, 0, 0, 1,
+                                                                     PT_U8, nullptr, VARIANT_TRUE, target.out()));
+        EXPECT_EQ(load(target, source), S_OK) << format;
+        EXPECT_EQ(RasterSource::open(path(name))->info()->grid(), RasterSource::open(path("a.tif"))->info()->grid());
+    }
+}
+
 // Which files fill up to the end, where pixels without data are transparent.
 TEST_F(LoaderTest, FindsRoomForColoursInFullColourMaps) {
     Colors all(256, black), theirs(8, black);
