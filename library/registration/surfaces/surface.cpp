@@ -128,22 +128,15 @@ public:
         const double band = std::clamp(static_cast<double>(sum.row) * bandsOfRow_, 0.0, bandCount - 1.0);
         Band& own = bands_[static_cast<size_t>(band)];
         own.sums.push_back(sum);
-        if (own.sums.size() < own.most) return;
-        const size_t before = own.settled;
-        settle(own);
-        cells_ += static_cast<int64_t>(own.settled - before);
-        if (cells_ > mostCells_)
-            fail(E_OUTOFMEMORY,
-                 "The surface has more than " + numberText(cells_ / 1'000'000) +
-                     " million cells with points, which need more memory than is free. Larger cells, or an "
-                     "extent with a part of them, need less.");
+        if (own.sums.size() >= own.most) settle(own);
     }
     void take(auto&& use) {  // row by row; they are gone then
         for (Band& band : bands_) {
             checkWanted();
             settle(band);
-            for (const Sum& sum : std::exchange(band.sums, {})) use(sum);
         }
+        for (Band& band : bands_)
+            for (const Sum& sum : std::exchange(band.sums, {})) use(sum);
     }
 
 private:
@@ -152,7 +145,7 @@ private:
         std::vector<Sum> sums;
         size_t most = 4096, settled = 0;
     };
-    static void settle(Band& band) {
+    void settle(Band& band) {
         std::vector<Sum>& sums = band.sums;
         const auto place = [](const Sum& sum) { return std::pair(sum.row, sum.column); };
         std::ranges::stable_sort(sums, {}, place);
@@ -166,12 +159,17 @@ private:
             all.x += sum.x, all.y += sum.y, all.z += sum.z, all.count += sum.count;
         }
         sums.resize(kept);
-        band.settled = kept;
         band.most = std::max(band.most, 2 * kept);
+        cells_ += static_cast<int64_t>(kept - std::exchange(band.settled, kept));
+        if (cells_ > mostCells_)
+            fail(E_OUTOFMEMORY,
+                 "The surface has more than " + numberText(cells_ / 1'000'000) +
+                     " million cells with points, which need more memory than is free. Larger cells, or an "
+                     "extent with a part of them, need less.");
     }
 
     // The surface is made in memory. What has no room there is told while the points are read, and not hours later.
-    static constexpr int64_t bytesACell = 120;
+    static constexpr int64_t bytesACell = 150;
     const int64_t mostCells_ = freeMemory() / bytesACell;
     int64_t cells_ = 0;
     const double bandsOfRow_;
