@@ -59,6 +59,7 @@ PixelMark::Axis PixelMark::axisOf(int32_t cells, int32_t block, int32_t windows)
 
 PixelMark::PixelMark(int32_t columns, int32_t rows, int32_t blockWidth, int32_t blockHeight) {
     constexpr int64_t seenWhole = 2048 * 2048, mostCells = 4096 * 4096;
+    if (blockWidth < 1 || blockHeight < 1) blockWidth = blockHeight = 512;  // rows of catalogs may say anything
     const auto cellsIn = [&](int64_t windows) {
         return std::min<int64_t>(columns, windows * blockWidth) * std::min<int64_t>(rows, windows * blockHeight);
     };
@@ -134,6 +135,7 @@ void PixelMark::lookInto(const PixelSource& source, int32_t band, int32_t window
 }
 
 CellWindow wholeBlocks(const CellWindow& area, int32_t blockWidth, int32_t blockHeight) {
+    if (blockWidth < 1 || blockHeight < 1) return {0, 0, INT32_MAX, INT32_MAX};
     const int64_t column = area.column / blockWidth * blockWidth, row = area.row / blockHeight * blockHeight;
     const auto upTo = [](int64_t end, int64_t block) { return (end + block - 1) / block * block; };
     return {column, row, upTo(area.column + area.columns, blockWidth) - column,

@@ -56,7 +56,7 @@ private:
     std::vector<uint32_t> hashes_;  // of all parts; 0: not known
 };
 
-// What a change of these cells may change: some packings mix the pixels of a block.
+// What a change of these cells may change: some packings mix the pixels of a block. All where nobody knows the blocks.
 CellWindow wholeBlocks(const CellWindow& area, int32_t blockWidth, int32_t blockHeight);
 
 }  // namespace vexa

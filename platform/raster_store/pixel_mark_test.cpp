@@ -89,6 +89,11 @@ TEST(PixelMark, TellsCorrectionsFromAnotherRaster) {
     EXPECT_TRUE(PixelMark::isSameRaster(empty, empty, true));
     EXPECT_FALSE(PixelMark::isSameRaster(empty, empty, false)) << "all empty rasters are alike";
     EXPECT_TRUE(PixelMark("1 2 3 4 x").isEmpty());
+
+    // What a catalog says of an image may be damaged.
+    PixelMark unknownBlocks(3000, 3000, 0, 0);
+    unknownBlocks.forget(wholeBlocks({1, 1, 1, 1}, 0, 0));
+    EXPECT_FALSE(unknownBlocks.isEmpty());
 }
 
 }  // namespace
