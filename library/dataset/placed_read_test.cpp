@@ -186,6 +186,10 @@ TEST_F(PlacedReadTest, TurnedFilesLieInTheMap) {
     const Ref<IPixelBlock> again = newPixelBlock({1, columns, rows, PT_U8});
     ASSERT_EQ(second->Read(newPnt(0, 0).get(), again.get()), S_OK);
     EXPECT_EQ(planeOf(again.get(), 0).as<uint8_t>().at(15, 20), ours.at(15, 20));
+    check(second->putref_PixelResampler(create<IPixelResampler>(classes::RGB32PixelResampler).get()));
+    ASSERT_EQ(second->Read(newPnt(0, 0).get(), again.get()), S_OK);
+    for (int32_t x = 0; x < columns; ++x)
+        EXPECT_EQ(planeOf(again.get(), 0).as<uint8_t>().at(x, 20), ours.at(x, 20)) << "it is bilinear, too";
     EXPECT_EQ(reader->putref_GeodataXform(nullptr), S_OK);
     EXPECT_EQ(reader->putref_GeodataXform(nullptr), S_FALSE);
     EXPECT_EQ(reader->put_CellSize(newPnt(0, 1).get()), E_INVALIDARG);

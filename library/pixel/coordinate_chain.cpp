@@ -11,8 +11,7 @@ CoordinateChain::CoordinateChain(ISpatialReference* from, ISpatialReference* to,
     vexaTransformDirection direction = TransformForward;
     Ref<IDatumTransformation> chosen;
     Ref<IGeoTransformationOperationSet> preferred(set);
-    if (!set &&
-        !source.system.sameDatum(target.system))  // then those count that the host has set for the whole process
+    if (!set && !source.system.sameDatum(target.system))  // callers without a choice share that of the process
         check(create<ISpatialReferenceFactory>(classes::SpatialReferenceFactory)
                   ->get_DefaultTransformations(preferred.out()));
     if (preferred) check(preferred->Find(from, to, &direction, chosen.out()));

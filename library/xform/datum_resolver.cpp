@@ -140,7 +140,7 @@ private:
         add(one, toOwn);
         return S_OK;
     }
-    // Hosts tell them apart by their names.
+    // Hosts tell composite transformations apart by their names.
     static void nameComposite(IDatumTransformation& transformation) {
         Bstr name;
         check(transformation.get_Name(name.out()));

@@ -177,7 +177,7 @@ HRESULT storeGeoreference(IRaster* raster) {
     const bool isElsewhere = file && file->info()->grid() != before;
     if (left) {
         check(schema->AlterGeodataXform(left.get()));
-    } else if (wasPlacedHere) {  // an identity would say that it lies in its own pixels
+    } else if (wasPlacedHere) {  // an identity would mean that the scan lies in its own pixels
         storeXform(*file->info(), nullptr);
         file->refresh();
     }

@@ -30,7 +30,7 @@ void transform(std::span<Node*> nodes, const PointMove& move, bool hasZ) {
 
 Node between(const Node& a, const Node& b, double t) {
     return {.from = {std::lerp(a.from.x, b.from.x, t), std::lerp(a.from.y, b.from.y, t)},
-            .z = std::isnan(a.z) ? a.z : std::lerp(a.z, b.z, t),  // which else would be the other height
+            .z = std::isnan(a.z) ? a.z : std::lerp(a.z, b.z, t),  // std::lerp would answer b.z
             .corner = false};
 }
 

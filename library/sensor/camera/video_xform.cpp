@@ -271,7 +271,7 @@ public:
         return guarded([&] {
             if (dem && !referenceOfDem(dem)) return E_INVALIDARG;
             state.change([&](State& s) {
-                if (sameObject(dem, s.dem.get())) return;  // its terrain is still right
+                if (sameObject(dem, s.dem.get())) return;  // the terrain that was read stays
                 s.dem = Ref(dem), s.terrain = nullptr, s.terrainArea = newEnvelope({});
             });
             return S_OK;

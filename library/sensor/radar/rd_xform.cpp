@@ -84,7 +84,7 @@ struct RdState : SensorState {
         model(target, 4);
         model(reference, 4);
     }
-    // Plain numbers, which readers of older versions pass over. Those had no model in their texts.
+    // Texts of older versions lack the model, and their readers pass over this element.
     void modelInText(auto& a) {
         if (!a.reading && !positions) return;
         SarProduct all = a.reading ? SarProduct() : whole();

@@ -176,7 +176,7 @@ template<class Self, class Model> struct SarPart : SensorXform<Self, ISARXform>,
                 const Ref<IEnvelope> area =
                     newEnvelope(image ? *image : boxIn(state().datasetExtent.get(), state().reference.get()));
                 check(this->TransformExtent(TransformForward, area.get()));
-                const Box2 ground = boxOf(area.get());  // hills at its edge are seen beyond it
+                const Box2 ground = boxOf(area.get());  // hills show up beyond the edge of level ground
                 const Box2 around = ground.grown(ground.width() / 4, ground.height() / 4);
                 check(area->PutCoords(around.xMin, around.yMin, around.xMax, around.yMax));
                 state().domains = create<IGeometryCollection>(classes::GeometryBag);

@@ -93,7 +93,7 @@ struct ScannerState : SensorState {
     static constexpr int32_t julianOffset = 2415019;  // of days since 1899-12-30, at their noon
 };
 
-// Suppliers write the name in small or in capital letters.
+// Suppliers write "metadata.dim" in small or in capital letters.
 inline std::string metadataIn(const std::string& folder) {
     for (const auto& entry : std::filesystem::directory_iterator(folder))
         if (const std::string name = entry.path().filename().string(); equalNoCase(name, "metadata.dim"))
