@@ -6,6 +6,7 @@
 #include "platform/raster_store/raster_info.h"
 #include "statistics/band_statistics.h"
 
+#include <cmath>
 #include <vector>
 
 namespace vexa {
@@ -18,7 +19,9 @@ struct ImageColors {
     int64_t id = 0;  // its row in the catalog; of images that are in none their number from 1 on
     Box2 extent;     // in the mosaic's reference
     std::vector<BandColors> bands;
-    int32_t group = -1;  // by its place in the mosaic's; below 0: none
+    int32_t group = -1;     // by its place in the mosaic's; below 0: none
+    int32_t camera = 0;     // different ones can't be compared by what they tell
+    double exposure = NAN;  // the logarithm of how much light it took; not-a-number where it doesn't say
 };
 
 struct MosaicColors {

@@ -1,7 +1,9 @@
 #include "color/survey.h"
 
 #include "color/level_counts.h"
+#include "platform/com/numbers.h"
 #include "platform/core/messages.h"
+#include "platform/core/path.h"
 #include "platform/mosaic/item_source.h"
 #include "platform/mosaic/mosaic_store.h"
 #include "platform/raster_core/owned_plane.h"
@@ -45,6 +47,22 @@ bool isBlank(const ItemRecord& record) {
         isEven = isEven && statistics && statistics->standardDeviation >= 0 && statistics->standardDeviation < 1;
     }
     return isEven || (!isKnown && isEmpty(record));
+}
+
+std::string textIn(const ItemRecord& photo, const char* property) {
+    const auto found = photo.properties.find(property);
+    return found == photo.properties.end() || found->second.isArray() ? "" : found->second.text();
+}
+
+double exposureOf(const ItemRecord& photo) {
+    const auto number = [&](const char* property) {
+        double value = NAN;
+        for (const std::string& part : splitList(textIn(photo, property), "() ")) readNumber(part, value);
+        return value;
+    };
+    const double light =
+        number("EXIF_ExposureTime") * number("EXIF_ISOSpeedRatings") / std::pow(number("EXIF_FNumber"), 2);
+    return light > 0 && std::isfinite(light) ? std::log(light) : NAN;
 }
 
 }  // namespace
@@ -94,6 +112,9 @@ bool SurveyOfColors::add(int64_t id, ItemRecord record, double finestCell, bool 
     if (mosaic.histograms.empty()) mosaic.histograms.assign(bands.size(), levelsOf(mosaic.type));
 
     ImageColors image{id, extentOf(footprintOf(record, mosaic.reference)), {}};
+    const std::string camera = textIn(record, "EXIF_Model");
+    image.camera = cameras_.try_emplace(camera, static_cast<int32_t>(cameras_.size())).first->second;
+    image.exposure = exposureOf(record);
     for (size_t band = 0; band < bands.size(); ++band) {
         BandColors& own = image.bands.emplace_back();
         if (mosaic.tellsOpacity[band]) continue;

@@ -43,7 +43,7 @@ public:
 
 private:
     void shareColors();
-    std::map<std::string, int32_t> groups_;  // places by their names
+    std::map<std::string, int32_t> groups_, cameras_;  // places by their names
     SurveyedColors found_;
     size_t counted_ = 0;
     double mostCells_ = 0, finestOfLargest_ = 0, largest_ = 0;

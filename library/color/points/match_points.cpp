@@ -73,7 +73,7 @@ public:
         }
         const std::vector<bool> isOdd = oddPlaces(ask);
         const SideLight light =
-            findLight(sumsOfColors(isOdd), isHeld_, {middles_, groups_}, places_.areOfFlight(), ask);
+            findLight(sumsOfColors(isOdd), isHeld_, {middles_, groups_, {}, exposures()}, places_.areOfFlight(), ask);
         for (size_t band = 0; band < bands; ++band)
             if (!mosaic_.tellsOpacity[band]) solve(band, isOdd, light, models, ask);
         std::vector<CorrectionRow> rows;
@@ -156,6 +156,20 @@ private:
             int32_t& number = numbers[standsFor(image)];
             groups_.push_back(number < 0 ? number = count++ : number);
         }
+    }
+
+    // Beside the others that the same camera took of a group, where all of these tell theirs.
+    std::vector<double> exposures() const {
+        std::map<std::pair<int32_t, int32_t>, std::pair<double, double>> sums;  // and counts
+        const auto sumOf = [&](size_t image) -> auto& { return sums[{groups_[image], images_[image].camera}]; };
+        for (size_t image = 0; image < images_.size(); ++image)
+            sumOf(image).first += images_[image].exposure, ++sumOf(image).second;
+        std::vector<double> beside;
+        for (size_t image = 0; image < images_.size(); ++image) {
+            const auto [sum, count] = sumOf(image);
+            beside.push_back(std::isfinite(sum) ? images_[image].exposure - sum / count : 0);
+        }
+        return beside;
     }
 
     void follow(size_t model) {

@@ -1,7 +1,6 @@
 #include "color/points/point_adjustment.h"
 
 #include "color/points/point_equations.h"
-#include "color/points/second_day.h"
 #include "statistics/band_statistics.h"
 
 #include <algorithm>
@@ -30,14 +29,7 @@ std::vector<PointColors> adjustColors(const std::vector<SharedPlace>& points, co
     PointEquations equations(isFixed, terms, light);
     equations.add(points, ask);
     equations.hold();
-    std::vector<PointColors> colors = equations.solve(ask);
-    if (light.days.empty()) return colors;
-    // Levels are even among images of the same day alone, and the light is common to both.
-    const std::vector<double> steps = stepsOfDays(colors, light);
-    colors =
-        adjustColors(withoutSteps(points, steps), isFixed, terms, {light.middles, light.groups, light.shares, {}}, ask);
-    for (size_t image = 0; image < colors.size(); ++image) colors[image][0] += steps[image];
-    return colors;
+    return equations.solve(ask);
 }
 
 std::vector<double> adjustContrast(const std::vector<SharedPlace>& points, const std::vector<bool>& isFixed,

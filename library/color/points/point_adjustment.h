@@ -30,9 +30,12 @@ struct SideLight {
     std::vector<Eigen::Vector2d> middles;  // of all images, in parts of half a side
     std::vector<int32_t> groups;           // that images belong to, each with its own light; if empty, all to the first
     std::vector<double> shares;  // by group: of what climbs over many images; if empty, all. The rest are exposures
-    std::vector<double> days;    // of each image: two numbers whose mean is 0 in its group; if empty, all is of one day
+    // Of each image: the logarithm of how much light it took, whose mean is 0 in its group; if empty, nobody tells. Images are
+    // brighter by some multiple, which depends on the camera.
+    std::vector<double> exposures;
 
     int32_t groupOf(size_t image) const { return groups.empty() ? 0 : groups[image]; }
+    double exposureOf(size_t image) const { return exposures.empty() ? 0 : exposures[image]; }
     int32_t count() const { return groups.empty() ? 1 : *std::ranges::max_element(groups) + 1; }
 };
 

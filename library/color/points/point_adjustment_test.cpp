@@ -24,19 +24,25 @@ TEST(PointAdjustment, TwoImagesMeetInTheMiddleUnlessOneIsTheReference) {
 }
 
 // Neighbours share their ends alone, and what is seen there leads over the rest of each image, and from each to the next. Nothing
-// tells exposures that climb along a strip from light on one side: such a climb stays, and no more.
+// tells exposures that climb along a strip from light on one side, unless photos tell them: such a climb stays, and no more.
 TEST(PointAdjustment, StripsComeNearToWhatTheyShow) {
     constexpr double shown = 0.5;
     const struct {
         int32_t images;
         double corners, exposures, side, most, later = 0;  // half of the images were taken on a brighter day
-    } cases[]{{6, 0.3, 0, 0, 0.03},    {6, 0, 0.1, 0, 0.03},   {20, 0, 0.1, 0, 0.02},    {20, 0, 0, 0.2, 0.01},
-              {8, 0, 0.1, 0.05, 0.02}, {5, 0, 0.1, 0.05, 0.1}, {12, 0, 0, 0, 0.06, 0.12}};
+        double tone = -1;  // by how much images are brighter that say how they were exposed; below 0: they don't say
+    } cases[]{{6, 0.3, 0, 0, 0.03},      {6, 0, 0.1, 0, 0.03},        {20, 0, 0.1, 0, 0.02},
+              {20, 0, 0, 0.2, 0.01},     {8, 0, 0.1, 0.05, 0.02},     {5, 0, 0.1, 0.05, 0.1},
+              {12, 0, 0, 0, 0.06, 0.12}, {12, 0, 0, 0, 0.02, 0, 0.4}, {20, 0, 0, 0.2, 0.01, 0, 0}};
     for (const auto& one : cases) {
         SCOPED_TRACE(&one - cases);
+        std::vector<double> told;
+        for (int32_t image = 0; one.tone >= 0 && image < one.images; ++image)
+            told.push_back((2 * image < one.images ? -0.3 : 0.3) + 0.1 * (image % 3 - 1));
         const auto seen = [&](int32_t image, double x, double y) {
+            const double climb = told.empty() ? 0 : one.tone * told[static_cast<size_t>(image)];
             return ColorSight{image, x, y,
-                              shown * (1 - one.corners * (x * x + y * y) / 2 + one.side * x / 2) +
+                              shown * (1 - one.corners * (x * x + y * y) / 2 + one.side * x / 2 + climb) +
                                   (image * 5 % 7 - 2.5) / 3 * one.exposures + (2 * image < one.images ? 0 : one.later)};
         };
         std::vector<SharedPlace> points;
@@ -49,7 +55,7 @@ TEST(PointAdjustment, StripsComeNearToWhatTheyShow) {
             }
         }
         const std::vector<bool> isFixed(middles.size());
-        const SideLight light = findLight(points, isFixed, {middles}, true, [] {});
+        const SideLight light = findLight(points, isFixed, {middles, {}, {}, told}, true, [] {});
         const auto colors = adjustColors(points, isFixed, 3, light);
         double least = 1, greatest = 0;
         for (int32_t image = 0; image < one.images; ++image)

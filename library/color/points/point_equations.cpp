@@ -9,10 +9,10 @@ PointEquations::PointEquations(const std::vector<bool>& isFixed, Eigen::Index te
       terms_(terms),
       light_(light),
       groups_(light.count()),
-      sums_(Eigen::VectorXd::Zero(terms * (images() + groups_))),
+      sums_(Eigen::VectorXd::Zero(terms * (images() + 2 * groups_))),
       sights_(isFixed.size()) {
     constexpr double leastWeight = 0.001;  // of changing nothing, where no point says more
-    for (int32_t image = 0; image < images() + groups_; ++image)
+    for (int32_t image = 0; image < images() + 2 * groups_; ++image)
         blocks_[{image, image}] = leastWeight * Block::Identity(terms, terms);
 }
 
@@ -74,6 +74,12 @@ void PointEquations::hold() {
         if (const double count = sights_[static_cast<size_t>(image)]; count > 0) {
             const int32_t own = light_.groupOf(static_cast<size_t>(image)), all = images() + own;
             hold(image, image, count), hold(all, image, -count), hold(all, all, count);
+            if (const double exposure = light_.exposureOf(static_cast<size_t>(image)); mayBeLit && exposure != 0) {
+                const int32_t tone = all + groups_;
+                const double by = evenLevels * count;
+                blockOf(tone, image)(0, 0) -= by * exposure, blockOf(tone, all)(0, 0) += by * exposure;
+                blockOf(tone, tone)(0, 0) += by * (exposure * exposure + roundingOfExposures);
+            }
             Group& group = groups[static_cast<size_t>(own)];
             group.sights += count;
             if (mayBeLit) group.places.push_back(light_.middles[static_cast<size_t>(image)]);

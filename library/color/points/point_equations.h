@@ -1,5 +1,6 @@
 // The equations behind adjustColors: what places say of the terms of all images that see them, and what holds the terms of which
-// they say little. Images have their terms one after the other, and the last ones are what all of a group have in common.
+// they say little. Images have their terms one after the other. Then comes what all of a group have in common, and at the end by how
+// much the images of each group are brighter for each step of their exposures.
 #pragma once
 
 #include "color/points/point_adjustment.h"

@@ -1,6 +1,5 @@
 #include "color/points/side_light.h"
 
-#include "color/points/second_day.h"
 #include "statistics/band_statistics.h"
 
 #include <Eigen/Eigenvalues>
@@ -75,11 +74,32 @@ double shareOfLight(const std::vector<Level>& levels, bool isFlight) {
     return climb > 0 ? part / (1 + std::pow(wanted * byChance / climb, 2)) : 0;
 }
 
-std::vector<SharedPlace> logarithms(std::vector<SharedPlace> points) {
-    constexpr double least = 0.05;
-    for (SharedPlace& point : points)
-        for (ColorSight& sight : point) sight.value = std::log(std::max(sight.value, least));
-    return points;
+// By how much images are brighter for each step of their exposures.
+double toneOf(const std::vector<PointColors>& colors, const std::vector<size_t>& group, const SideLight& light) {
+    double together = 0, all = 0;
+    for (const size_t image : group) {
+        const double exposure = light.exposureOf(image);
+        together += exposure * colors[image][0], all += exposure * exposure + roundingOfExposures;
+    }
+    return all > 0 ? together / all : 0;
+}
+
+// Forgets what photos of a group tell of exposures that hardly show in their brightness. False: all stays as it was.
+bool forgetHidden(const std::vector<SharedPlace>& points, const std::vector<PointColors>& colors,
+                  const std::vector<std::vector<size_t>>& groups, SideLight& light) {
+    constexpr double leastTone = 0.2;  // of the mean brightness
+    if (light.exposures.empty()) return false;
+    std::vector<Moments> shown(groups.size());
+    for (const SharedPlace& point : points)
+        for (const ColorSight& sight : point)
+            shown[static_cast<size_t>(light.groupOf(static_cast<size_t>(sight.image)))].add(sight.value, 1);
+    bool forgets = false;
+    for (size_t i = 0; i < groups.size(); ++i) {
+        if (toneOf(colors, groups[i], light) > leastTone * shown[i].mean) continue;
+        for (const size_t image : groups[i])
+            forgets = forgets || light.exposures[image] != 0, light.exposures[image] = 0;
+    }
+    return forgets;
 }
 
 }  // namespace
@@ -108,21 +128,17 @@ Eigen::Matrix2d holdOfLight(const std::vector<Eigen::Vector2d>& middles, double 
 SideLight findLight(const std::vector<SharedPlace>& points, const std::vector<bool>& isFixed, SideLight light,
                     bool isFlight, const std::function<void()>& ask) {
     std::vector<PointColors> colors = adjustColors(points, isFixed, 3, light, ask);
-    const SideLight ofOneDay = light;
-    light.days = findDays(colors, light);
-    // Light from a side is the stronger the brighter the ground, and an edge of that would be a step. Factors don't show it.
-    if (!light.days.empty() && !areDays(adjustColors(logarithms(points), isFixed, 3, ofOneDay, ask), light))
-        light.days.clear();
-    if (!light.days.empty())
-        colors = adjustColors(withoutSteps(points, stepsOfDays(colors, light)), isFixed, 3, ofOneDay, ask);
     std::vector<std::vector<size_t>> groups(static_cast<size_t>(light.count()));
     for (size_t image = 0; image < colors.size(); ++image)
         if (!colors[image].isZero()) groups[static_cast<size_t>(light.groupOf(image))].push_back(image);
+    if (forgetHidden(points, colors, groups, light)) colors = adjustColors(points, isFixed, 3, light, ask);
     for (const std::vector<size_t>& group : groups) {
         Eigen::Vector2d slope = Eigen::Vector2d::Zero();
         for (const size_t image : group) slope += colors[image].tail(2) / static_cast<double>(group.size());
+        const double tone = toneOf(colors, group, light);
         std::vector<Level> levels;
-        for (const size_t image : group) levels.push_back({colors[image][0], slope.dot(light.middles[image])});
+        for (const size_t image : group)
+            levels.push_back({colors[image][0] - tone * light.exposureOf(image), slope.dot(light.middles[image])});
         light.shares.push_back(shareOfLight(levels, isFlight));
     }
     return light;
