@@ -8,6 +8,7 @@
 #include "platform/tables/objects.h"
 #include "registration/base/apply_adjustment.h"
 #include "registration/base/catalog_images.h"
+#include "registration/base/gray_band.h"
 #include "registration/base/registration_tables.h"
 #include "registration/base/test_photos.h"
 #include "registration/tie_points/catalog_survey.h"
@@ -320,6 +321,19 @@ TEST_F(TiePointRun, ComparesBlocksOfTheMap) {
         EXPECT_GT(close, seen * 95 / 100);
         EXPECT_GT(exact, seen * (isRefined ? 98 : 80) / 100);
     }
+}
+
+TEST_F(TiePointRun, LooksAtTheBandThatAnImageNames) {
+    const auto dataset = create<IRasterDataset2>(classes::RasterDataset);
+    check(dataset->OpenFromFile(Bstr(writeTestPhotos(path(""), 6)[5])));
+    check(dataset.query<IRasterKeyProperties>()->SetProperty(Bstr(referenceBandProperty), Variant("Band_2")));
+    std::set<std::vector<uint8_t>> found;
+    for (const char* flag : {"0", "1"}) {
+        Job own = job(1);
+        setProperty(own.parameters.get(), "ExtractBand", flag);
+        found.insert(bytesIn(Args(Variant(extractNativeFeatures(own, dataset.get(), 1))).value("Data").object().get()));
+    }
+    EXPECT_EQ(found.size(), 2u);
 }
 
 // In as many places as somebody wants, and of cameras only where two can see the same thing.
