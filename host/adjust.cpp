@@ -174,70 +174,102 @@ std::string adjustmentOf(const std::string& catalog) {
     return "POLYORD0";
 }
 
+namespace {
+
+constexpr int32_t resetToFirstPlaces = 2, byTransform = 3;
+
+// Moves the images of a mosaic dataset, and tells the catalog how large their pixels are on the ground now.
+class ImageMover {
+public:
+    ImageMover(const RegistrationTables& tables, const std::string& catalog, const Ref<IRasterDataset>& surface,
+               Interrupt& interrupt)
+        : tables_(tables), catalog_(catalog), surface_(surface), interrupt_(interrupt) {
+        check(registration.query<IImageRegistration>()->SetParameter(Bstr("AdjustFootprints"), flag()), "setting up");
+    }
+    void apply(int32_t mode, ITable* solution) {
+        constexpr double noOffset = -9999;
+        const Bar bar;
+        check(registration->ApplyAdjustment(tables_.catalog().get(), nullptr, mode, solution, nullptr, surface_.get(),
+                                            noOffset, nullptr, nullptr, &interrupt_),
+              "moving the images");
+        // What a pixel shows of the ground follows from how high above it a photo was taken.
+        if (bool isPlaced = false; !firstSensor(catalog_, isPlaced).empty())
+            check(registration->UpdateCellSizeRanges(tables_.catalog().get(), where(imagesInUse).get(), nullptr,
+                                                     &interrupt_),
+                  "measuring pixels on the ground");
+    }
+    const Ref<IImageOperation> registration = create<IImageOperation>(classes::ImageRegistration);
+
+private:
+    const RegistrationTables& tables_;
+    const std::string& catalog_;
+    const Ref<IRasterDataset>& surface_;
+    Interrupt& interrupt_;
+};
+
+void undoAdjustment(ImageMover& images, const RegistrationTables& tables, const LostPhotos& lost, bool json) {
+    lost.bringBack();
+    images.apply(resetToFirstPlaces, nullptr);
+    lost.forget();
+    const auto leftOut = leftOutOf(images.registration.get());
+    for (const auto& [id, reason] : leftOut)
+        std::fprintf(stderr, "%s stays where it was: %s\n", imageName(tables, std::stoll(id)).c_str(), reason.c_str());
+    std::printf(json              ? "{\"undone\": true}\n"
+                : leftOut.empty() ? "all images are back in their first places\n"
+                                  : "all others are back in their first places\n");
+}
+
+// Computes an adjustment and moves the images by it. The tables of an earlier one come back if this one fails.
+void computeAndApply(ImageMover& images, const RegistrationTables& tables, ITable* points, const std::string& catalog,
+                     const std::string& type, const Ref<IRasterDataset>& surface, IPropertySet* messages,
+                     Interrupt& interrupt) {
+    EarlierRows solution(tables.open(RegistrationTables::solution)),
+        solutionPoints(tables.open(RegistrationTables::solutionPoints)),
+        pairs(tables.open(RegistrationTables::pairQuality));
+    const bool isOfPhotos = type == "Frame";
+    // Satellites often look from one side only: then the heights tell where the ground is, and no image does.
+    if (surface && type == "RPC") images.apply(byTransform, nullptr);
+    // Lenses are seldom known as well as the points show them; what those don't settle stays as it is.
+    const Bstr options(isOfPhotos ? "CalibrateF=1;CalibratePP=1;CalibrateK=1" : "");
+    {
+        const Bar bar;
+        check(images.registration->ComputeBlockAdjustment(tables.catalog().get(), where(imagesInUse).get(), points,
+                                                          nullptr, tables.find(RegistrationTables::orientation).get(),
+                                                          Bstr(type), options, solution.table(), solutionPoints.table(),
+                                                          pairs.table(), messages, &interrupt),
+              "adjusting");
+    }
+    // Heights that an earlier adjustment put below the photos would still count.
+    if (!surface && isOfPhotos && standOnHeights(catalog)) images.apply(resetToFirstPlaces, nullptr);
+    images.apply(byTransform, solution.table());
+    for (EarlierRows* rows : {&solution, &solutionPoints, &pairs}) rows->remove();
+}
+
+}  // namespace
+
 void adjustMosaic(const Arguments& arguments) {
     std::vector<std::string> words = arguments.words;
     const bool undo = std::erase(words, "--undo") > 0;
     const std::string heights = taken(words, "--heights");
     if (words.size() != 1) throw Usage("one mosaic dataset is needed");
+    const std::string& catalog = words[0];
     const Ref<IRasterDataset> surface = heights.empty() ? nullptr : openRaster(heights);
-    const RegistrationTables tables(words[0]);
-    const auto registration = create<IImageOperation>(classes::ImageRegistration);
-    check(registration.query<IImageRegistration>()->SetParameter(Bstr("AdjustFootprints"), flag()), "setting up");
-    constexpr int32_t byTransform = 3, reset = 2;
-    constexpr double noOffset = -9999;
+    const RegistrationTables tables(catalog);
     Interrupt interrupt;  // until the end: between two steps somebody may want to stop, too
+    ImageMover images(tables, catalog, surface, interrupt);
     const LostPhotos lost(tables);
-    const auto apply = [&](int32_t mode, ITable* solution) {
-        const Bar bar;
-        check(registration->ApplyAdjustment(tables.catalog().get(), nullptr, mode, solution, nullptr, surface.get(),
-                                            noOffset, nullptr, nullptr, &interrupt),
-              "moving the images");
-        // What a pixel shows of the ground follows from how high above it a photo was taken.
-        if (bool isPlaced = false; !firstSensor(words[0], isPlaced).empty())
-            check(registration->UpdateCellSizeRanges(tables.catalog().get(), where(imagesInUse).get(), nullptr,
-                                                     &interrupt),
-                  "measuring pixels on the ground");
-    };
-    if (undo) {
-        lost.bringBack();
-        apply(reset, nullptr);
-        lost.forget();
-        const auto leftOut = leftOutOf(registration.get());
-        for (const auto& [id, reason] : leftOut)
-            std::fprintf(stderr, "%s stays where it was: %s\n", imageName(tables, std::stoll(id)).c_str(),
-                         reason.c_str());
-        std::printf(arguments.json    ? "{\"undone\": true}\n"
-                    : leftOut.empty() ? "all images are back in their first places\n"
-                                      : "all others are back in their first places\n");
-        return;
-    }
+    if (undo) return undoAdjustment(images, tables, lost, arguments.json);
+
     const Ref<ITable> points = tables.find(RegistrationTables::tiePoints);
     if (!points || countOf(points.get(), "") == 0)
         throw std::runtime_error("there are no tie points yet: `vexa tiepoints` finds them");
-    const std::string type = adjustmentOf(words[0]);
+    const std::string type = adjustmentOf(catalog);
     const bool isOfPhotos = type == "Frame";  // others lie about right without an adjustment, too
     const auto messages = create<IPropertySet>(classes::PropertySet);
     const std::set<int64_t> withOldPoints = imagesWithOldPoints(points.get());
     lost.bringBack();
     try {
-        EarlierRows solution(tables.open(RegistrationTables::solution)),
-            solutionPoints(tables.open(RegistrationTables::solutionPoints)),
-            pairs(tables.open(RegistrationTables::pairQuality));
-        // Satellites often look from one side only: then the heights tell where the ground is, and no image does.
-        if (surface && type == "RPC") apply(byTransform, nullptr);
-        // Lenses are seldom known as well as the points show them; what those don't settle stays as it is.
-        const Bstr options(isOfPhotos ? "CalibrateF=1;CalibratePP=1;CalibrateK=1" : "");
-        {
-            const Bar bar;
-            check(registration->ComputeBlockAdjustment(tables.catalog().get(), where(imagesInUse).get(), points.get(),
-                                                       nullptr, tables.find(RegistrationTables::orientation).get(),
-                                                       Bstr(type), options, solution.table(), solutionPoints.table(),
-                                                       pairs.table(), messages.get(), &interrupt),
-                  "adjusting");
-        }
-        if (!surface && isOfPhotos && standOnHeights(words[0])) apply(reset, nullptr);  // those of an earlier time
-        apply(byTransform, solution.table());
-        for (EarlierRows* rows : {&solution, &solutionPoints, &pairs}) rows->remove();
+        computeAndApply(images, tables, points.get(), catalog, type, surface, messages.get(), interrupt);
     } catch (...) {
         if (isOfPhotos) lost.setAside();
         for (const int64_t image : withOldPoints)
@@ -249,13 +281,13 @@ void adjustMosaic(const Arguments& arguments) {
                   .all = countOf(tables.catalog().get(), imagesInUse),
                   .lostOnes = isOfPhotos ? lost.setAside() : std::vector<std::string>(),
                   .told = textsIn(messages.get()),
-                  .leftOut = leftOutOf(registration.get()),
-                  .meeting = meetingOf(tables, words[0]),
+                  .leftOut = leftOutOf(images.registration.get()),
+                  .meeting = meetingOf(tables, catalog),
                   .untied = untiedGroups(tables),
                   .heights = heights};
     for (auto& [id, reason] : found.leftOut)
         if (withOldPoints.contains(std::stoll(id))) reason = needsPoints;
-    if (surface) found.hidden = hiddenPartOf(words[0]);
+    if (surface) found.hidden = hiddenPartOf(catalog);
     // Steep ground that is shown as if it were level doesn't meet, either, however well the images are placed.
     const bool isFar = found.meeting && found.meeting->isFar();
     found.mayBeSteep = isFar && !surface && type != "POLYORD0";

@@ -546,17 +546,16 @@ private:
         return found == member.colorRoles.end() ? 0 : static_cast<int32_t>(found - member.colorRoles.begin()) + 1;
     }
 
-    void make() {
-        std::vector<SourceBands> images = members_.images();
-        CommonDescriptions told;  // of a catalog it tells itself
-        for (const MosaicMember& member : members_.all) told.add(member.descriptions);
-        const SpatialReference first = images[0].source->shape()->reference;
+    // Where the mosaic lies, and the extents of its members in its reference.
+    std::pair<RasterPlace, std::vector<Box2>> placeOfMembers(const std::vector<SourceBands>& images) const {
         std::vector<Box2> extents;  // in the last reference that was asked for
         SpatialReference extentsReference;
-        PlacedParts parts{first, {}, {}, {}};
+        PlacedParts parts{images[0].source->shape()->reference, {}, {}, {}};
         parts.extentsIn = [&](const SpatialReference& reference) {
-            if (extents.empty() || reference.id() != extentsReference.id())
-                extents = extentsIn(reference, images), extentsReference = reference;
+            if (extents.empty() || reference.id() != extentsReference.id()) {
+                extents = extentsIn(reference, images);
+                extentsReference = reference;
+            }
             return extents;
         };
         parts.cellIn = [&](const SpatialReference& reference) { return cellIn(images[0], reference); };
@@ -564,63 +563,93 @@ private:
         const RasterSettings said = settings_.xform ? settings_.withoutPlace() : settings_;
         const RasterPlace place = placeOf(parts, said);
         parts.extentsIn(place.reference);
+        return {place, std::move(extents)};
+    }
+    // What single bands lack can't be told by a value any more, and files have one mask for all. Where 0 marked the holes, a strong
+    // colour isn't one.
+    void keepWholePixels(std::vector<SourceBands>& images, const SourceShape& shape) const {
+        if (shape.bands.size() < 3 || shape.bands[0].type != PT_U8) return;
+        const auto isLost = [](const SourceBand& one, const SourceBand& all) { return one.noData == 0 && !all.noData; };
+        for (size_t i = 0; i < images.size(); ++i)
+            if (!opacityBand(members_.all[i]) && std::ranges::equal(images[i].shape().bands, shape.bands, isLost))
+                images[i] = withWholePixels(images[i]);
+    }
+    void joinColors(std::vector<SourceBands>& images, rstPixelType type) {
+        joined_ = nullptr;
+        if (colorMode_ != ColorMode::joined) return;
+        Ref<IRasterColormap> given;
+        check(BasicRaster::get_Colormap(given.out()));
+        joined_ = colors().joinedInto(given, images, type);
+    }
+    // The row in which the colour correction knows each member; 0 where it doesn't, or where there is none.
+    std::vector<int64_t> correctedRows() {
+        std::vector<int64_t> rows(members_.all.size());
+        unknownAt_.reset();
+        if (!correction_ || !correction_->items) return rows;
+        for (size_t i = 0; i < rows.size(); ++i)
+            if (members_.catalog.isGiven()) rows[i] = members_.all[i].id;
+            else check(correction_->items->RowOf(member(i).get(), &rows[i]));
+        if (std::ranges::count(rows, 0) > 0) unknownAt_ = correction_->items->Revision();
+        return rows;
+    }
+    void changePixels(std::vector<SourceBands>& images, rstPixelType type) {
+        for (size_t i = 0; i < images.size(); ++i) {
+            if (correction_ && !correction_->items) images[i] = correctedImage(images[i], type, correction_, member(i));
+            if (const int32_t opacity = opacityBand(members_.all[i]))
+                images[i] = withoutTransparent(images[i], opacity);
+        }
+    }
+    // Members whose slice isn't shown leave their place in the grid empty.
+    void hideOtherSlices(std::vector<SourceBands>& images) {
+        showsNothing_ = false;
+        const auto chosen = chosenSlices();
+        if (!chosen) return;
+        std::vector<SourceBands> shown(images.size());
+        for (const size_t member : *chosen) shown[member] = images[member];
+        images = std::move(shown);
+        showsNothing_ = chosen->empty();
+    }
+    // Tiles of one grid come into another one as a whole: each by itself would end at its edges, and be mixed twice.
+    void joinTilesOfOneGrid(std::vector<SourceBands>& images, std::vector<Box2>& extents, const MosaicRule& how,
+                            const SourceShape& shape) const {
+        if (how.overlap == Overlap::blend || how.overlap == Overlap::custom) return;
+        const auto own = togetherElsewhere(shape.grid, shape.reference, images, method());
+        if (!own || isPicture(shape, how.colorRoles)) return;
+        MosaicRule rule{how.overlap};
+        rule.tellsAllLevels = false;
+        images = {{std::make_shared<MosaicSource>(*own, images, std::move(rule)), 1, members_.bandCount()}};
+        Box2 extent;
+        for (const Box2& one : extents) extent.add(one);
+        extents = {extent};
+    }
+    void showBandsOf(const std::shared_ptr<const PixelSource>& all) {
+        const auto dataset = create<IRasterDataset>(classes::RasterDataset);
+        check(dataset.query<IRasterDatasetPrivate>()->put_Registered(VARIANT_FALSE));
+        check(dataset->OpenFromFile(Bstr(nameOf(all))));
+        const auto collection = dataset.query<IRasterBandCollection>();
+        std::vector<Ref<IRasterBand>> bands;
+        for (int32_t i = 0; i < members_.bandCount(); ++i) check(collection->Item(i, bands.emplace_back().out()));
+        placeAnew(std::move(bands), settings_);
+    }
 
+    void make() {
+        std::vector<SourceBands> images = members_.images();
+        auto [place, extents] = placeOfMembers(images);
         SourceShape shape{place.grid(), place.reference, bandsOfAll(images), {}};
         const rstPixelType type = settings_.type.value_or(shape.type());
         for (SourceBand& band : shape.bands) band.type = type;
-        // What single bands lack can't be told by a value any more, and files have one mask for all. Where 0 marked the holes, a
-        // strong colour isn't one.
-        for (size_t i = 0; i < images.size() && shape.bands.size() > 2 && type == PT_U8; ++i) {
-            const auto own = images[i].shape().bands;
-            const auto isLost = [](const SourceBand& one, const SourceBand& all) {
-                return one.noData == 0 && !all.noData;
-            };
-            if (!opacityBand(members_.all[i]) && std::ranges::equal(own, shape.bands, isLost))
-                images[i] = withWholePixels(images[i]);
-        }
+        keepWholePixels(images, shape);
         if (members_.all[0].raster) check(members_.all[0].raster->get_ResampleMethod(&defaultMethod_));
         place_ = place;
 
-        joined_ = nullptr;
-        if (colorMode_ == ColorMode::joined) {
-            Ref<IRasterColormap> given;
-            check(BasicRaster::get_Colormap(given.out()));
-            joined_ = colors().joinedInto(given, images, type);
-        }
-        std::vector<int64_t> rows(images.size());  // where the correction has them
-        for (size_t i = 0; correction_ && correction_->items && i < images.size(); ++i)
-            if (members_.catalog.isGiven()) rows[i] = members_.all[i].id;
-            else check(correction_->items->RowOf(member(i).get(), &rows[i]));
-        unknownAt_.reset();
-        if (correction_ && correction_->items && std::ranges::count(rows, 0) > 0)
-            unknownAt_ = correction_->items->Revision();
-        if (correction_ && !correction_->items)
-            for (size_t i = 0; i < images.size(); ++i)
-                images[i] = correctedImage(images[i], type, correction_, member(i));
-        for (size_t i = 0; i < images.size(); ++i)
-            if (const int32_t opacity = opacityBand(members_.all[i]))
-                images[i] = withoutTransparent(images[i], opacity);
-        // The others leave their place in the grid empty.
-        if (const auto chosen = chosenSlices()) {
-            std::vector<SourceBands> shown(images.size());
-            for (const size_t member : *chosen) shown[member] = images[member];
-            images = std::move(shown);
-            showsNothing_ = chosen->empty();
-        } else {
-            showsNothing_ = false;
-        }
+        joinColors(images, type);
+        const std::vector<int64_t> rows = correctedRows();
+        changePixels(images, type);
+        hideOtherSlices(images);
         MosaicRule how = rule(place.grid().cellWidth);
-        // Tiles of one grid come into another one as a whole: each by itself would end at its edges, and be mixed twice.
-        const bool isPlain = how.overlap != Overlap::blend && how.overlap != Overlap::custom;
-        if (const auto own = togetherElsewhere(shape.grid, place.reference, images, method());
-            own && isPlain && !isPicture(shape, how.colorRoles) && std::ranges::count(rows, 0) == std::ssize(rows)) {
-            MosaicRule rule{how.overlap};
-            rule.tellsAllLevels = false;
-            images = {{std::make_shared<MosaicSource>(*own, images, std::move(rule)), 1, members_.bandCount()}};
-            Box2 extent;
-            for (const Box2& one : extents) extent.add(one);
-            extents = {extent};
-        }
+        const bool isCorrectedByItem = std::ranges::any_of(rows, [](int64_t row) { return row != 0; });
+        if (!isCorrectedByItem) joinTilesOfOneGrid(images, extents, how, shape);
+
         std::vector<SourceBands> placed;
         std::vector<Shape> footprints;
         for (const auto& [pixels, i, extent] : broughtInto(shape.grid, place.reference, images, extents, method())) {
@@ -630,15 +659,10 @@ private:
             if (!how.footprints.empty()) footprints.push_back(inTurnOf(extent, how.footprints[i], place.reference));
         }
         how.footprints = std::move(footprints);
+        CommonDescriptions told;  // a catalog tells its own
+        for (const MosaicMember& member : members_.all) told.add(member.descriptions);
         how.descriptions = told.descriptions(!joined_);
-        const auto all = std::make_shared<MosaicSource>(std::move(shape), std::move(placed), std::move(how));
-        const auto dataset = create<IRasterDataset>(classes::RasterDataset);
-        check(dataset.query<IRasterDatasetPrivate>()->put_Registered(VARIANT_FALSE));
-        check(dataset->OpenFromFile(Bstr(nameOf(all))));
-        const auto collection = dataset.query<IRasterBandCollection>();
-        std::vector<Ref<IRasterBand>> bands;
-        for (int32_t i = 0; i < members_.bandCount(); ++i) check(collection->Item(i, bands.emplace_back().out()));
-        placeAnew(std::move(bands), settings_);
+        showBandsOf(std::make_shared<MosaicSource>(std::move(shape), std::move(placed), std::move(how)));
     }
 
     MosaicMembers members_;

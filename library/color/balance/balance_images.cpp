@@ -115,122 +115,157 @@ std::optional<LevelMap> balancedLevels(const Table& catalog, const ImageColors& 
     return levelsBy([&](int64_t id) { return recordOf(catalog, id); }, image, mosaic, settings, [] {});
 }
 
+namespace {
+
+// What both ways to balance need: the images, what they aim at, and whom to tell how far things are.
+struct Balancing {
+    const Table& catalog;
+    const SurveyedColors& survey;
+    const ColorSettings& settings;
+    const BalanceTerms& terms;
+    std::vector<size_t> wanted;  // the images that get a correction, by their place in the survey
+    MosaicColors mosaic;
+    std::vector<CorrectionRow> stored;  // corrections of earlier images, which the new ones join
+    std::optional<ModelColors> model;   // another raster whose colours all images are to have
+    RasterStatusHelper& status;
+
+    size_t threads() const { return terms.threads > 1 ? static_cast<size_t>(terms.threads) : 0; }
+    void goOn() const { status.FireSteps(0); }
+};
+
+// One correction for all pixels of an image. Images of a group share theirs.
+void balanceWholeImages(const Balancing& job, const CorrectionTable::TakeRow& take) {
+    const auto& images = job.survey.images;
+    MosaicColors wished = job.mosaic;
+    if (job.model) wished.histograms = job.model->histograms();
+    std::vector<size_t> wanted = job.wanted;
+    std::ranges::stable_sort(wanted, {}, [&](size_t image) { return images[image].group; });
+    std::vector<size_t> firsts;  // the first image of each group, and each image without one
+    for (size_t i = 0; i < wanted.size(); ++i) {
+        const int32_t group = images[wanted[i]].group;
+        if (i == 0 || group < 0 || group != images[wanted[i - 1]].group) firsts.push_back(i);
+    }
+    // A table belongs to one thread at a time, and the caller's may be wanted meanwhile.
+    const Table records = Database::open(job.catalog.database().path(), Database::read).table(job.catalog.name());
+    std::mutex mutex;
+    const auto recordOfImage = [&](int64_t image) {
+        const std::lock_guard lock(mutex);
+        return recordOf(records, image);
+    };
+    const auto goesOn = [&] { job.goOn(); };
+    inOrder(
+        firsts.size(), job.threads(),
+        [&](size_t i) { return levelsBy(recordOfImage, images[wanted[firsts[i]]], wished, job.settings, goesOn); },
+        [&](size_t i, const std::optional<LevelMap>& levels) {
+            const size_t end = i + 1 < firsts.size() ? firsts[i + 1] : wanted.size();
+            for (size_t image = firsts[i]; image < end; ++image, job.status.FireSteps())
+                take(rowOf(images[wanted[image]], job.mosaic, job.settings, levels));
+        },
+        goesOn);
+    if (job.stored.empty()) take(settingsRow(CorrectionRecord::parameters, job.mosaic, job.settings));
+}
+
+CorrectionRow localRow(const ImageColors& image, const Balancing& job, int32_t subset, ImageMeasures measured) {
+    CorrectionRow row = rowOf(image, job.mosaic, job.settings, measured.preStretch);
+    row.subset = subset;
+    const ValueRange own = ownRange(image, job.mosaic), &all = job.mosaic.range;
+    if (!row.record && (own.least < all.least || own.greatest > all.greatest))
+        row.record = CorrectionRecord::of(CorrectionRecord::grid, {}, job.mosaic.type, own, bandRanges(job.mosaic));
+    LocalSurface& local = measured.local;
+    local.means.insert(local.means.end(), local.deviations.begin(), local.deviations.end());
+    local.deviations.clear();
+    local.bands *= 2;
+    row.planes = std::move(local);
+    return row;
+}
+
+// A correction that changes from place to place, towards a smooth surface of colours over each group of images.
+void balanceByPlaces(Balancing& job, const CorrectionTable::TakeRow& take, BalancedImages& balanced) {
+    const auto& images = job.survey.images;
+    const bool isNew = job.stored.empty();
+    const auto pixels = pixelsIn(job.catalog);
+    const std::vector<TargetGroup> groups =
+        targetGroups(job.mosaic, images, job.wanted, std::move(job.stored), job.settings.surface == GridSurface);
+    std::vector<MosaicTarget> targets;
+    std::vector<size_t> groupOf(images.size());
+    for (const TargetGroup& group : groups) {
+        for (const size_t image : group.images) groupOf[image] = targets.size();
+        MosaicTarget& target = targets.emplace_back(job.mosaic, images, group, job.settings);
+        if (!job.model) continue;  // its place may be wrong: that is told before all images are read
+        target.add(job.model->measured(target.grid()));
+        if (!job.model->covers(target.grid())) balanced.remark = messageText(message::targetTooSmall);
+    }
+    const auto goesOn = [&] { job.goOn(); };
+    const auto measure = [&](size_t i) {
+        const ImageColors& image = images[job.wanted[i]];
+        const auto found = pixels.find(image.id);
+        if (found == pixels.end()) throw NotCorrected(message::rasterNotRead, image.id);
+        const bool isMasked = job.terms.masked.empty() || std::ranges::binary_search(job.terms.masked, image.id);
+        return measureImage(found->second, image, job.mosaic, targets[groupOf[job.wanted[i]]].grid(), job.settings,
+                            isMasked ? job.terms.mask : SourceBands(), goesOn);
+    };
+    const auto keep = [&](size_t i, ImageMeasures measured) {
+        const ImageColors& image = images[job.wanted[i]];
+        const size_t group = groupOf[job.wanted[i]];
+        if (!job.model) targets[group].add(measured);
+        if (measured.local.means.empty()) {
+            balanced.unseen.push_back(image.id);
+        } else {
+            if (job.terms.mask.source) targets[group].hold(measured.touched);
+            take(localRow(image, job, groups[group].subset, std::move(measured)));
+        }
+        job.status.FireSteps();
+    };
+    inOrder(job.wanted.size(), job.threads(), measure, keep, goesOn);
+    if (isNew && balanced.unseen.size() == job.wanted.size())
+        throw NotCorrected("No pixel of the images counts for brightness.");
+    for (size_t i = 0; i < groups.size(); ++i) {
+        if (groups[i].stored && !targets[i].tellsMore()) continue;
+        CorrectionRow row = targets[i].row();
+        row.subset = groups[i].subset;
+        take(row);
+    }
+}
+
+void store(const NewCorrections& draft, const std::string& home, bool joins) {
+    MosaicStore catalog = MosaicStore::open(home);
+    Transaction all(catalog.database());
+    if (!catalog.colorCorrection()) catalog.createColorCorrection();
+    Table corrections = catalog.colorCorrection().value();
+    if (draft.rows->hasSubsets() && corrections.schema().find(subsetField.name) < 0) corrections.addField(subsetField);
+    CorrectionTable(corrections).takeOver(*draft.rows, joins);
+    all.commit();
+}
+
+}  // namespace
+
 BalancedImages balanceImages(const Table& catalog, const SurveyedColors& survey, const ColorSettings& settings,
                              const BalanceTerms& terms) {
-    const auto& images = survey.images;
     const std::unordered_set<int64_t> corrected =
         settings.isIncremental ? correctedAlike(terms.home, settings) : std::unordered_set<int64_t>();
-    std::vector<size_t> wanted;
-    for (size_t i = 0; i < images.size(); ++i)
-        if (!corrected.contains(images[i].id)) wanted.push_back(i);
-    if (wanted.empty()) return {};
-    std::vector<CorrectionRow> stored;  // what the others aim at
-    if (!corrected.empty())
-        stored = CorrectionTable(MosaicStore::open(terms.home).colorCorrection().value()).ofAllSubsets();
-    const bool joins = !stored.empty();
-    MosaicColors mosaic = survey.mosaic;
-    if (joins) {
-        mosaic.range = stored[0].record->range();
-        if (settings.balance == BalanceLocally)  // new places have a target, too
-            for (const size_t i : wanted) mosaic.extent.add(images[i].extent);
-    }
-    const std::optional<ModelColors> model =
-        terms.model.source ? std::optional<ModelColors>(std::in_place, terms.model, mosaic) : std::nullopt;
-    BalancedImages balanced;
     RasterStatusHelper status;
-    status.FireStart(static_cast<int64_t>(wanted.size()),
+    Balancing job{catalog, survey, settings, terms, {}, survey.mosaic, {}, {}, status};
+    for (size_t i = 0; i < survey.images.size(); ++i)
+        if (!corrected.contains(survey.images[i].id)) job.wanted.push_back(i);
+    if (job.wanted.empty()) return {};
+    if (!corrected.empty())
+        job.stored = CorrectionTable(MosaicStore::open(terms.home).colorCorrection().value()).ofAllSubsets();
+    if (!job.stored.empty()) {
+        job.mosaic.range = job.stored[0].record->range();
+        if (settings.balance == BalanceLocally)  // new places have a target, too
+            for (const size_t i : job.wanted) job.mosaic.extent.add(survey.images[i].extent);
+    }
+    if (terms.model.source) job.model.emplace(terms.model, job.mosaic);
+    BalancedImages balanced;
+    status.FireStart(static_cast<int64_t>(job.wanted.size()),
                      terms.showsProgress ? messageText(message::balancingColors) : "");
-    const auto goesOn = [&] { status.FireSteps(0); };
-    const size_t threads = terms.threads > 1 ? static_cast<size_t>(terms.threads) : 0;
     NewCorrections draft;
     draft.rows->exchange([&](const CorrectionTable::TakeRow& take) {
-        if (settings.balance != BalanceLocally) {
-            if (terms.mask.source) balanced.remark = "The mask didn't count: this method compares whole images.";
-            MosaicColors wished = mosaic;
-            if (model) wished.histograms = model->histograms();
-            std::ranges::stable_sort(wanted, {}, [&](size_t image) { return images[image].group; });
-            std::vector<size_t> firsts;  // of images that get the same
-            for (size_t i = 0; i < wanted.size(); ++i)
-                if (const int32_t group = images[wanted[i]].group;
-                    i == 0 || group < 0 || group != images[wanted[i - 1]].group)
-                    firsts.push_back(i);
-            // A table belongs to one thread at a time, and the caller's may be wanted meanwhile.
-            const Table records = Database::open(catalog.database().path(), Database::read).table(catalog.name());
-            std::mutex mutex;
-            const auto get = [&](int64_t image) {
-                const std::lock_guard lock(mutex);
-                return recordOf(records, image);
-            };
-            inOrder(
-                firsts.size(), threads,
-                [&](size_t i) { return levelsBy(get, images[wanted[firsts[i]]], wished, settings, goesOn); },
-                [&](size_t i, const std::optional<LevelMap>& levels) {
-                    const size_t end = i + 1 < firsts.size() ? firsts[i + 1] : wanted.size();
-                    for (size_t image = firsts[i]; image < end; ++image, status.FireSteps())
-                        take(rowOf(images[wanted[image]], mosaic, settings, levels));
-                },
-                goesOn);
-            if (!joins) take(settingsRow(CorrectionRecord::parameters, mosaic, settings));
-            return;
-        }
-        const auto pixels = pixelsIn(catalog);
-        const std::vector<TargetGroup> groups =
-            targetGroups(mosaic, images, wanted, std::move(stored), settings.surface == GridSurface);
-        std::vector<MosaicTarget> targets;
-        std::vector<size_t> groupOf(images.size());
-        for (const TargetGroup& group : groups) {
-            for (const size_t image : group.images) groupOf[image] = targets.size();
-            MosaicTarget& target = targets.emplace_back(mosaic, images, group, settings);
-            if (!model) continue;  // its place may be wrong: that is told before all images are read
-            target.add(model->measured(target.grid()));
-            if (!model->covers(target.grid())) balanced.remark = messageText(message::targetTooSmall);
-        }
-        inOrder(
-            wanted.size(), threads,
-            [&](size_t i) {
-                const ImageColors& image = images[wanted[i]];
-                const auto found = pixels.find(image.id);
-                if (found == pixels.end()) throw NotCorrected(message::rasterNotRead, image.id);
-                const bool isMasked = terms.masked.empty() || std::ranges::binary_search(terms.masked, image.id);
-                return measureImage(found->second, image, mosaic, targets[groupOf[wanted[i]]].grid(), settings,
-                                    isMasked ? terms.mask : SourceBands(), goesOn);
-            },
-            [&](size_t i, ImageMeasures measured) {
-                const ImageColors& image = images[wanted[i]];
-                const size_t group = groupOf[wanted[i]];
-                if (!model) targets[group].add(measured);
-                LocalSurface& local = measured.local;
-                if (local.means.empty()) return balanced.unseen.push_back(image.id), status.FireSteps();
-                if (terms.mask.source) targets[group].hold(measured.touched);
-                CorrectionRow row = rowOf(image, mosaic, settings, measured.preStretch);
-                row.subset = groups[group].subset;
-                if (const ValueRange own = ownRange(image, mosaic);
-                    !row.record && (own.least < mosaic.range.least || own.greatest > mosaic.range.greatest))
-                    row.record = CorrectionRecord::of(CorrectionRecord::grid, {}, mosaic.type, own, bandRanges(mosaic));
-                local.means.insert(local.means.end(), local.deviations.begin(), local.deviations.end());
-                local.deviations.clear(), local.bands *= 2;
-                row.planes = std::move(local);
-                take(row);
-                status.FireSteps();
-            },
-            goesOn);
-        if (!joins && balanced.unseen.size() == wanted.size())
-            throw NotCorrected("No pixel of the images counts for brightness.");
-        for (size_t i = 0; i < groups.size(); ++i)
-            if (!groups[i].stored || targets[i].tellsMore()) {
-                CorrectionRow row = targets[i].row();
-                row.subset = groups[i].subset;
-                take(row);
-            }
+        if (settings.balance == BalanceLocally) return balanceByPlaces(job, take, balanced);
+        if (terms.mask.source) balanced.remark = "The mask didn't count: this method compares whole images.";
+        balanceWholeImages(job, take);
     });
-
-    MosaicStore store = MosaicStore::open(terms.home);
-    Transaction all(store.database());
-    if (!store.colorCorrection()) store.createColorCorrection();
-    Table home = store.colorCorrection().value();
-    if (draft.rows->hasSubsets() && home.schema().find(subsetField.name) < 0) home.addField(subsetField);
-    CorrectionTable(home).takeOver(*draft.rows, !corrected.empty());
-    all.commit();
+    store(draft, terms.home, !corrected.empty());
     return balanced;
 }
 

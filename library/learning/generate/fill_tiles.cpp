@@ -204,115 +204,173 @@ bool isCatalogOf(const Ref<IRasterDataset>& dataset, const std::filesystem::path
     });
 }
 
+int32_t option(const TileSettings& settings, const char* name) { return property(settings.options.get(), name, 0); }
+
+// Tiles that would be made of their own output would see each other's results.
+void checkSource(const TileFilling& job, const std::shared_ptr<RasterSource>& file) {
+    const auto isOutput = [&](const Ref<IRasterDataset>& dataset) { return file && file == fileBehind(dataset); };
+    if (std::ranges::any_of(imagesBelow(job.input.get()), isOutput) || (file && isCatalogOf(job.input, file->path())))
+        fail(E_INVALIDARG, "A raster isn't made of itself.");
+}
+
+// The tiles of a new run: those that the caller's extent touches and his mask doesn't hide.
+std::vector<TilePlace> placesToFill(const TileSettings& settings, const TileFilling& job, const TileRun& run) {
+    std::vector<TilePlace> places =
+        job.mosaicOperator ? settings.placesOf(job.input, run) : placesUnmasked(job.input, run);
+    if (!job.extent) return places;
+    std::vector<CellWindow> wanted;
+    for (const Box2& box : boxesIn(job.extent.get(), run.reference.get(), run.tiles.cells.extent()))
+        wanted.push_back(run.tiles.window(box));
+    std::erase_if(places, [&](const TilePlace& at) {
+        return std::ranges::all_of(wanted, [&](const CellWindow& part) {
+            return part.common({at.column, at.row, 1, 1}).isEmpty();
+        });
+    });
+    return places;
+}
+
+bool fillsWholeOutput(const TileRun& run) {
+    const auto isUncut = [&](const TilePlace& at) { return run.cellsOf(at) == run.tiles.cellsOf(at); };
+    return static_cast<int64_t>(run.places.size()) == run.tiles.all().columns * run.tiles.all().rows &&
+           std::ranges::all_of(run.places, isUncut);
+}
+
+// A source that lies elsewhere would empty the output.
+void checkSourceShowsOutput(const TileFilling& job) {
+    Ref<IEnvelope> there, own;
+    check(rasterBehind(Variant(job.output)).query<IRasterProps>()->get_Extent(there.out()));
+    check(rasterBehind(Variant(job.input)).query<IRasterProps>()->get_Extent(own.out()));
+    if (!mayTouch(there, own)) fail(E_INVALIDARG, "The source shows nothing of the output's area.");
+}
+
+// The arguments of the commands that workers run, one for each tile.
+void describeCommands(TileRun& run, const TileSettings& settings, const TileFilling& job, const TileSource& source,
+                      const std::shared_ptr<RasterSource>& file, const SourceShape& output) {
+    put(run, "Raster", source.value);
+    if (file && property(settings.options.get(), "xf").empty()) {
+        if (isFilledAsImage(job, output)) put(run, "xf", "DROP");
+        else if (!job.mosaicOperator) checkSourceShowsOutput(job);
+    }
+    if (file) put(run, "OutputURI", file->path());
+    if (job.mosaicOperator) {
+        run.command = "Mosaic";
+        put(run, "MosaicOperator", *job.mosaicOperator);
+    }
+    if (option(settings, "NOFILL") != 0) put(run, "Options", "NOFILL=1");
+}
+
+// Runs all tiles of a run once, and notes in the log which ones failed.
+class Pass {
+public:
+    Pass(const TileSettings& settings, BundleLog& log, const TileRun& run)
+        : settings_(settings),
+          log_(log),
+          tolerated_(std::max<size_t>(2, static_cast<size_t>(run.places.size() * 0.05 + 0.5))) {
+        log_.passes.emplace_back();
+    }
+    template<class Take> void run(const TileRun& run, const CommandTerms& terms, Take&& take) {
+        runTiles(run, terms, [&](TilePlace place, size_t, CommandResult& result) {
+            if (isDone(place, result)) take(result);
+        });
+    }
+    std::vector<TilePlace> failures;
+    std::string reason;  // of the last failure
+
+private:
+    bool isDone(const TilePlace& place, CommandResult& result) {
+        try {
+            result.checkStatus();
+            return true;
+        } catch (const Failure& failure) {
+            if (result.status == E_ABORT || result.status == E_CANCELLED) throw;
+            if (settings_.log) settings_.log->AddMessage(2, failure.code(), Bstr(failure.text()));
+            WriteRasterLog("GenerateRasterHelper::Generate: RasterCommandResult failed, status = " +
+                           numberText(failure.code()) + ": " + failure.text());
+            reason = failure.text();
+            log_.record(place, result.status, reason);
+            failures.push_back(place);
+            if (failures.size() > tolerated_) fail(tooManyFailed, failure.text());
+            return false;
+        }
+    }
+
+    const TileSettings& settings_;
+    BundleLog& log_;
+    const size_t tolerated_;  // failures, before the run is given up
+};
+
+void checkAllFilled(const TileRun& run, const std::string& reason) {
+    if (run.places.empty()) return;
+    WriteRasterLog("GenerateRasterHelper::Generate: failed bundle count = " + numberText(run.places.size()));
+    fail(someFailed, numberText(run.places.size()) + " failed bundles. " + reason);
+}
+
 }  // namespace
 
 void fillTiles(const TileSettings& settings, const TileFilling& job, ITrackCancel* cancel) {
-    const auto option = [&](const char* name) { return property(settings.options.get(), name, 0); };
-    const int32_t retries = std::max(0, option("_Retry_"));
-    const bool fills = option("_Fill_") != 0, isLogged = retries > 0 || fills, merges = job.mosaicOperator.has_value();
+    const int32_t retries = std::max(0, option(settings, "_Retry_"));
+    const bool fillsRest = option(settings, "_Fill_") != 0, merges = job.mosaicOperator.has_value();
     const auto file = fileBehind(job.output);
-    const auto isOutput = [&](const Ref<IRasterDataset>& dataset) { return file && file == fileBehind(dataset); };
-    if (isOutput(job.input) && settings.level >= 0 && !merges) {
+    if (settings.level >= 0 && !merges) {
+        if (!file || file != fileBehind(job.input))
+            fail(E_INVALIDARG, "A pyramid level is made of a raster's own pixels: the output has to be the source.");
         check(job.output.query<IRasterStorage>()->BuildPyramids(
             settings.halvings(), static_cast<rstResamplingTypes>(settings.resampling), nullptr, 75));
         return;
     }
-    if (settings.level >= 0 && !merges)
-        fail(E_INVALIDARG, "A pyramid level is made of a raster's own pixels: the output has to be the source.");
-    // Tiles would see each other's results.
-    if (std::ranges::any_of(imagesBelow(job.input.get()), isOutput) || (file && isCatalogOf(job.input, file->path())))
-        fail(E_INVALIDARG, "A raster isn't made of itself.");
+    checkSource(job, file);
     if (merges && !file) fail(E_INVALIDARG, "Rasters are merged into files.");
 
-    Ref<IRaster> written;  // by this thread, where workers can't
+    Ref<IRaster> written;  // by this thread, where workers can't open the output
     if (!file) written = writtenHere(job.output, settings.shape);
     const SourceShape shape = file ? shapeOf(*file->info()) : pixelsOf(written.get()).shape();
     if (file && shapeOf(job.input).bands.size() != shape.bands.size())
         fail(E_INVALIDARG, "The output has another number of bands than the source.");
+
     TileRun run = settings.runOver(shape, slicesIn(job.input).size());
     if (job.extent && !property(settings.options.get(), "ProcessFullImage", false))
         run.parts = blocksTouched(job.extent, run, shape);
     BundleLog log{run.tiles, {}};
     const KeptLog kept(job.output, run.tiles);
-    if (fills) {
+    if (fillsRest) {
         log = kept.read();
         run.tiles = log.tiles;
         run.places = log.toFill();
     } else {
-        run.places = merges ? settings.placesOf(job.input, run) : placesUnmasked(job.input, run);
-        std::vector<CellWindow> wanted;
-        if (!job.extent) wanted.push_back(run.tiles.all());
-        else
-            for (const Box2& box : boxesIn(job.extent.get(), run.reference.get(), run.tiles.cells.extent()))
-                wanted.push_back(run.tiles.window(box));
-        std::erase_if(run.places, [&](const TilePlace& at) {
-            return std::ranges::all_of(wanted, [&](const CellWindow& part) {
-                return part.common({at.column, at.row, 1, 1}).isEmpty();
-            });
-        });
+        run.places = placesToFill(settings, job, run);
     }
-    const auto isUncut = [&](const TilePlace& at) { return run.cellsOf(at) == run.tiles.cellsOf(at); };
-    const bool isWhole = !merges &&
-                         static_cast<int64_t>(run.places.size()) == run.tiles.all().columns * run.tiles.all().rows &&
-                         std::ranges::all_of(run.places, isUncut);
+    const bool isWhole = !merges && fillsWholeOutput(run);
 
     const TileSource source(job.input);
-    put(run, "Raster", source.value);
-    if (file && property(settings.options.get(), "xf").empty()) {
-        Ref<IEnvelope> there, own;
-        if (isFilledAsImage(job, shape)) put(run, "xf", "DROP");
-        else if (!merges) {
-            check(rasterBehind(Variant(job.output)).query<IRasterProps>()->get_Extent(there.out()));
-            check(rasterBehind(Variant(job.input)).query<IRasterProps>()->get_Extent(own.out()));
-            if (!mayTouch(there, own))  // all that the output holds would go
-                fail(E_INVALIDARG, "The source shows nothing of the output's area.");
-        }
-    }
-    if (file) put(run, "OutputURI", file->path());
-    if (merges) run.command = "Mosaic", put(run, "MosaicOperator", *job.mosaicOperator);
-    if (option("NOFILL") != 0) put(run, "Options", "NOFILL=1");
+    describeCommands(run, settings, job, source, file, shape);
     const TileStatistics statistics(static_cast<int32_t>(shape.bands.size()), false);
     if (settings.statistics && isWhole && file) put(run, "ComputeStatistics", true);
     CommandTerms terms = settings.terms(source, message::generatingRaster, cancel);
     if (file) setProperty(terms.finish.get(), "OutputURI", file->path());
-    terms.failuresToo = isLogged;
-    terms.renewAfter = option("_Recycle_");
+    terms.failuresToo = retries > 0 || fillsRest;
+    terms.renewAfter = option(settings, "_Recycle_");
     if (terms.renewAfter > 0) put(run, "_RECYCLE@", terms.renewAfter);  // for workers of hosts
 
     const std::vector<TilePlace> tried = merges ? std::vector<TilePlace>() : run.places;
-    const std::optional<BundleLog> older = fills || isWhole ? std::nullopt : kept.readAny();
-    if (isWhole && !fills) kept.forget();  // should this run end early, the few tiles of an older one aren't all
-    std::string reason;                    // of the last failure
+    const std::optional<BundleLog> older = fillsRest || isWhole ? std::nullopt : kept.readAny();
+    if (isWhole && !fillsRest) kept.forget();  // its few tiles aren't all that lack, should this run end early
+    std::string reason;
     for (int32_t pass = 0; pass <= retries && !run.places.empty(); ++pass) {
-        // Pixels that it has lost would stay as holes, or as zeros.
-        if (file && (merges || option("NOFILL") != 0)) file->checkIsWhole();
-        log.passes.emplace_back();
-        const auto tolerated = std::max<size_t>(2, static_cast<size_t>(run.places.size() * 0.05 + 0.5));
-        std::vector<TilePlace> failures;
-        runTiles(run, terms, [&](TilePlace place, size_t, CommandResult& result) {
-            try {
-                result.checkStatus();
-            } catch (const Failure& failure) {
-                if (result.status == E_ABORT || result.status == E_CANCELLED) throw;
-                if (settings.log) settings.log->AddMessage(2, failure.code(), Bstr(failure.text()));
-                WriteRasterLog("GenerateRasterHelper::Generate: RasterCommandResult failed, status = " +
-                               numberText(failure.code()) + ": " + failure.text());
-                log.record(place, result.status, reason = failure.text());
-                failures.push_back(place);
-                if (failures.size() > tolerated) fail(tooManyFailed, failure.text());
-                return;
-            }
+        // Pixels that the output has lost would stay as holes, or as zeros.
+        if (file && (merges || option(settings, "NOFILL") != 0)) file->checkIsWhole();
+        Pass now(settings, log, run);
+        now.run(run, terms, [&](const CommandResult& result) {
             statistics.add(result);
             if (written) write(written, result);
         });
-        run.places = std::move(failures);
+        run.places = std::move(now.failures);
+        reason = std::move(now.reason);
     }
     if (older) log.join(*older, tried);
     if (!log.passes.empty()) kept.keep(log);
-    if (!run.places.empty())
-        WriteRasterLog("GenerateRasterHelper::Generate: failed bundle count = " + numberText(run.places.size()));
-    if (!run.places.empty()) fail(someFailed, numberText(run.places.size()) + " failed bundles. " + reason);
-    // How often each class is there has changed: who asks for the rows of a table without counts has them counted.
+    checkAllFilled(run, reason);
+
+    // The number of cells of each class has changed: whoever asks for the rows of a table without counts has them counted.
     if (file && file->info()->bands[0].hasTable)
         if (const auto counted = openValueTable(file, 1)) counted->count();
     if (!settings.statistics) return;
