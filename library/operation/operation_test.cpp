@@ -763,6 +763,22 @@ TEST(Operations, each_run_follows_its_arguments) {
     }
 }
 
+TEST(Operations, one_set_binds_several_before_they_run) {
+    ScratchFileHelper scratch;
+    const std::string folder = scratch.makeFolder("bound_") + "/";
+    const Ref<IPropertySet> arguments = newPropertySet();
+    std::map<std::string, Ref<IBellmanOperation>> operations;
+    for (const int32_t height : {1, 2}) {
+        const std::string path = folder + std::to_string(height) + ".tif";
+        setProperty(arguments.get(), "Surface", object({3, 3, std::vector<double>(9, height)}, PT_U8));
+        setProperty(arguments.get(), "Fill", path);
+        check((operations[path] = create<IBellmanOperation>(classes::FillOperation))->Bind(arguments.get()));
+    }
+    for (const auto& [path, operation] : operations)
+        check(create<IBellman>(classes::Bellman)->Execute(operation.get(), nullptr, nullptr));
+    for (const int32_t height : {1, 2}) EXPECT_EQ(read(folder + std::to_string(height) + ".tif").at(1, 1), height);
+}
+
 class Bar final : public Object<Bar, IStepProgressor> {
 public:
     int32_t least = 0, greatest = 100;

@@ -61,7 +61,7 @@ Ref<IPropertySet> runTask(IOperationWork& operation, IPropertySet* task, int32_t
 
     if (block != 0) fail(E_INVALIDARG, "The operation works on its raster as a single block.");
     const auto cancel = property(task, "TrackCancel").object<ITrackCancel>();
-    Operation& work = operation.workAnew();
+    Operation& work = operation.workForRun();
     const BlockGrid grid = work.grid();
     const int32_t threads = property(task, "ThreadsPerOperation", 1);
     runWhole([&] { runBlocks(work, grid, threads, cancel.get()); }, [&] { work.abandon(); });
@@ -89,7 +89,7 @@ public:
 
     HRESULT Execute(IBellmanOperation* operation, IUnknown* extent, ITrackCancel* cancel) override {
         return guarded([&] {
-            Operation* const own = boundAnew(operation);
+            Operation* const own = boundForRun(operation);
             const std::optional<Box2> part = partOf(operation, extent);
             const Ref<ITrackCancel> rest = withRestOfBar(cancel);
             if (own) run(*own, own->grid(pointerTo(part)), rest.get());
@@ -115,10 +115,10 @@ private:
         if (!log_) return;
         for (const Operation::Notice& notice : work.notices()) check(messageOf(notice)->Post(log_.get()));
     }
-    Operation* boundAnew(IBellmanOperation* operation) const {
+    Operation* boundForRun(IBellmanOperation* operation) const {
         const auto known = queryAs<IOperationWork>(operation);
         try {
-            return known ? &known->workAnew() : nullptr;
+            return known ? &known->workForRun() : nullptr;
         } catch (const ToldFailure& failure) {
             if (log_) check(log_->AddMessage(1, failure.message, Bstr(failure.text())));
             throw;

@@ -99,6 +99,9 @@ public:
     // Raises what is wrong with the arguments: a raster that can't be opened, none to make. `written`: by a person, as
     // IBellmanOperationHelp has it.
     void bind(IPropertySet* arguments, bool written = false);
+    // Whether arguments, or the files of inputs, have changed since. Where the set names other results by now, it belongs to
+    // another operation: hosts may bind several with one set before they run the first.
+    bool hasNewArguments() const;
 
     // Of the raster that comes out, or of the part of it that a map extent touches.
     virtual BlockGrid grid(const Box2* extent = nullptr) const;
@@ -206,6 +209,7 @@ private:
     };
 
     Ref<IPropertySet> arguments_;
+    Variant boundNames_, boundValues_;        // what the set held when it was bound
     mutable std::vector<std::string> asked_;  // while it is bound
     bool binding_ = false, written_ = false;
     std::map<std::string, OperationInput> inputs_;

@@ -54,6 +54,19 @@ void Operation::bind(IPropertySet* arguments, bool written) {
     refuseUnknown();
     if (outputs_.empty())
         fail(withoutResult, "No result of the operation is asked for. It knows " + knownNames() + ".");
+    check(arguments->GetAllProperties(boundNames_.out(), boundValues_.out()));
+}
+
+bool Operation::hasNewArguments() const {
+    for (const auto& [name, output] : outputs_)
+        if (!(argument(name) == Variant(output.path))) return false;
+    const auto wasReplaced = [](const auto& input) {
+        const auto& file = input.second.file;
+        return file && RasterSource::open(file->path()) != file;
+    };
+    Variant names, values;
+    check(arguments_->GetAllProperties(names.out(), values.out()));
+    return !(names == boundNames_ && values == boundValues_) || std::ranges::any_of(inputs_, wasReplaced);
 }
 
 Variant Operation::argument(const std::string& name) const {

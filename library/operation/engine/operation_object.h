@@ -23,8 +23,8 @@ namespace vexa {
 struct IOperationWork : IUnknown {
     static constexpr Guid iid{"5B0B3F0E-5C55-4B0C-9D6E-2D6C3C7E1A01"};
     virtual Operation& work() = 0;
-    // For a run: bound again, as arguments and inputs may be others than in the run before.
-    virtual Operation& workAnew() = 0;
+    // For a run: bound again where arguments or inputs may be others than when it was bound.
+    virtual Operation& workForRun() = 0;
 };
 
 Ref<IArray> datasetsOf(const Operation& operation);   // its results, opened
@@ -97,31 +97,33 @@ public:
     HRESULT BindWritten(IPropertySet* arguments) override {
         return this->guarded([&] {
             state.arguments = Ref(arguments);
-            isBound_ = false;
-            work_.bind(arguments, true);
-            isBound_ = true;
+            bindWork(true);
         });
     }
     HRESULT get_WorkerSeconds(double* seconds) override { return give(seconds, work_.effort.working); }
     HRESULT get_RequestSeconds(double* seconds) override { return give(seconds, work_.effort.waiting); }
 
     Operation& work() override {
-        if (!isBound_) work_.bind(state.arguments.get());
-        isBound_ = true;
+        if (!isBound_) bindWork(false);
         return work_;
     }
-    Operation& workAnew() override {
-        const bool written = std::exchange(isBound_, false) && work_.isWritten();
-        work_.bind(state.arguments.get(), written);
-        isBound_ = true;
+    Operation& workForRun() override {
+        if (!isBound_ || hasRun_ || work_.hasNewArguments()) bindWork(isBound_ && work_.isWritten());
+        hasRun_ = true;
         return work_;
     }
 
 private:
+    void bindWork(bool written) {
+        isBound_ = false;
+        work_.bind(state.arguments.get(), written);
+        isBound_ = true;
+        hasRun_ = false;
+    }
     static uint32_t inMegabytes(int64_t bytes) { return static_cast<uint32_t>((bytes + (1 << 20) - 1) >> 20); }
 
     Work work_;
-    bool isBound_ = false;
+    bool isBound_ = false, hasRun_ = false;
 };
 
 }  // namespace vexa
