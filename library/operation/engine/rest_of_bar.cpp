@@ -17,6 +17,7 @@ public:
     HRESULT Cancel() override { return cancel_->Cancel(); }
     HRESULT Reset() override { return cancel_->Reset(); }
     HRESULT Continue(VARIANT_BOOL* goOn) override { return cancel_->Continue(goOn); }
+    HRESULT get_Progressor(IProgressor** progressor) override { return give(progressor, Ref<IProgressor>(this)); }
 
     HRESULT put_Message(BSTR text) override { return bar_->put_Message(text); }
     HRESULT get_Message(BSTR* text) override { return bar_->get_Message(text); }
