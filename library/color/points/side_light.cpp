@@ -84,15 +84,20 @@ double toneOf(const std::vector<PointColors>& colors, const std::vector<size_t>&
     return all > 0 ? together / all : 0;
 }
 
-// Forgets what photos of a group tell of exposures that hardly show in their brightness. False: all stays as it was.
-bool forgetHidden(const std::vector<SharedPlace>& points, const std::vector<PointColors>& colors,
-                  const std::vector<std::vector<size_t>>& groups, SideLight& light) {
-    constexpr double leastTone = 0.2;  // of the mean brightness
-    if (light.exposures.empty()) return false;
-    std::vector<Moments> shown(groups.size());
+// How bright the images of each group are.
+std::vector<Moments> shownIn(const std::vector<SharedPlace>& points, const SideLight& light) {
+    std::vector<Moments> shown(static_cast<size_t>(light.count()));
     for (const SharedPlace& point : points)
         for (const ColorSight& sight : point)
             shown[static_cast<size_t>(light.groupOf(static_cast<size_t>(sight.image)))].add(sight.value, 1);
+    return shown;
+}
+
+// Forgets what photos of a group tell of exposures that hardly show in their brightness. False: all stays as it was.
+bool forgetHidden(const std::vector<Moments>& shown, const std::vector<PointColors>& colors,
+                  const std::vector<std::vector<size_t>>& groups, SideLight& light) {
+    constexpr double leastTone = 0.2;  // of the mean brightness
+    if (light.exposures.empty()) return false;
     bool forgets = false;
     for (size_t i = 0; i < groups.size(); ++i) {
         if (toneOf(colors, groups[i], light) > leastTone * shown[i].mean) continue;
@@ -127,19 +132,25 @@ Eigen::Matrix2d holdOfLight(const std::vector<Eigen::Vector2d>& middles, double 
 
 SideLight findLight(const std::vector<SharedPlace>& points, const std::vector<bool>& isFixed, SideLight light,
                     bool isFlight, const std::function<void()>& ask) {
+    // Light from a side makes a photo's edge brighter than its middle by no more than this part of the mean brightness. Whatever
+    // climbs faster from image to image is exposures.
+    constexpr double mostLight = 0.14;
+    const std::vector<Moments> shown = shownIn(points, light);
     std::vector<PointColors> colors = adjustColors(points, isFixed, 3, light, ask);
     std::vector<std::vector<size_t>> groups(static_cast<size_t>(light.count()));
     for (size_t image = 0; image < colors.size(); ++image)
         if (!colors[image].isZero()) groups[static_cast<size_t>(light.groupOf(image))].push_back(image);
-    if (forgetHidden(points, colors, groups, light)) colors = adjustColors(points, isFixed, 3, light, ask);
-    for (const std::vector<size_t>& group : groups) {
+    if (forgetHidden(shown, colors, groups, light)) colors = adjustColors(points, isFixed, 3, light, ask);
+    for (size_t i = 0; i < groups.size(); ++i) {
+        const std::vector<size_t>& group = groups[i];
         Eigen::Vector2d slope = Eigen::Vector2d::Zero();
         for (const size_t image : group) slope += colors[image].tail(2) / static_cast<double>(group.size());
         const double tone = toneOf(colors, group, light);
         std::vector<Level> levels;
         for (const size_t image : group)
             levels.push_back({colors[image][0] - tone * light.exposureOf(image), slope.dot(light.middles[image])});
-        light.shares.push_back(shareOfLight(levels, isFlight));
+        const double most = mostLight * shown[i].mean, climb = slope.norm();
+        light.shares.push_back(std::min(shareOfLight(levels, isFlight), climb > most ? most / climb : 1));
     }
     return light;
 }
