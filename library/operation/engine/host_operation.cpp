@@ -131,6 +131,7 @@ private:
         }
         pass(Pass::completion);
         pass(Pass::done);
+        status_.FirePosition(2 * steps);  // blocks without a URI have no further passes: the bar would stay halfway
         finish();
     }
 
