@@ -46,7 +46,8 @@ Ref<IFunctionTemplate> readFunctionFile(const std::string& path) {
 }
 
 void writeFunctionFile(const std::string& path, IFunctionTemplate* chain) {
-    Json json = parseJson(toJson(chain));
+    const std::string whole = toJson(chain);
+    Json json = parseJson(whole);
     const std::string home = splitPath(path).folder, below = joinPath(home, "");
     forEachDataset(json, [&](const std::string& folder, const std::string& name) {
         constexpr auto lost = "\uFFFD";  // in place of what is no UTF-8
@@ -57,9 +58,9 @@ void writeFunctionFile(const std::string& path, IFunctionTemplate* chain) {
                : folder.starts_with(below)    ? folder.substr(below.size())
                                               : folder;
     });
-    const std::string text = json.dump(1);
-    fromJson(text);  // a long chain can be written that is too deep to be read again
-    files::write(path, text);
+    // A long chain can be written that is too deep to be read again. Mosaics look for their images at once, by whole names.
+    fromJson(whole);
+    files::write(path, json.dump(1));
 }
 
 }  // namespace vexa

@@ -2,6 +2,7 @@
 #include <vexa/dataset_edit.h>
 #include <vexa/function_raster.h>
 #include <vexa/image_space.h>
+#include <vexa/mosaic_raster.h>
 #include <vexa/raster_edit.h>
 #include <vexa/table.h>
 #include <vexa/table_function.h>
@@ -1088,6 +1089,13 @@ TEST_F(FunctionRasters, RastersAreSavedByTheNameOfTheirDataset) {
     check(raster.query<IRasterProps>()->put_Width(75));
     ASSERT_EQ(file->Save(Bstr(path("half.qfr")), nullptr), S_OK);
     ASSERT_EQ(again->OpenFromFile(Bstr(path("half.qfr"))), S_OK);
+    EXPECT_EQ(pixelsBehind(Variant(again))->shape()->grid.columns, 75);
+
+    const auto mosaic = create<IRaster>(classes::MosaicRaster);
+    check(mosaic.query<IRasterCollection>()->Append(raster.get()));
+    check(selection->putref_Raster(mosaic.get()));
+    ASSERT_EQ(file->Save(Bstr(path("mosaic.qfr")), nullptr), S_OK);
+    ASSERT_EQ(again->OpenFromFile(Bstr(path("mosaic.qfr"))), S_OK);
     EXPECT_EQ(pixelsBehind(Variant(again))->shape()->grid.columns, 75);
 }
 
