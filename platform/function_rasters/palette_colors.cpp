@@ -46,11 +46,15 @@ Colors colorsOf(const Ref<IRaster>& raster) {
     Ref<IRasterColormap> colormap;
     check(raster.query<IRaster2>()->get_Colormap(colormap.out()));
     Variant packed;
-    if (const auto byValue = colormap.query<IRasterColormap3>()) check(byValue->get_ColorsByValue(packed.out()));
+    int32_t first = 0, last = 0;
+    if (const auto byValue = colormap.query<IRasterColormap3>()) {
+        check(byValue->get_ColorsByValue(packed.out()));
+        check(byValue->GetValueRange(&first, &last));
+    }
     Colors colors;
     for (const int32_t color : packed.list<int32_t>()) {
         const auto part = [&](int place) { return static_cast<uint8_t>(static_cast<uint32_t>(color) >> 8 * place); };
-        colors.push_back({part(0), part(1), part(2), part(3)});
+        if (first++ >= 0) colors.push_back({part(0), part(1), part(2), part(3)});  // palettes begin with the code 0
     }
     return colors;
 }
