@@ -31,9 +31,11 @@ TEST(PointAdjustment, StripsComeNearToWhatTheyShow) {
         int32_t images;
         double corners, exposures, side, most, later = 0;  // half of the images were taken on a brighter day
         double tone = -1;  // by how much images are brighter that say how they were exposed; below 0: they don't say
-    } cases[]{{6, 0.3, 0, 0, 0.03},      {6, 0, 0.1, 0, 0.03},        {20, 0, 0.1, 0, 0.02},
-              {20, 0, 0, 0.2, 0.01},     {8, 0, 0.1, 0.05, 0.02},     {5, 0, 0.1, 0.05, 0.1},
-              {12, 0, 0, 0, 0.06, 0.12}, {12, 0, 0, 0, 0.02, 0, 0.4}, {20, 0, 0, 0.2, 0.01, 0, 0}};
+        double climb = 0;  // of exposures from one image to the next, the steepest one more than light explains
+    } cases[]{{6, 0.3, 0, 0, 0.03},         {6, 0, 0.1, 0, 0.03},        {20, 0, 0.1, 0, 0.02},
+              {20, 0, 0, 0.2, 0.01},        {8, 0, 0.1, 0.05, 0.02},     {5, 0, 0.1, 0.05, 0.1},
+              {12, 0, 0, 0, 0.06, 0.12},    {12, 0, 0, 0, 0.02, 0, 0.4}, {20, 0, 0, 0.2, 0.01, 0, 0},
+              {4, 0, 0, 0, 0.5, 0, -1, 0.2}};
     for (const auto& one : cases) {
         SCOPED_TRACE(&one - cases);
         std::vector<double> told;
@@ -43,7 +45,8 @@ TEST(PointAdjustment, StripsComeNearToWhatTheyShow) {
             const double climb = told.empty() ? 0 : one.tone * told[static_cast<size_t>(image)];
             return ColorSight{image, x, y,
                               shown * (1 - one.corners * (x * x + y * y) / 2 + one.side * x / 2 + climb) +
-                                  (image * 5 % 7 - 2.5) / 3 * one.exposures + (2 * image < one.images ? 0 : one.later)};
+                                  (image * 5 % 7 - 2.5) / 3 * one.exposures + (2 * image < one.images ? 0 : one.later) +
+                                  (image - (one.images - 1) / 2.0) * one.climb};
         };
         std::vector<SharedPlace> points;
         std::vector<Eigen::Vector2d> middles{{0, 0}};
