@@ -33,6 +33,8 @@
 #include <unordered_map>
 #include <vector>
 
+#include <sys/sysinfo.h>
+
 namespace vexa {
 namespace {
 
@@ -168,9 +170,15 @@ private:
                      "extent with a part of them, need less.");
     }
 
-    // The surface is made in memory. What has no room there is told while the points are read, and not hours later.
+    static int64_t freeSwap() {
+        struct sysinfo system {};
+        return ::sysinfo(&system) == 0 ? static_cast<int64_t>(system.freeswap) * system.mem_unit : 0;
+    }
+
+    // The surface is made in memory. What has no room there is told while the points are read, and not hours later. Swap space
+    // counts: a slow surface is better than a refused one.
     static constexpr int64_t bytesACell = 150;
-    const int64_t mostCells_ = freeMemory() / bytesACell;
+    const int64_t mostCells_ = (freeMemory() + freeSwap()) / bytesACell;
     int64_t cells_ = 0;
     const double bandsOfRow_;
     std::vector<Band> bands_{bandCount};
