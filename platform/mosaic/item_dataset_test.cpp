@@ -37,12 +37,14 @@ TEST_F(ItemDatasetTest, IsHiddenByItsTwinWhileItIsGone) {
     city.add({image("old/a.tif", 500000, 7)});
     std::filesystem::rename(path("old"), path("away"));
     EXPECT_ANY_THROW(valueAt(open()));
-    city.add({image("new/a.tif", 500000, 9)});
-    EXPECT_EQ(valueAt(open()), 9);
+    const std::string touched = image("new/a.tif", 500000, 7);
+    std::filesystem::last_write_time(touched, std::filesystem::last_write_time(touched) + std::chrono::minutes(10));
+    city.add({touched});
+    EXPECT_EQ(valueAt(open()), 7);
     std::filesystem::rename(path("away"), path("old"));
     EXPECT_EQ(valueAt(open()), 7);
     std::filesystem::rename(path("old"), path("away"));
-    std::filesystem::remove(path("new/a.tif"));
+    std::filesystem::remove(touched);
     EXPECT_ANY_THROW(valueAt(open())) << "both are gone";
 }
 

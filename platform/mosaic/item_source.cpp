@@ -136,11 +136,12 @@ private:
                                        : RasterSource::open(item_.raster, item_.stamp);
         } catch (const Failure& failure) {
             if (failure.code() != STG_E_FILENOTFOUND) throw;
-            const bool isForgotten = fileExists(splitPath(item_.raster.path).folder);
+            const bool hasFolder = fileExists(splitPath(item_.raster.path).folder);
+            const char* const cure =
+                hasFolder ? "bring it back" : "put its folder back, or add it from where it lies now";
             fail(failure.code(),
-                 failure.text() + " It is an image of a mosaic dataset: bring it back, or add " +
-                     (isForgotten ? "another one of its folder, and the catalog forgets those that are gone."
-                                  : "it from where it lies now, and the catalog knows it by its name, size and time."));
+                 failure.text() + " It is an image of a mosaic dataset: " + cure +
+                     ". Once another image of its folder is added, the catalog forgets those that are gone.");
         }
         const auto now = file->shape();
         if (now->grid != shape_->grid || now->bands != shape_->bands) {

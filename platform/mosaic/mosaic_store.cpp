@@ -565,6 +565,8 @@ MosaicStore::Added MosaicStore::add(const std::vector<std::string>& images, ITra
             const std::optional<Row> row = rows.get(one->second.row);
             const Box2 place = extentOf(made[i].shape);
             if (!row || !place.contains(extentOf(row->shape).centre())) continue;
+            // Tiles of another year are called the same. Rows of older versions don't tell them apart.
+            if (one->second.content != 0 && one->second.content != item(added.ids[i]).content) continue;
             if (item(row->id).twin == 0)
                 added.changed.push_back(
                     {item(row->id).raster.path, "is gone. Until it is back, " + paths[i] + " is shown in its place."});

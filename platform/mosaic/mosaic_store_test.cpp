@@ -369,10 +369,10 @@ TEST_F(MosaicStoreTest, KnowsImagesAgainWhoseFolderWasRenamed) {
     EXPECT_EQ(city.add(now).ids, (std::vector<int64_t>{1, 7, 8, 9}));
     EXPECT_EQ(city.images(), (std::vector{now[0], touched, flown, one, other, backup, now[1], now[2], now[3]}));
     EXPECT_EQ(city.add({copyOf(now[0], "away/moved.tif")}).ids, std::vector<int64_t>{10}) << "the first is still there";
-    // Those that nobody can know again are shown by the new ones, and the other way round.
+    // Those whose time alone has changed are shown by the new ones, and the other way round; never by those of another year.
     const auto twinOf = [&](int64_t id) { return city.item(id).twin; };
     EXPECT_EQ((std::vector{twinOf(2), twinOf(3), twinOf(4), twinOf(5), twinOf(6), twinOf(7)}),
-              (std::vector<int64_t>{7, 8, 9, 9, 0, 2}));
+              (std::vector<int64_t>{7, 0, 9, 9, 0, 2}));
 }
 
 // Nobody can tell a renamed folder from a disk that is away.
