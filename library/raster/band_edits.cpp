@@ -229,10 +229,11 @@ void changePixels(const std::shared_ptr<RasterSource>& file, const std::vector<C
     auto alone = file->alone();
     file->flush();
     file->checkIsWhole();
-    std::vector<CellWindow> blocks;
+    std::vector<CellWindow> changed;
+    const auto shape = file->shape();
     for (const CellWindow& area : areas)
-        blocks.push_back(wholeBlocks(area, file->shape()->blockWidth, file->shape()->blockHeight));
-    forgetPixels(file->path(), blocks);
+        changed.push_back(changedCells(area, file->info()->compression, shape->blockWidth, shape->blockHeight));
+    forgetPixels(file->path(), changed);
     editRasterFiles(file->path(), [&](const std::string& copy) {
         if (++turns == 1) alone.unlock();
         std::shared_ptr<RasterSource> target = RasterSource::open(copy);

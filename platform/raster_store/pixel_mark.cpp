@@ -3,6 +3,8 @@
 #include "platform/com/numbers.h"
 #include "platform/raster_core/owned_plane.h"
 
+#include <vexa/packings.h>
+
 #include <algorithm>
 #include <bit>
 #include <charconv>
@@ -134,7 +136,8 @@ void PixelMark::lookInto(const PixelSource& source, int32_t band, int32_t window
         }
 }
 
-CellWindow wholeBlocks(const CellWindow& area, int32_t blockWidth, int32_t blockHeight) {
+CellWindow changedCells(const CellWindow& area, std::string_view packing, int32_t blockWidth, int32_t blockHeight) {
+    if (packing.empty() || isLossless(packing)) return area;
     if (blockWidth < 1 || blockHeight < 1) return {0, 0, INT32_MAX, INT32_MAX};
     const int64_t column = area.column / blockWidth * blockWidth, row = area.row / blockHeight * blockHeight;
     const auto upTo = [](int64_t end, int64_t block) { return (end + block - 1) / block * block; };
@@ -174,7 +177,7 @@ bool PixelMark::isSameRaster(const PixelMark& before, const PixelMark& now, bool
             isCorrected = true;
             if (x > 0 && y > 0 && isOther(x - 1, y) && isOther(x, y - 1) && isOther(x - 1, y - 1)) return false;
         }
-    return isSameFile || (!isCorrected && !isEven && known * 2 > seen);
+    return isSameFile ? known * 16 > seen : !isCorrected && !isEven && known * 2 > seen;
 }
 
 }  // namespace vexa

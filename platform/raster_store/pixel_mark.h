@@ -31,7 +31,7 @@ public:
     void forget(const CellWindow& area);
 
     // Whether it is still the raster that it was. In the same file single pixels may have been corrected since. Where all pixels are
-    // alike any empty raster has them, and the file alone tells.
+    // alike any empty raster has them, and the file alone tells. Where nearly all pixels have been written since, nothing does.
     static bool isSameRaster(const PixelMark& before, const PixelMark& now, bool isSameFile);
 
 private:
@@ -56,7 +56,7 @@ private:
     std::vector<uint32_t> hashes_;  // of all parts; 0: not known
 };
 
-// What a change of these cells may change: some packings mix the pixels of a block. All where nobody knows the blocks.
-CellWindow wholeBlocks(const CellWindow& area, int32_t blockWidth, int32_t blockHeight);
+// Which cells a write to this area may change: JPEG and its like pack whole blocks anew. All cells where nobody knows the blocks.
+CellWindow changedCells(const CellWindow& area, std::string_view packing, int32_t blockWidth, int32_t blockHeight);
 
 }  // namespace vexa

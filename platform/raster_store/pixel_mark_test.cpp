@@ -84,6 +84,8 @@ TEST(PixelMark, TellsCorrectionsFromAnotherRaster) {
     PixelMark written = before;  // where somebody knows that pixels have changed, others don't count
     written.forget({500, 400, 100, 80});
     EXPECT_TRUE(PixelMark::isSameRaster(written, next, false));
+    written.forget({0, 0, 1000, 800});
+    EXPECT_FALSE(PixelMark::isSameRaster(written, next, true)) << "nothing is left to know it by";
 
     const PixelMark empty = Map(1000, 800, 256, 256, {}, true).mark();
     EXPECT_TRUE(PixelMark::isSameRaster(empty, empty, true));
@@ -92,7 +94,7 @@ TEST(PixelMark, TellsCorrectionsFromAnotherRaster) {
 
     // What a catalog says of an image may be damaged.
     PixelMark unknownBlocks(3000, 3000, 0, 0);
-    unknownBlocks.forget(wholeBlocks({1, 1, 1, 1}, 0, 0));
+    unknownBlocks.forget(changedCells({1, 1, 1, 1}, "JPEG", 0, 0));
     EXPECT_FALSE(unknownBlocks.isEmpty());
 }
 

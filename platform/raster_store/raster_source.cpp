@@ -561,8 +561,8 @@ void RasterSource::write(int32_t first, int32_t column, int32_t row, std::span<c
     });
     if (planes.empty()) return;
     const BandInfo& band = info->bands[static_cast<size_t>(first - 1)];
-    state_->edits->noteWritten(
-        wholeBlocks({column, row, planes[0].width, planes[0].height}, band.blockWidth, band.blockHeight));
+    state_->edits->noteWritten(changedCells({column, row, planes[0].width, planes[0].height}, info->compression,
+                                            band.blockWidth, band.blockHeight));
 }
 
 void RasterSource::flush() {

@@ -155,14 +155,20 @@ void forgetPixels(const std::string& path, const std::vector<CellWindow>& areas)
 }
 
 void WaitingEdits::noteWritten(const CellWindow& area) {
-    if (written_.isEmpty()) {
-        written_ = area;
-        return;
-    }
-    const int64_t column = std::min(written_.column, area.column), row = std::min(written_.row, area.row);
-    written_.columns = std::max(written_.column + written_.columns, area.column + area.columns) - column;
-    written_.rows = std::max(written_.row + written_.rows, area.row + area.rows) - row;
-    written_.column = column, written_.row = row;
+    constexpr size_t mostWindows = 256;
+    const auto aroundBoth = [&](const CellWindow& one) {
+        const int64_t column = std::min(one.column, area.column), row = std::min(one.row, area.row);
+        return CellWindow{column, row, std::max(one.column + one.columns, area.column + area.columns) - column,
+                          std::max(one.row + one.rows, area.row + area.rows) - row};
+    };
+    const auto growth = [&](const CellWindow& one) {
+        const CellWindow both = aroundBoth(one);
+        return both.columns * both.rows - one.columns * one.rows;
+    };
+    const auto nearest = std::ranges::min_element(written_, {}, growth);
+    if (nearest != written_.end() && (written_.size() == mostWindows || growth(*nearest) == 0))
+        *nearest = aroundBoth(*nearest);
+    else written_.push_back(area);
 }
 WaitingEdits::~WaitingEdits() {
     const std::string now = stateOfRaster(path_);
@@ -171,7 +177,7 @@ WaitingEdits::~WaitingEdits() {
     forEachJournal(startOfJournal(path_), [&](const std::string& journal, Owner owner) {
         if (owner.dataset != raster.dataset || !isSameState(owner.state, before_)) return;
         owner.state = raster.state, owner.birth = raster.birth;
-        if (!written_.isEmpty()) owner.forget({written_});
+        if (!written_.empty()) owner.forget(written_);
         tellOwner(journal, owner.text());
     });
 }

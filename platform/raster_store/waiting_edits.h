@@ -45,7 +45,7 @@ public:
 private:
     const std::string path_;
     std::string before_;
-    CellWindow written_;  // around all that was
+    std::vector<CellWindow> written_;  // a few that hold all that was
 };
 
 void moveEdits(const std::string& from, const std::string& to);  // of a raster, or of all in a folder
