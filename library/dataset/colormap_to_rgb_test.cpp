@@ -4,6 +4,8 @@
 
 #include "dataset/test_ramps.h"
 #include "platform/com/variant.h"
+#include "platform/core/json.h"
+#include "platform/raster_core/stored_raster.h"
 
 namespace vexa {
 namespace {
@@ -68,6 +70,10 @@ TEST_F(ColormapToRgb, SavesTheColoursThatAHostHasGivenTheRaster) {
     const auto colormap = create<IRasterColormap4>(classes::RasterColormap);
     check(colormap->ImportFromString(Bstr("0 9 8 7;100 1 2 3")));
     check(raster.query<IRaster2>()->putref_Colormap(colormap.get()));
+    const auto stored = fromJson(toJson(storableRaster(raster.get()).get())).query<IRaster>();
+    Ref<IRasterColormap> kept;
+    check(stored.query<IRaster2>()->get_Colormap(kept.out()));
+    EXPECT_TRUE(kept) << "as in stored chains of functions";
     Ref<IName> name;
     ASSERT_EQ(converter->ConvertToRGBDataset(raster.get(), place.get(), Bstr("rgb.tif"), Bstr("TIFF"), name.out()),
               S_OK);

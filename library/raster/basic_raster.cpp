@@ -342,7 +342,7 @@ HRESULT BasicRaster::GetRaster(int32_t band, IRaster** raster) {
         }
         check(one.query<IRasterSettings>()->PutSettings(said));
         const auto more = one.query<IRaster2>();
-        check(more->putref_Colormap(colormap_.get()));
+        check(more->putref_Colormap(settings_.colormap.get()));
         check(more->putref_AttributeTable(table_.get()));
         if (filter_) {
             Ref<IPixelFilter> own = filter_;
@@ -406,8 +406,8 @@ HRESULT BasicRaster::CopyProperties(IRaster* source) {
 
 HRESULT BasicRaster::get_Colormap(IRasterColormap** colormap) {
     if (!colormap) return E_POINTER;
-    give(colormap, colormap_);
-    return colormap_ || bands_.size() != 1 ? S_OK : guarded([&] { check(bands_[0]->get_Colormap(colormap)); });
+    give(colormap, settings_.colormap);
+    return settings_.colormap || bands_.size() != 1 ? S_OK : guarded([&] { check(bands_[0]->get_Colormap(colormap)); });
 }
 
 HRESULT BasicRaster::get_AttributeTable(ITable** table) {
@@ -438,12 +438,12 @@ void BasicRaster::takeFrom(IUnknown& source) {
     }
     if (const auto more = raster.query<IRaster2>()) {
         Ref<IRasterColormap> own, theirs;
-        colormap_ = nullptr;
+        settings_.colormap = nullptr;
         check(get_Colormap(own.out()));
         check(more->get_Colormap(theirs.out()));
         VARIANT_BOOL same = VARIANT_FALSE;
         if (own && theirs) check(own.query<IRasterColormapImpl>()->IsEqual(theirs.get(), &same));
-        if (!same) colormap_ = theirs;  // else that of the band, which filters may turn into other values
+        if (!same) settings_.colormap = theirs;  // else that of the band, which filters may turn into other values
         check(more->get_AttributeTable(table_.out()));
     }
     if (const auto filtered = queryAs<IPixelOperation>(&source)) check(filtered->get_PixelFilter(filter_.out()));

@@ -59,6 +59,7 @@ public:
         return guarded([&] {
             if (method < ResampleNearest || method > ResampleBilinearGaussBlurPlus)
                 fail(E_INVALIDARG, "There is no such way to resample.");
+            const std::lock_guard turn(renewing_);
             settings_.method = method;
             invalidate();
         });
@@ -76,7 +77,11 @@ public:
     HRESULT get_AttributeTable(ITable** table) override;  // that its only band keeps, unless it was given one
     HRESULT putref_AttributeTable(ITable* table) override { return table_ = Ref(table), S_OK; }
     HRESULT get_Colormap(IRasterColormap** colormap) override;  // of its only band, unless it was given one
-    HRESULT putref_Colormap(IRasterColormap* colormap) override { return colormap_ = Ref(colormap), S_OK; }
+    HRESULT putref_Colormap(IRasterColormap* colormap) override {
+        const std::lock_guard turn(renewing_);
+        settings_.colormap = Ref(colormap);
+        return S_OK;
+    }
     HRESULT get_RasterDataset(IRasterDataset** dataset) override;  // also of IRasterAnalysisProps
     HRESULT CreateCursorEx(IPnt* blockSize, IRasterCursor** cursor) override;
     HRESULT get_RasterXformer(IUnknown** xformer) override;
@@ -156,7 +161,12 @@ public:
     HRESULT get_PixelFilter(IPixelFilter** filter) override { return give(filter, filter_); }
     HRESULT putref_PixelFilter(IPixelFilter* filter) override;
     HRESULT get_ResamplingHint(int32_t* hint) override { return give(hint, settings_.hint); }
-    HRESULT put_ResamplingHint(int32_t hint) override { return settings_.hint = hint, invalidate(), S_OK; }
+    HRESULT put_ResamplingHint(int32_t hint) override {
+        const std::lock_guard turn(renewing_);
+        settings_.hint = hint;
+        invalidate();
+        return S_OK;
+    }
 
     // IRasterSettings
     HRESULT GetSettings(RasterSettings* settings) override {
@@ -307,7 +317,6 @@ private:
     Ref<IRasterXformer> xformer_;
     bool isXformerOld_ = false;
     Ref<ITable> table_;
-    Ref<IRasterColormap> colormap_;
 };
 
 }  // namespace vexa

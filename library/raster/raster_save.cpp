@@ -223,7 +223,7 @@ HRESULT BasicRaster::SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, BST
             options.options = optionsOf(storage, chosen);
             options.progress = progress;
             status.FireStart(1000, "Saving the raster...");
-            if (colormap_ && canHaveColors()) options.colors = colorsOf(colormap_.get());
+            if (settings_.colormap && canHaveColors()) options.colors = colorsOf(settings_.colormap.get());
             if (!codes.empty()) {
                 if (!options.place) options.place = FilePlace::of(*source);
                 options.colors.reset(), options.type.reset();
@@ -311,7 +311,7 @@ std::shared_ptr<RasterSource> BasicRaster::saveBlocks(const std::string& path, c
     shape.descriptions = descriptionsOf(*pixels);
     if (isPart && dropPlaceOfPhoto(shape.descriptions)) shape.transform.reset();  // its pixels lie nowhere in a map
     for (int32_t band = 1; band <= shape.bands; ++band) shape.colorRoles.push_back(colorRoleOf(*pixels, band));
-    if (colormap_ && canHaveColors()) shape.colors = colorsOf(colormap_.get());
+    if (settings_.colormap && canHaveColors()) shape.colors = colorsOf(settings_.colormap.get());
     else if (bands_.size() == 1) shape.colors = colorsOf(*pixels, 1);
     if (bands_.size() == 1 && isInteger(type()) && shape.descriptions.size() > 1)
         shape.classNames = shape.descriptions[1].classNames;

@@ -81,6 +81,7 @@ Ref<IPropertySet> propertiesOf(const RasterSettings& said) {
     if (said.noData) writer.put("NoDataValue", said.noData->empty() ? Variant(none) : *said.noData);
     if (said.xform) writer.put("GeodataXform", *said.xform ? Variant(Ref<IUnknown>(*said.xform)) : Variant(none));
     if (said.transformations) writer.put("GeoTransformations", Variant(Ref<IUnknown>(said.transformations)));
+    if (said.colormap) writer.put("Colormap", Variant(Ref<IUnknown>(said.colormap)));
     if (said.hint) writer.put("ResamplingHint", Variant(said.hint));
     return writer.all;
 }
@@ -93,6 +94,7 @@ RasterSettings settingsIn(IPropertySet* properties) {
     if (const Variant xform = property(properties, "GeodataXform"); !xform.empty())
         said.xform = xform.object<IGeodataXform>();
     said.transformations = property(properties, "GeoTransformations").object<IGeoTransformationOperationSet>();
+    said.colormap = property(properties, "Colormap").object<IRasterColormap>();
     if (const Variant hint = property(properties, "ResamplingHint"); hint.isNumber()) said.hint = hint.as<int32_t>();
     return said;
 }

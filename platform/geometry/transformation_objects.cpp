@@ -105,6 +105,7 @@ public:
         if (!direction || !transformation) return E_POINTER;
         *transformation = nullptr;
         return locked([&] {
+            if (state.transformations.empty()) return;
             const SpatialReference source = systemOf(from).geographic(), target = systemOf(to).geographic();
             const auto leads = [&](const SpatialReference& a, const SpatialReference& b) {
                 return a.geographic() == source && b.geographic() == target;

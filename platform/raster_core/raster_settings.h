@@ -2,6 +2,7 @@
 // kept, changed and put back as a whole, in any order.
 #pragma once
 
+#include <vexa/colormap.h>
 #include <vexa/raster.h>
 #include <vexa/spatial_reference.h>
 #include <vexa/xform.h>
@@ -30,6 +31,7 @@ struct RasterSettings {
     std::optional<int32_t> columns, rows;
     std::optional<Ref<IGeodataXform>> xform;  // from the bands to the map, in place of their own; null: none
     Ref<IGeoTransformationOperationSet> transformations;
+    Ref<IRasterColormap> colormap;  // in place of the bands' own
     std::optional<Area> analysisExtent;
     std::optional<Length> analysisWidth, analysisHeight;
 
@@ -41,6 +43,7 @@ struct RasterSettings {
     RasterSettings withoutPlace() const {
         RasterSettings left;
         left.transformations = transformations;
+        left.colormap = colormap;
         left.type = type, left.noData = noData, left.method = method, left.hint = hint;
         return left;
     }
