@@ -3,7 +3,7 @@
 #include <vexa/operation_blocks.h>
 
 #include "bench/stopwatch.h"
-#include "operation/engine/operation_object.h"
+#include "operation/framework/operation_object.h"
 #include "platform/com/activation.h"
 #include "platform/raster_core/raster_info_object.h"
 

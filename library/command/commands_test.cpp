@@ -17,13 +17,13 @@
 #include "platform/mosaic/mosaic_store.h"
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_core/owned_plane.h"
-#include "platform/raster_store/band_slices.h"
+#include "platform/raster_store/slices/band_slices.h"
 #include "platform/raster_store/raster_input.h"
 #include "platform/raster_store/raster_writer.h"
 #include "platform/raster_core/nodata.h"
-#include "platform/raster_store/slices.h"
+#include "platform/raster_store/slices/slices.h"
 #include "platform/raster_store/test_folder.h"
-#include "platform/raster_store/test_variables.h"
+#include "platform/raster_store/slices/test_variables.h"
 
 #include <gtest/gtest.h>
 

@@ -11,7 +11,7 @@
 #include "platform/raster_core/raster_grid.h"
 #include "platform/raster_store/computed_raster.h"
 #include "platform/raster_store/raster_input.h"
-#include "platform/raster_store/slices.h"
+#include "platform/raster_store/slices/slices.h"
 
 namespace vexa {
 namespace {

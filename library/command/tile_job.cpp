@@ -10,7 +10,7 @@
 #include "platform/geometry/objects.h"
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_core/nodata.h"
-#include "platform/raster_store/band_slices.h"
+#include "platform/raster_store/slices/band_slices.h"
 #include "platform/raster_store/raster_input.h"
 #include "raster/raster_band.h"
 

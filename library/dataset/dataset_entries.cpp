@@ -8,8 +8,8 @@
 #include "platform/core/path.h"
 #include "platform/core/progress.h"
 #include "platform/raster_store/path_tests.h"
-#include "platform/raster_store/sensor_product.h"
-#include "platform/raster_store/variable_path.h"
+#include "platform/raster_store/products/sensor_product.h"
+#include "platform/raster_store/slices/variable_path.h"
 
 #include <algorithm>
 #include <filesystem>

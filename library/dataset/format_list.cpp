@@ -8,7 +8,7 @@
 #include "platform/com/give.h"
 #include "platform/core/file.h"
 #include "platform/raster_store/formats.h"
-#include "server/module.h"
+#include "common/module.h"
 
 namespace vexa {
 namespace {

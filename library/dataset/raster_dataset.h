@@ -11,7 +11,7 @@
 #include "raster/band_collection.h"
 #include "raster/raster_band.h"
 #include "raster/raw_blocks.h"
-#include "server/connection_points.h"
+#include "common/connection_points.h"
 
 #include <mutex>
 

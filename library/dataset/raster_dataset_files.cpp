@@ -8,12 +8,12 @@
 #include "platform/core/path.h"
 #include "platform/raster_store/dataset_files.h"
 #include "platform/raster_store/formats.h"
-#include "platform/raster_store/georeference_files.h"
+#include "platform/raster_store/georeference/georeference_files.h"
 #include "platform/raster_store/path_tests.h"
 #include "platform/raster_store/save_folder.h"
 #include "platform/raster_store/turns.h"
 #include "platform/raster_store/waiting_edits.h"
-#include "platform/raster_store/world_file.h"
+#include "platform/raster_store/georeference/world_file.h"
 #include "xform/file_place.h"
 
 #include <sys/stat.h>

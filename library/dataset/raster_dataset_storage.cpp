@@ -7,7 +7,7 @@
 #include "platform/raster_store/dataset_files.h"
 #include "platform/raster_store/path_tests.h"
 #include "platform/raster_store/turns.h"
-#include "platform/raster_store/world_file.h"
+#include "platform/raster_store/georeference/world_file.h"
 #include "raster/value_table.h"
 
 #include <vexa/statistics.h>

@@ -28,7 +28,7 @@
 #include "platform/raster_store/files.h"
 #include "platform/raster_store/path_tests.h"
 #include "platform/raster_store/raster_writer.h"
-#include "platform/raster_store/variable_path.h"
+#include "platform/raster_store/slices/variable_path.h"
 #include "platform/raster_store/waiting_edits.h"
 #include "raster/storage_options.h"
 

@@ -10,7 +10,7 @@
 #include "platform/mosaic/mosaic_store.h"
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_core/pixel_source_object.h"
-#include "platform/raster_store/acquisition_date.h"
+#include "platform/raster_store/products/acquisition_date.h"
 #include "platform/raster_store/gdal.h"
 #include "platform/raster_store/raster_writer.h"
 #include "platform/raster_store/test_folder.h"

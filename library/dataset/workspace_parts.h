@@ -5,7 +5,7 @@
 
 #include "platform/com/give.h"
 #include "platform/com/variant.h"
-#include "server/connection_points.h"
+#include "common/connection_points.h"
 
 namespace vexa {
 

@@ -5,7 +5,7 @@
 #include <vexa/text_forms.h>
 
 #include "platform/com/variant.h"
-#include "platform/raster_store/slices.h"
+#include "platform/raster_store/slices/slices.h"
 
 #include <optional>
 #include <utility>

@@ -9,7 +9,7 @@
 #include "platform/core/containers.h"
 #include "platform/core/test_persisted.h"
 #include "platform/raster_core/pixel_source_object.h"
-#include "platform/raster_store/slices.h"
+#include "platform/raster_store/slices/slices.h"
 
 namespace vexa {
 namespace {

@@ -9,7 +9,7 @@
 #include "platform/raster_store/raster_input.h"
 #include "platform/raster_store/raster_writer.h"
 #include "platform/raster_store/test_folder.h"
-#include "platform/raster_store/variable_path.h"
+#include "platform/raster_store/slices/variable_path.h"
 
 #include <cmath>
 

@@ -3,7 +3,7 @@
 
 #include <vexa/operation.h>
 
-#include "operation/engine/operation_object.h"
+#include "operation/framework/operation_object.h"
 #include "platform/com/activation.h"
 #include "platform/core/containers.h"
 #include "platform/core/scratch.h"

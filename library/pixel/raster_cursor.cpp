@@ -6,7 +6,7 @@
 #include "platform/com/class_entry.h"
 #include "platform/com/give.h"
 #include "platform/raster_core/block_planes.h"
-#include "server/raster_log.h"
+#include "common/raster_log.h"
 
 #include <chrono>
 #include <cstdio>

@@ -7,7 +7,7 @@
 #include "platform/core/trace.h"
 #include "platform/raster_core/mask_bytes.h"
 #include "platform/raster_core/pixel_source.h"
-#include "server/raster_log.h"
+#include "common/raster_log.h"
 
 #include <cerrno>
 #include <cstring>

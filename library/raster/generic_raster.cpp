@@ -7,7 +7,7 @@
 #include "platform/core/persisted.h"
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_core/owned_plane.h"
-#include "platform/raster_store/band_slices.h"
+#include "platform/raster_store/slices/band_slices.h"
 #include "raster/basic_raster.h"
 #include "raster/key_properties.h"
 #include "raster/raster_band.h"

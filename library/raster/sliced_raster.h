@@ -6,7 +6,7 @@
 #include <vexa/raster.h>
 
 #include "platform/com/object.h"
-#include "platform/raster_store/slices.h"
+#include "platform/raster_store/slices/slices.h"
 
 #include <optional>
 #include <vector>

@@ -10,7 +10,7 @@
 #include "platform/core/trace.h"
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_store/aux_file.h"
-#include "platform/raster_store/band_slices.h"
+#include "platform/raster_store/slices/band_slices.h"
 #include "platform/raster_store/derived_data.h"
 #include "platform/raster_store/turns.h"
 #include "platform/raster_store/write_claim.h"

@@ -3,7 +3,7 @@
 #include "platform/com/activation.h"
 #include "platform/com/variant.h"
 #include "platform/core/test_service.h"
-#include "platform/raster_store/stac_address.h"
+#include "platform/raster_store/stac/stac_address.h"
 
 #include <gtest/gtest.h>
 

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "platform/core/trace.h"
-#include "server/raster_log.h"
+#include "common/raster_log.h"
 
 #include <string>
 

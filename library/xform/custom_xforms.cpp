@@ -7,7 +7,7 @@
 #include "platform/com/give.h"
 #include "platform/core/file.h"
 #include "platform/core/xml.h"
-#include "server/module.h"
+#include "common/module.h"
 
 #include <map>
 

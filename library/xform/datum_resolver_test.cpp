@@ -4,7 +4,7 @@
 #include "platform/core/file.h"
 #include "platform/core/stream.h"
 #include "platform/geometry/objects.h"
-#include "server/module.h"
+#include "common/module.h"
 
 #include <gtest/gtest.h>
 

@@ -8,7 +8,7 @@
 #include "pixel/map_way.h"
 #include "platform/com/activation.h"
 #include "platform/geometry/objects.h"
-#include "platform/raster_store/georeference_files.h"
+#include "platform/raster_store/georeference/georeference_files.h"
 #include "platform/com/numbers.h"
 #include "platform/geometry/projection.h"
 #include "xform/control_points.h"

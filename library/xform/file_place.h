@@ -6,7 +6,7 @@
 #include <vexa/ref.h>
 #include <vexa/xform.h>
 
-#include "platform/raster_store/file_place.h"
+#include "platform/raster_store/georeference/file_place.h"
 
 namespace vexa {
 

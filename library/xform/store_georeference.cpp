@@ -6,11 +6,11 @@
 #include "platform/raster_core/grid_geometry.h"
 #include "platform/raster_core/raster_settings.h"
 #include "platform/raster_store/dataset_files.h"
-#include "platform/raster_store/georeference_files.h"
+#include "platform/raster_store/georeference/georeference_files.h"
 #include "platform/raster_store/path_tests.h"
 #include "platform/raster_store/raster_input.h"
 #include "platform/raster_store/raster_source.h"
-#include "platform/raster_store/world_file.h"
+#include "platform/raster_store/georeference/world_file.h"
 #include "xform/file_place.h"
 #include "xform/geometry_edits.h"
 

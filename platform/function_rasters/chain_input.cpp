@@ -12,7 +12,7 @@
 #include "platform/function_rasters/function_file.h"
 #include "platform/function_rasters/function_template.h"
 #include "platform/geometry/objects.h"
-#include "platform/raster_store/band_slices.h"
+#include "platform/raster_store/slices/band_slices.h"
 #include "platform/raster_store/path_tests.h"
 
 namespace vexa {

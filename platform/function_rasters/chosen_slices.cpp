@@ -10,7 +10,7 @@
 #include "platform/function_rasters/chain_input.h"
 #include "platform/function_rasters/derived_source.h"
 #include "platform/function_rasters/foreach_dataset.h"
-#include "platform/raster_store/band_slices.h"
+#include "platform/raster_store/slices/band_slices.h"
 
 #include <numeric>
 

@@ -5,9 +5,9 @@
 #include "platform/function_rasters/chain_input.h"
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_core/owned_plane.h"
-#include "platform/raster_store/slices.h"
+#include "platform/raster_store/slices/slices.h"
 #include "platform/raster_store/test_folder.h"
-#include "platform/raster_store/test_variables.h"
+#include "platform/raster_store/slices/test_variables.h"
 
 namespace vexa {
 namespace {

@@ -19,7 +19,7 @@
 #include "platform/mosaic/mosaic_store.h"
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_core/pixel_source_object.h"
-#include "platform/raster_store/acquisition_date.h"
+#include "platform/raster_store/products/acquisition_date.h"
 #include "platform/raster_store/computed_raster.h"
 #include "platform/raster_store/dataset_files.h"
 #include "platform/raster_store/files.h"
@@ -27,9 +27,9 @@
 #include "platform/raster_store/key_properties.h"
 #include "platform/raster_store/path_tests.h"
 #include "platform/raster_store/save_raster.h"
-#include "platform/raster_store/sensor_product.h"
+#include "platform/raster_store/products/sensor_product.h"
 #include "platform/raster_store/small_tiff.h"
-#include "platform/raster_store/variable_path.h"
+#include "platform/raster_store/slices/variable_path.h"
 
 #include <algorithm>
 #include <cmath>

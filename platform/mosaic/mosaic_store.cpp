@@ -23,10 +23,10 @@
 #include "platform/mosaic/item_dataset.h"
 #include "platform/mosaic/mosaic_definition.h"
 #include "platform/mosaic/photo_height.h"
-#include "platform/raster_store/acquisition_date.h"
+#include "platform/raster_store/products/acquisition_date.h"
 #include "platform/raster_store/dataset_files.h"
 #include "platform/raster_store/path_tests.h"
-#include "platform/raster_store/sensor_product.h"
+#include "platform/raster_store/products/sensor_product.h"
 #include "platform/tables/connection.h"
 
 #include <algorithm>

@@ -16,7 +16,7 @@
 #include "platform/raster_store/files.h"
 #include "platform/raster_store/formats.h"
 #include "platform/raster_store/gdal.h"
-#include "platform/raster_store/georeference_files.h"
+#include "platform/raster_store/georeference/georeference_files.h"
 #include "platform/raster_store/open_raster.h"
 #include "platform/raster_store/gdal_gaps/imagine_file.h"
 #include "platform/raster_store/path_tests.h"

@@ -4,7 +4,7 @@
 #include "platform/geometry/projection.h"
 #include "platform/raster_core/owned_plane.h"
 #include "platform/raster_store/dataset_files.h"
-#include "platform/raster_store/file_place.h"
+#include "platform/raster_store/georeference/file_place.h"
 #include "platform/raster_store/gdal.h"
 #include "platform/raster_store/open_raster.h"
 #include "platform/raster_store/raster_describe.h"

@@ -7,8 +7,8 @@
 #include "platform/raster_store/computed_raster.h"
 #include "platform/raster_store/gdal_gaps/forked_threads.h"
 #include "platform/raster_store/gdal_gaps/lost_writes.h"
-#include "platform/raster_store/stac_item.h"
-#include "platform/raster_store/variable_path.h"
+#include "platform/raster_store/stac/stac_item.h"
+#include "platform/raster_store/slices/variable_path.h"
 #include "platform/tables/database_locks.h"
 
 #include <atomic>

@@ -7,7 +7,7 @@
 #include "platform/raster_store/dataset_files.h"
 #include "platform/raster_store/open_raster.h"
 #include "platform/raster_store/path_tests.h"
-#include "platform/raster_store/variable_path.h"
+#include "platform/raster_store/slices/variable_path.h"
 #include "platform/raster_store/write_claim.h"
 
 #include <algorithm>

@@ -5,7 +5,7 @@
 #include "platform/raster_core/block_planes.h"
 #include "platform/raster_store/aux_file.h"
 #include "platform/raster_store/path_tests.h"
-#include "platform/raster_store/radar_properties.h"
+#include "platform/raster_store/products/radar_properties.h"
 
 #include <nlohmann/json.hpp>
 #include <pugixml.hpp>

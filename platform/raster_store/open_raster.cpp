@@ -8,10 +8,10 @@
 #include "platform/raster_store/gdal_gaps/cut_file.h"
 #include "platform/raster_store/gdal_gaps/imagine_file.h"
 #include "platform/raster_store/gdal_gaps/lost_writes.h"
-#include "platform/raster_store/georeference_files.h"
+#include "platform/raster_store/georeference/georeference_files.h"
 #include "platform/raster_store/path_tests.h"
 #include "platform/raster_store/raster_stamp.h"
-#include "platform/raster_store/variable_path.h"
+#include "platform/raster_store/slices/variable_path.h"
 
 #include <cpl_minixml.h>
 #include <cpl_string.h>

@@ -3,10 +3,10 @@
 #include "platform/com/text.h"
 #include "platform/core/path.h"
 #include "platform/raster_store/aux_file.h"
-#include "platform/raster_store/datum_shift.h"
-#include "platform/raster_store/file_place.h"
+#include "platform/raster_store/georeference/datum_shift.h"
+#include "platform/raster_store/georeference/file_place.h"
 #include "platform/raster_store/formats.h"
-#include "platform/raster_store/georeference_files.h"
+#include "platform/raster_store/georeference/georeference_files.h"
 
 #include <gdal_rat.h>
 

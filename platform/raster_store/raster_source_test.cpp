@@ -12,7 +12,7 @@
 #include "platform/raster_store/raster_writer.h"
 #include "platform/raster_store/save_raster.h"
 #include "platform/raster_store/test_folder.h"
-#include "platform/raster_store/variable_path.h"
+#include "platform/raster_store/slices/variable_path.h"
 
 #include <array>
 #include <cmath>

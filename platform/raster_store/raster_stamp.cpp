@@ -6,7 +6,7 @@
 #include "platform/raster_store/files.h"
 #include "platform/raster_store/gdal.h"
 #include "platform/raster_store/path_tests.h"
-#include "platform/raster_store/stac_address.h"
+#include "platform/raster_store/stac/stac_address.h"
 
 #include <cpl_conv.h>
 #include <cpl_string.h>

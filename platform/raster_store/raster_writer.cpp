@@ -4,11 +4,11 @@
 #include "platform/core/path.h"
 #include "platform/raster_core/nodata.h"
 #include "platform/raster_core/owned_plane.h"
-#include "platform/raster_store/file_place.h"
+#include "platform/raster_store/georeference/file_place.h"
 #include "platform/raster_store/gdal.h"
 #include "platform/raster_store/raster_describe.h"
 #include "platform/raster_store/save_folder.h"
-#include "platform/raster_store/told_holes.h"
+#include "platform/raster_store/holes/told_holes.h"
 #include "platform/raster_store/window_read.h"
 #include "platform/raster_store/written_file.h"
 

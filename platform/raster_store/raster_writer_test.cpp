@@ -9,7 +9,7 @@
 #include "platform/raster_store/files.h"
 #include "platform/raster_store/gdal.h"
 #include "platform/raster_store/test_folder.h"
-#include "platform/raster_store/variable_path.h"
+#include "platform/raster_store/slices/variable_path.h"
 
 #include <atomic>
 #include <cmath>

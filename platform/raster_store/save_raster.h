@@ -2,7 +2,7 @@
 #pragma once
 
 #include "platform/raster_store/descriptions.h"
-#include "platform/raster_store/file_place.h"
+#include "platform/raster_store/georeference/file_place.h"
 #include "platform/raster_store/formats.h"
 #include "platform/raster_store/raster_source.h"
 

@@ -13,7 +13,7 @@
 #include "platform/raster_store/raster_writer.h"
 #include "platform/raster_store/small_raster.h"
 #include "platform/raster_store/test_folder.h"
-#include "platform/raster_store/test_variables.h"
+#include "platform/raster_store/slices/test_variables.h"
 #include "platform/tables/table.h"
 
 #include <functional>

@@ -9,7 +9,7 @@
 #include "platform/geometry/projection.h"
 #include "platform/raster_core/nodata.h"
 #include "platform/raster_core/owned_plane.h"
-#include "platform/raster_store/file_place.h"
+#include "platform/raster_store/georeference/file_place.h"
 #include "platform/raster_store/gdal.h"
 #include "platform/raster_store/gdal_gaps/plain_header.h"
 #include "platform/raster_store/gdal_gaps/lost_writes.h"

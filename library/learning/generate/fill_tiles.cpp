@@ -20,7 +20,7 @@
 #include "platform/raster_core/raster_info_object.h"
 #include "platform/raster_store/raster_input.h"
 #include "raster/value_table.h"
-#include "server/raster_log.h"
+#include "common/raster_log.h"
 
 #include <nlohmann/json.hpp>
 

@@ -23,7 +23,7 @@
 #include "platform/raster_store/raster_input.h"
 #include "platform/raster_store/raster_writer.h"
 #include "platform/raster_store/test_folder.h"
-#include "platform/raster_store/test_variables.h"
+#include "platform/raster_store/slices/test_variables.h"
 #include "raster/value_table.h"
 
 #include <gtest/gtest.h>

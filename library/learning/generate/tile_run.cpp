@@ -11,7 +11,7 @@
 #include "platform/geometry/objects.h"
 #include "platform/tables/objects.h"
 #include "raster/raster_band.h"
-#include "server/raster_log.h"
+#include "common/raster_log.h"
 
 #include <algorithm>
 

@@ -7,7 +7,7 @@
 #include "platform/core/messages.h"
 #include "platform/geometry/objects.h"
 #include "platform/raster_core/pixel_source_object.h"
-#include "platform/raster_store/band_slices.h"
+#include "platform/raster_store/slices/band_slices.h"
 #include "platform/raster_store/raster_input.h"
 
 #include <algorithm>

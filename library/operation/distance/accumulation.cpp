@@ -6,7 +6,7 @@
 #include "operation/distance/source_characteristics.h"
 #include "operation/distance/source_table.h"
 #include "operation/distance/wrap_seam.h"
-#include "operation/engine/operation_object.h"
+#include "operation/framework/operation_object.h"
 #include "platform/core/draft.h"
 #include "platform/core/messages.h"
 #include "platform/geometry/horizon.h"

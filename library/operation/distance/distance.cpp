@@ -3,7 +3,7 @@
 #include "operation/distance/ground_search.h"
 #include "operation/distance/source_characteristics.h"
 #include "operation/distance/source_table.h"
-#include "operation/engine/operation_object.h"
+#include "operation/framework/operation_object.h"
 #include "operation/generalization/nearest_source.h"
 #include "platform/geometry/horizon.h"
 #include "platform/core/messages.h"

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "distance_engine/frame/factor_builder.h"
-#include "operation/engine/operation.h"
+#include "operation/framework/operation.h"
 
 #include <optional>
 

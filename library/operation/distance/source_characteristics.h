@@ -3,7 +3,7 @@
 #pragma once
 
 #include "distance_engine/frame/settings.h"
-#include "operation/engine/operation.h"
+#include "operation/framework/operation.h"
 
 namespace vexa {
 

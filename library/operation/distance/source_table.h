@@ -1,7 +1,7 @@
 // What the attribute table of a raster says: which values count, and by what number each is known.
 #pragma once
 
-#include "operation/engine/operation.h"
+#include "operation/framework/operation.h"
 #include "platform/tables/table.h"
 
 #include <optional>

@@ -1,6 +1,6 @@
 // Smooths the boundaries between zones: each grows into its neighbours and shrinks back, and what was too thin to come back
 // is gone. Where zones meet, the one with the greater priority wins, and in a second run the one with the lesser.
-#include "operation/engine/operation_object.h"
+#include "operation/framework/operation_object.h"
 #include "operation/generalization/zone_smoothing.h"
 
 #include <vexa/persist.h>

@@ -1,6 +1,6 @@
 // Lets zones grow over the cells around them, or shrink: then all others and NoData grow over theirs. Where two zones are
 // equally near, the lesser one wins.
-#include "operation/engine/operation_object.h"
+#include "operation/framework/operation_object.h"
 #include "operation/generalization/nearest_source.h"
 
 #include <algorithm>

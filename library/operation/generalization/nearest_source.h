@@ -4,7 +4,7 @@
 // it needs, and looks at its sources once more: that takes less time and memory than to keep them.
 #pragma once
 
-#include "operation/engine/operation.h"
+#include "operation/framework/operation.h"
 
 namespace vexa {
 

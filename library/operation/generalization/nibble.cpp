@@ -1,7 +1,7 @@
 // Replaces the cells outside of a mask by the nearest ones inside of it. Of equally near ones that counts which is fewer
 // steps away along rows and columns, then the one with the lesser value.
 #include "operation/distance/source_table.h"
-#include "operation/engine/operation_object.h"
+#include "operation/framework/operation_object.h"
 #include "operation/generalization/nearest_source.h"
 
 namespace vexa {

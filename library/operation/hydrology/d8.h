@@ -2,7 +2,7 @@
 // as a sum of codes, says that the cell has no single way out.
 #pragma once
 
-#include "operation/engine/operation.h"
+#include "operation/framework/operation.h"
 
 #include <algorithm>
 #include <array>

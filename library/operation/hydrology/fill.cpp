@@ -1,6 +1,6 @@
 // Raises the cells of depressions to the level at which water would spill out of them. Cells at the edge of the data keep
 // their height.
-#include "operation/engine/operation_object.h"
+#include "operation/framework/operation_object.h"
 #include "operation/hydrology/flooded_surface.h"
 #include "platform/core/messages.h"
 

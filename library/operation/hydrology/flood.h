@@ -6,7 +6,7 @@
 // its basin. Levels are heights of cells of the surface, never sums: the result is exact, however the raster is cut.
 #pragma once
 
-#include "operation/engine/edge_cells.h"
+#include "operation/framework/edge_cells.h"
 #include "operation/hydrology/monotone_queue.h"
 #include "platform/raster_core/bit_mask.h"
 

@@ -4,7 +4,7 @@
 #pragma once
 
 #include "operation/hydrology/flood.h"
-#include "operation/engine/operation.h"
+#include "operation/framework/operation.h"
 
 namespace vexa {
 

@@ -4,8 +4,8 @@
 // leaves which comes in at another. From this follows at once how much comes in everywhere; then each block adds up again.
 // Where flow is split, blocks hear of each other's sums until nothing changes, and add up again only what lies below the cells
 // that get another amount. Cells on a loop don't feed each other.
-#include "operation/engine/edge_cells.h"
-#include "operation/engine/operation_object.h"
+#include "operation/framework/edge_cells.h"
+#include "operation/framework/operation_object.h"
 #include "operation/hydrology/flow_field.h"
 
 namespace vexa {

@@ -1,6 +1,6 @@
 // The way that water takes from each cell of a surface. Where the ground is flat, it takes the shortest way to a cell from
 // which it gets on; cells beside the edge of the data let it out there unless one of their neighbours is lower.
-#include "operation/engine/operation_object.h"
+#include "operation/framework/operation_object.h"
 #include "operation/hydrology/d8.h"
 #include "operation/hydrology/flow_estimate.h"
 #include "operation/hydrology/monotone_queue.h"

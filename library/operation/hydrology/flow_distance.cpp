@@ -1,8 +1,8 @@
 // How far each cell is from the sink that it drains to, along its way: in height or in length. Where flow is split, the
 // ways of the parts make a minimum, a maximum or a mean.
 #include "operation/distance/source_table.h"
-#include "operation/engine/edge_cells.h"
-#include "operation/engine/operation_object.h"
+#include "operation/framework/edge_cells.h"
+#include "operation/framework/operation_object.h"
 #include "operation/hydrology/flow_estimate.h"
 #include "operation/hydrology/flow_field.h"
 #include "platform/core/messages.h"

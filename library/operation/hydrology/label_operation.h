@@ -5,8 +5,8 @@
 // from 1, in the order in which their first cells lie in the raster, row by row: they don't depend on how it was cut.
 #pragma once
 
-#include "operation/engine/edge_cells.h"
-#include "operation/engine/operation.h"
+#include "operation/framework/edge_cells.h"
+#include "operation/framework/operation.h"
 
 namespace vexa {
 

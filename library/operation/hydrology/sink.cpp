@@ -1,5 +1,5 @@
 // Labels the cells from which no water flows on; those beside each other share a label.
-#include "operation/engine/operation_object.h"
+#include "operation/framework/operation_object.h"
 #include "operation/hydrology/d8.h"
 #include "operation/hydrology/label_operation.h"
 

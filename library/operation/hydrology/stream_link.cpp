@@ -1,6 +1,6 @@
 // Cuts streams into links. One starts where no other stream cell flows into a cell, or more than one does, and runs down to
 // where the next one starts.
-#include "operation/engine/operation_object.h"
+#include "operation/framework/operation_object.h"
 #include "operation/hydrology/d8.h"
 #include "operation/hydrology/label_operation.h"
 

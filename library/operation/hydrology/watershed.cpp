@@ -1,7 +1,7 @@
 // Gives each cell the label of the place that it drains to: of the first cell of "Sink" on its way, or, without such a
 // raster, of the sink or the outlet where its way ends.
 #include "operation/distance/source_table.h"
-#include "operation/engine/operation_object.h"
+#include "operation/framework/operation_object.h"
 #include "operation/hydrology/d8.h"
 #include "operation/hydrology/label_operation.h"
 

@@ -11,7 +11,7 @@
 #include "registration/adjustment/operations.h"
 #include "registration/base/turn.h"
 #include "registration/base/records.h"
-#include "server/module.h"
+#include "common/module.h"
 
 #include <algorithm>
 

@@ -11,7 +11,7 @@
 #include "platform/core/trace.h"
 #include "platform/core/xml.h"
 #include "registration/adjustment/remote_engine.h"
-#include "server/module.h"
+#include "common/module.h"
 
 #include <algorithm>
 #include <filesystem>

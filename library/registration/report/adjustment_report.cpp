@@ -13,7 +13,7 @@
 #include "registration/report/documents.h"
 #include "registration/report/figures.h"
 #include "registration/report/gather.h"
-#include "server/module.h"
+#include "common/module.h"
 
 namespace vexa {
 namespace {

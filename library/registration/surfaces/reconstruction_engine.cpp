@@ -4,7 +4,7 @@
 #include "platform/core/containers.h"
 #include "platform/core/file.h"
 #include "platform/raster_store/files.h"
-#include "server/module.h"
+#include "common/module.h"
 
 #include <algorithm>
 #include <array>

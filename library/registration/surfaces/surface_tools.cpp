@@ -27,7 +27,7 @@
 #include "platform/raster_store/path_tests.h"
 #include "registration/base/adjustment_options.h"
 #include "registration/surfaces/natural_colors.h"
-#include "server/module.h"
+#include "common/module.h"
 #include "store/copy_file.h"
 #include "store/stores_below.h"
 

@@ -11,7 +11,7 @@
 #include "platform/core/progress.h"
 #include "platform/geometry/projection.h"
 #include "platform/geometry/shape_algebra.h"
-#include "platform/raster_store/acquisition_date.h"
+#include "platform/raster_store/products/acquisition_date.h"
 #include "registration/base/apply_adjustment.h"
 #include "registration/base/ground_units.h"
 #include "registration/base/overlaps.h"

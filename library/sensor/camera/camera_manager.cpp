@@ -12,7 +12,7 @@
 #include "platform/raster_store/path_tests.h"
 #include "platform/raster_store/raster_input.h"
 #include "sensor/camera/camera_database.h"
-#include "server/module.h"
+#include "common/module.h"
 
 #include <algorithm>
 #include <set>

@@ -2,7 +2,7 @@
 #include "platform/function_rasters/chosen_slices.h"
 #include "platform/function_rasters/function_arguments.h"
 #include "platform/function_rasters/raster_function.h"
-#include "platform/raster_store/slices.h"
+#include "platform/raster_store/slices/slices.h"
 
 namespace vexa {
 namespace {

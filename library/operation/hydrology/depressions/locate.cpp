@@ -4,8 +4,8 @@
 // Stage by stage: the surface is flooded; cells under water are marked, and marks that are too thin go; what hangs together
 // along its sides becomes a depression, numbered from 0 by its first cell, row by row; each is measured; from each it is
 // looked for the nearest road, the nearest cell below its bottom and the nearest other depression.
-#include "operation/engine/mapped_cells.h"
-#include "operation/engine/operation_object.h"
+#include "operation/framework/mapped_cells.h"
+#include "operation/framework/operation_object.h"
 #include "operation/generalization/zone_smoothing.h"
 #include "operation/hydrology/depressions/nearest_outside.h"
 #include "operation/hydrology/depressions/outputs.h"

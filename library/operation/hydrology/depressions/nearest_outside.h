@@ -1,7 +1,7 @@
 // From a depression to the nearest cell of some kind: a lower one, one of another depression, a road.
 #pragma once
 
-#include "operation/engine/block_grid.h"
+#include "operation/framework/block_grid.h"
 
 #include <functional>
 #include <optional>

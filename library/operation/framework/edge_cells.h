@@ -1,0 +1,62 @@
+// Something of every cell along the edges of all blocks, for work that joins them afterwards. Each block fills its own
+// part while others fill theirs.
+#pragma once
+
+#include "operation/framework/block_grid.h"
+
+#include <vector>
+
+namespace vexa {
+
+template<class T> class EdgeCells {
+public:
+    explicit EdgeCells(const BlockGrid& grid) : grid_(grid), cells_(static_cast<size_t>(grid.count())) {}
+
+    // value(column, row) for each cell that lies on the edge of the block.
+    template<class Value> void fill(int32_t block, Value&& value) {
+        const Box own = grid_.block(block);
+        auto& cells = cells_[static_cast<size_t>(block)];
+        cells.resize(static_cast<size_t>(2 * own.width + 2 * own.height));
+        forEach(own, [&](int32_t column, int32_t row) { cells[place(own, column, row)] = value(column, row); });
+    }
+    T& at(int32_t column, int32_t row) {
+        const int32_t block = grid_.blockOf(column, row);
+        return cells_[static_cast<size_t>(block)][place(grid_.block(block), column, row)];
+    }
+    // work(cell, other) for every two neighbours that lie in different blocks, each pair once.
+    template<class Work> void forEachPair(Work&& work) {
+        for (int32_t block = 0; block < grid_.count(); ++block) {
+            const Box own = grid_.block(block);
+            forEach(own, [&](int32_t column, int32_t row) {
+                for (size_t k = 0; k < 8; ++k) {
+                    const int32_t c = column + fmm::columnStep[k], r = row + fmm::rowStep[k];
+                    if (own.contains(c, r) || !grid_.area.contains(c, r) || grid_.blockOf(c, r) < block) continue;
+                    work(at(column, row), at(c, r));
+                }
+            });
+        }
+    }
+    template<class Work> static void forEach(const Box& own, Work&& work) {
+        for (int32_t column = own.column; column < own.endColumn(); ++column) {
+            work(column, own.row);
+            if (own.height > 1) work(column, own.endRow() - 1);
+        }
+        for (int32_t row = own.row + 1; row < own.endRow() - 1; ++row) {
+            work(own.column, row);
+            if (own.width > 1) work(own.endColumn() - 1, row);
+        }
+    }
+
+private:
+    static size_t place(const Box& own, int32_t column, int32_t row) {
+        const int32_t x = column - own.column, y = row - own.row;
+        if (y == 0) return static_cast<size_t>(x);
+        if (y == own.height - 1) return static_cast<size_t>(own.width + x);
+        return static_cast<size_t>(2 * own.width + (x == 0 ? 0 : own.height) + y);
+    }
+
+    BlockGrid grid_;
+    std::vector<std::vector<T>> cells_;
+};
+
+}  // namespace vexa

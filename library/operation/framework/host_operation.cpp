@@ -1,0 +1,561 @@
+#include "operation/framework/host_operation.h"
+
+#include "command/data_stores.h"
+#include "command/local_results.h"
+#include "command/new_command.h"
+#include "command/pyramids_statistics.h"
+#include "command/run_commands.h"
+#include "operation/framework/ending.h"
+#include "platform/com/give.h"
+#include "platform/com/object.h"
+#include "platform/core/messages.h"
+#include "platform/core/scratch.h"
+#include "platform/raster_core/raster_info_object.h"
+#include "platform/raster_store/raster_input.h"
+
+#include <vexa/events.h>
+#include <vexa/operation_blocks.h>
+#include <vexa/statistics.h>
+
+#include <array>
+#include <chrono>
+#include <map>
+#include <set>
+
+namespace vexa {
+namespace {
+
+constexpr int32_t usualBlock = 1024;
+constexpr size_t mostInMemory = 24576;  // blocks that news wait for; what comes after goes to files
+
+enum class Pass { initialization, assignment, iteration, joining, completion, done };
+constexpr const char* nameOf(Pass pass) {
+    constexpr const char* names[] = {"Initialization",        "Assignment", "Iteration",
+                                     "ReblockInitialization", "Completion", "Done"};
+    return names[static_cast<size_t>(pass)];
+}
+
+// Hosts write the operations that they need.
+bool isWritten(HRESULT answer) { return answer != E_NOTIMPL && succeeded(check(answer)); }
+
+Ref<IPropertySet> argumentsOf(IBellmanOperation& operation) {
+    Ref<IPropertySet> arguments;
+    isWritten(operation.get_Arguments(arguments.out()));
+    return arguments;
+}
+Ref<IRasterInfo> infoOf(IBellmanOperation& operation) {
+    Ref<IRasterInfo> info;
+    check(operation.get_RasterInfo(info.out()));
+    if (!info) fail(E_INVALIDARG, "The operation doesn't describe the raster that it works on.");
+    return info;
+}
+
+class ToldText final : public Object<ToldText, ILog> {
+public:
+    std::string text;
+    HRESULT AddMessage(int32_t, int32_t, BSTR message) override { return keep(text, message); }
+};
+
+// As long as it lives nobody who listens to this thread can stop it.
+class Undisturbed {
+public:
+    Undisturbed() : status_(create<IRasterStatus3>(classes::RasterStatus)) {
+        check(status_->get_Suppressed(&before_));
+        check(status_->put_Suppressed(VARIANT_TRUE));
+    }
+    ~Undisturbed() { status_->put_Suppressed(before_); }
+
+private:
+    const Ref<IRasterStatus3> status_;
+    VARIANT_BOOL before_ = VARIANT_FALSE;
+};
+
+// All of it happens on the caller's thread; only the tasks themselves run elsewhere.
+class HostRun final : public Object<HostRun, IRasterCommands> {
+public:
+    HostRun(IBellmanOperation& operation, const Box2* extent, const HostTerms& terms)
+        : operation_(&operation), arguments_(argumentsOf(operation)), terms_(terms), status_(terms.cancel) {
+        isWritten(operation.get_OperationType(&type_));
+        isWritten(operation.get_StageCount(&stages_));
+        if (stages_ > 1) stage_ = -1, prepareStage();
+        const Ref<IRasterInfo> info = infoOf(operation);
+        check(info->get_Width(&columns_));
+        check(info->get_Height(&rows_));
+        grid_ = gridOf(operation, extent);
+        if (type_ == 5) grid_.blockWidth = grid_.area.width, grid_.blockHeight = grid_.area.height;
+        blocks_.resize(static_cast<size_t>(grid_.count()));
+        findWorkers();
+        const int32_t sharing = std::max(1, std::min(terms.workers, grid_.count()));
+        threadsOfTask_ = property(arguments_.get(), "Threads", int32_t{0}) / sharing;
+    }
+
+    void run() {
+        status_.FireStart(2 * steps, stageMessage_);
+        runWhole([this] { work(); }, [this] { letGo(); });
+    }
+
+    HRESULT Next(IRasterCommand** command) override {
+        return vexa::guarded([&]() -> HRESULT {
+            if (ready_.empty() || areTooSmall()) return running_.empty() ? S_FALSE : E_COMMANDS_IN_FLIGHT;
+            const int32_t index = ready_.begin()->second;
+            ready_.erase(ready_.begin());
+            running_.insert(index);
+            ++given_;
+            return give(command, taskFor(index));
+        });
+    }
+
+private:
+    struct Block {
+        std::string uri, machine;  // where it keeps its state
+        Variant result;
+        std::vector<Ref<IBellmanBlock>> news;  // of its neighbours
+        int32_t labels = 0, firstLabel = -1;
+        std::optional<std::pair<int32_t, int32_t>> middle;  // where the four meet that it was made of
+        bool isFirst = true;                                // task of this stage
+        bool isDue = false;                                 // it has to run although nobody has news for it
+        int64_t turn = 0;                                   // among those that wait; 0: it doesn't
+        std::chrono::steady_clock::time_point sent{};
+    };
+    static constexpr int64_t steps = 1000;
+
+    // ---- the work as a whole
+
+    void work() {
+        pass(Pass::initialization);
+        if (type_ == 2) numberLabels(), pass(Pass::assignment);
+        for (;;) {
+            pass(Pass::iteration);
+            if (areTooSmall()) joinBlocks();
+            else if (!nextStage()) break;
+        }
+        pass(Pass::completion);
+        pass(Pass::done);
+        status_.FirePosition(2 * steps);  // blocks without a URI have no further passes: the bar would stay halfway
+        finish();
+    }
+
+    void pass(Pass pass) {
+        pass_ = pass;
+        given_ = 0;
+        queueAll();
+        if (terms_.log) check(terms_.log->AddMessage(3, 0, Bstr(messageText(message::phase, {nameOf(pass)}))));
+        start(terms_.cancel);
+        for (Ref<IUnknown> next; check(results_->Next(next.out())) == S_OK;) {
+            take(GetSubcommandResults(next.query<IRasterCommandResult>().get()).front());
+            status_.FirePosition(position());
+        }
+        results_ = nullptr;
+    }
+    void start(ITrackCancel* cancel) {
+        results_ = nullptr;
+        if (workers_) check(workers_->Execute(this, cancel, results_.out()));
+        else results_ = runHere(this, cancel);
+    }
+
+    // Whoever has a place hears that it is over, also when there is no result.
+    void letGo() noexcept {
+        try {
+            const Undisturbed undisturbed;
+            if (workers_) {
+                workers_->Cancel();  // waits for those who are still at it
+                Ref<IArray> left;
+                check(workers_->TakeResults(left.out()));
+                for (const auto& one : objectsOf<IRasterCommandResult>(left.get())) {
+                    const CommandResult result = GetSubcommandResults(one.get()).front();
+                    if (!failed(result.status)) keepPlace(result);
+                }
+            }
+            running_.clear();
+            for (Block& block : blocks_) block.news.clear();
+            pass_ = Pass::done;
+            queueAll();
+            start(nullptr);
+            for (Ref<IUnknown> next; check(results_->Next(next.out())) == S_OK;)
+                running_.erase(idOf(GetSubcommandResults(next.query<IRasterCommandResult>().get()).front()));
+        } catch (...) {}  // the first failure is the one to tell of
+        results_ = nullptr;
+    }
+
+    // Its own object is called by other threads only if it allows it.
+    void findWorkers() {
+        if (!terms_.executor && terms_.workers < 1) return;
+        if (operation_.query<IPersistStream>()) asArgument_ = PackObject(operation_.get());
+        else if (!operation_.query<IMarshal>()) return;
+        workers_ = terms_.executor;
+        if (workers_) return;
+        const auto own = create<ICommandExecutor>(classes::CommandExecutor);
+        check(own->put_InstanceCount(terms_.workers));
+        workers_ = own;
+    }
+
+    // The first runs are most of the work; how often blocks run again, nobody knows.
+    int64_t position() {
+        const auto all = static_cast<int64_t>(blocks_.size());
+        if (pass_ == Pass::completion) reached_ = steps + steps * given_ / all;
+        else if (pass_ != Pass::done) reached_ = std::max(reached_, std::min(steps * given_ / all, steps * 98 / 100));
+        return reached_;
+    }
+
+    // ---- tasks
+
+    void queueAll() {
+        ready_.clear();
+        for (Block& block : blocks_) block.turn = 0;
+        for (size_t i = 0; i < blocks_.size(); ++i) add(static_cast<int32_t>(i));
+    }
+    void add(int32_t index) {
+        Block& block = blocks_[static_cast<size_t>(index)];
+        const bool begins = pass_ == Pass::initialization || pass_ == Pass::joining;
+        if (block.turn > 0 || running_.contains(index) || (!begins && block.uri.empty())) return;
+        if (pass_ == Pass::iteration && !block.isDue && block.news.empty()) return;
+        block.turn = ++turns_;
+        makeReady(index);
+    }
+    // A block that went before those beside it that have waited longer would have to go again, for what these have to tell. In
+    // this order workers take no more tasks than the calling thread alone.
+    void makeReady(int32_t index) {
+        const int64_t turn = blocks_[static_cast<size_t>(index)].turn;
+        bool isReady = turn > 0;
+        if (pass_ == Pass::iteration)
+            forEachBeside(index, [&](int32_t other) {
+                const int64_t before = blocks_[static_cast<size_t>(other)].turn;
+                isReady &= !running_.contains(other) && (before == 0 || before > turn);
+            });
+        if (isReady) ready_.emplace(turn, index);
+    }
+    template<class Work> void forEachBeside(int32_t index, Work&& work) const {
+        const int32_t columns = grid_.columns(), column = index % columns;
+        if (column > 0) work(index - 1);
+        if (column + 1 < columns) work(index + 1);
+        if (index >= columns) work(index - columns);
+        if (index + columns < grid_.count()) work(index + columns);
+    }
+
+    Ref<IRasterCommand> taskFor(int32_t index) {
+        Block& block = blocks_[static_cast<size_t>(index)];
+        const Box box = grid_.block(index);
+        const Ref<IPropertySet> task = newPropertySet();
+        const auto set = [&](const char* name, const Variant& value) { setProperty(task.get(), name, value); };
+        set("Operation", asArgument_);
+        set("BlockId", index);
+        set("Pass", nameOf(pass_));
+        set("Stage", stage_);
+        set("FirstCall", std::exchange(block.isFirst, false));
+        if (!block.uri.empty()) set("URI", block.uri);
+        if (block.firstLabel >= 0) set("Label", std::exchange(block.firstLabel, -1));
+        if (!stageResult_.empty()) set("CallResults", listOf({stageResult_}));
+        set("Width", box.width);
+        set("Height", box.height);
+        set("Column", box.column);
+        set("Row", box.row);
+        if (const auto middle = std::exchange(block.middle, {}))
+            set("CenterColumn", middle->first), set("CenterRow", middle->second);
+        if (!workers_ && blocks_.size() == 1)
+            if (const auto bar = progressorOf(terms_.cancel)) set("StepProgressor", Variant(bar));
+        if (pass_ == Pass::iteration) block.isDue = false;
+        if (!block.news.empty() && takesNews()) {
+            const Ref<IArray> news = newArray();
+            for (const auto& one : std::exchange(block.news, {})) check(news->Add(one.get()));
+            set("Blocks", Variant(news));
+            --waiting_;
+        }
+        if (threadsOfTask_ > 1) set("ThreadsPerOperation", threadsOfTask_);
+        if (!stores_.empty()) set(dataStoreInfos, stores_);
+        const auto command = newCommand("Bellman", index, Variant(task), classes::BellmanCommand);
+        check(command.query<IRasterCommand2>()->put_MachineName(Bstr(block.machine)));
+        block.turn = 0;
+        block.sent = std::chrono::steady_clock::now();
+        return command;
+    }
+    bool takesNews() const {
+        return pass_ == Pass::iteration || pass_ == Pass::joining ||
+               (pass_ == Pass::initialization && (type_ == 1 || type_ == 4 || type_ == 5));
+    }
+
+    // ---- what comes of them
+
+    static int32_t idOf(const CommandResult& result) {
+        int32_t id = 0;
+        check(result.command->get_ID(&id));
+        return id;
+    }
+    static Ref<IPropertySet> answerOf(const CommandResult& result) {
+        return UnpackObject(result.value).query<IPropertySet>();
+    }
+
+    void take(const CommandResult& result) {
+        const int32_t index = idOf(result);
+        running_.erase(index);
+        result.checkStatus();
+        const Ref<IPropertySet> answer = answerOf(result);
+        Block& block = blocks_[static_cast<size_t>(index)];
+        waited_ += std::chrono::duration<double>(std::chrono::steady_clock::now() - block.sent).count();
+        worked_ += property(answer.get(), "cWorkerSeconds", int64_t{0});
+        if (pass_ == Pass::done) block.uri.clear();
+        else keepPlace(result);
+        post(answer.get());
+        if (pass_ == Pass::done) return;
+
+        block.labels = property(answer.get(), "Label", block.labels);
+        block.result = property(answer.get(), "CallResult");
+        if (pass_ == Pass::completion) {
+            if (property(answer.get(), "BlockSaved", false)) saved_ += grid_.block(index).cells();
+            addStatistics(index, property(answer.get(), "StatsHistograms").object<IArray>());
+        }
+        deliver(index, answer.get());
+        if (pass_ != Pass::iteration) return;
+        add(index);  // it may have news by now
+        forEachBeside(index, [this](int32_t other) { makeReady(other); });
+    }
+    void keepPlace(const CommandResult& result) {
+        if (pass_ != Pass::initialization && pass_ != Pass::joining) return;
+        Block& block = blocks_[static_cast<size_t>(idOf(result))];
+        Bstr machine;
+        check(result.command.query<IRasterCommand2>()->get_MachineName(machine.out()));
+        block.machine = machine.str();
+        if (const Variant uri = property(answerOf(result).get(), "URI"); !uri.empty()) block.uri = uri.text();
+    }
+
+    // The cell of who is to hear of news. With cells of the sender they are for the block beside it, which may be narrower than
+    // the news reach.
+    static std::pair<int32_t, int32_t> addressOf(IBellmanBlock& news, const Box& sender) {
+        static constexpr std::array across{-1, 0, 1, 0, -1, 1, 1, -1}, down{0, -1, 0, 1, -1, -1, 1, 1};
+        int32_t column = 0, row = 0, direction = 0;
+        Box box;
+        check(news.get_Position(&column, &row));
+        check(news.get_Direction(&direction));
+        check(news.get_Extent(&box.column, &box.row, &box.width, &box.height));
+        const auto side = static_cast<size_t>(direction);
+        if (side >= across.size() || fmm::intersection(box, sender).empty()) return {column, row};
+        if (across[side] < 0 && box.column <= sender.column) column = sender.column - 1;
+        if (across[side] > 0 && box.endColumn() >= sender.endColumn()) column = sender.endColumn();
+        if (down[side] < 0 && box.row <= sender.row) row = sender.row - 1;
+        if (down[side] > 0 && box.endRow() >= sender.endRow()) row = sender.endRow();
+        return {column, row};
+    }
+    void deliver(int32_t from, IPropertySet* answer) {
+        const Box sender = grid_.block(from);
+        const bool wraps = property(answer, "WrapAround", false);
+        for (const auto& news : objectsOf<IBellmanBlock>(property(answer, "Blocks").object<IArray>().get())) {
+            if (!news) continue;
+            auto [column, row] = addressOf(*news, sender);
+            if (wraps && column < 0) column += columns_;
+            else if (wraps && column >= columns_) column -= columns_;
+            column = std::clamp(column, 0, columns_ - 1), row = std::clamp(row, 0, rows_ - 1);
+            if (!grid_.area.contains(column, row)) continue;  // nobody works there
+            const int32_t index = grid_.blockOf(column, row);
+            Block& block = blocks_[static_cast<size_t>(index)];
+            if (block.news.empty()) ++waiting_;
+            if (waiting_ > mostInMemory) {
+                if (folder_.empty()) folder_ = scratch_.makeFolder("news_");
+                check(news->SaveToFile(Bstr(folder_)));
+            }
+            block.news.push_back(news);
+            if (pass_ == Pass::iteration) add(index);
+        }
+    }
+
+    void post(IPropertySet* answer) {
+        for (const Variant& one : elementsOf(property(answer, "BellmanMessages").object<IVariantArray>().get())) {
+            const auto message = one.object<IBellmanMessage>();
+            if (!message) continue;
+            if (terms_.log) check(message->Post(terms_.log.get()));
+            int32_t type = 0;
+            check(message->get_Type(&type));
+            if (type != 100) continue;
+            const Ref<ToldText> told = make<ToldText>();
+            check(message->Post(static_cast<ILog*>(told.get())));
+            fail(E_FAIL, told->text);
+        }
+    }
+
+    // ---- stages
+
+    Ref<IVariantArray> listOf(const std::vector<Variant>& values) {
+        const auto list = create<IVariantArray>(classes::VariantArray);
+        for (const Variant& value : values) check(list->Add(value));
+        return list;
+    }
+    // Those of all blocks, which are told once.
+    void setResults(IPropertySet* set, const Variant& otherwise = {}) {
+        std::vector<Variant> all;
+        for (Block& block : blocks_)
+            if (!block.result.empty()) all.push_back(std::exchange(block.result, {}));
+        if (all.empty() && !otherwise.empty()) all.push_back(otherwise);
+        if (!all.empty()) setProperty(set, "CallResults", Variant(listOf(all)));
+    }
+
+    Box prepareStage() {  // answers which part of the raster it is about; a negative width: all of it
+        const Ref<IPropertySet> results = newPropertySet();
+        setResults(results.get());
+        Box part{0, 0, -1, -1};
+        Bstr message;
+        Variant answer;
+        if (!isWritten(operation_->PrepareForNextStage(results.get(), &stage_, message.out(), &part.column, &part.row,
+                                                       &part.width, &part.height, answer.out())))
+            stage_ = stages_;
+        const auto told = answer.object<IPropertySet>();
+        stageResult_ = property(told.get(), "CallResult");
+        stageMessage_ = message.str();
+        post(told.get());
+        return part;
+    }
+    bool nextStage() {
+        const Box part = prepareStage();
+        if (stage_ >= stages_) return false;
+        if (!stageMessage_.empty()) status_.FireMessage(stageMessage_);
+        numberLabels();
+        for (size_t i = 0; i < blocks_.size(); ++i) {
+            blocks_[i].isFirst = true;
+            blocks_[i].isDue = part.width < 0 || !fmm::intersection(part, grid_.block(static_cast<int32_t>(i))).empty();
+        }
+        return true;
+    }
+    // Each block's labels follow those of the blocks before it.
+    void numberLabels() {
+        int32_t next = 0;
+        for (Block& block : blocks_) {
+            block.firstLabel = next;
+            next += std::exchange(block.labels, 0);
+        }
+    }
+
+    // ---- small blocks, which have to tell each other too much
+
+    bool areTooSmall() const {
+        return type_ == 4 && pass_ == Pass::iteration && blocks_.size() > 1 &&
+               given_ > 2 * static_cast<int64_t>(blocks_.size());
+    }
+    // Four by four they become one, with all the news that the four had.
+    void joinBlocks() {
+        pass(Pass::done);
+        const BlockGrid whole{grid_.area, std::min(2 * grid_.blockWidth, grid_.area.width),
+                              std::min(2 * grid_.blockHeight, grid_.area.height)};
+        std::vector<Block> joined(static_cast<size_t>(whole.count()));
+        waiting_ = 0;
+        for (size_t i = 0; i < blocks_.size(); ++i) {
+            const Box box = grid_.block(static_cast<int32_t>(i));
+            Block& into = joined[static_cast<size_t>(whole.blockOf(box.column, box.row))];
+            if (!into.middle) into.middle = {box.endColumn(), box.endRow()};
+            if (into.news.empty() && !blocks_[i].news.empty()) ++waiting_;
+            std::ranges::move(blocks_[i].news, std::back_inserter(into.news));
+        }
+        grid_ = whole;
+        blocks_ = std::move(joined);
+        pass(Pass::joining);
+    }
+
+    // ---- results
+
+    // In the order of the blocks, so that sums don't depend on who was faster.
+    void addStatistics(int32_t index, Ref<IArray> found) {
+        if (found) early_.emplace(index, std::move(found));
+        while (!early_.empty() && (running_.empty() || early_.begin()->first < *running_.begin())) {
+            const Ref<IArray> next = early_.extract(early_.begin()).mapped();
+            if (statistics_) check(calculator()->MergeStatsHistograms(next.get(), statistics_.get()));
+            else statistics_ = next;
+        }
+    }
+    static Ref<IRasterCalcStatsHistogramImpl> calculator() {
+        return create<IRasterCalcStatsHistogramImpl>(classes::RasterCalcStatsHistogram);
+    }
+
+    void finish() {
+        const Ending ending =
+            Ending::of([&](const char* name, auto otherwise) { return property(arguments_.get(), name, otherwise); });
+        Ref<IArray> made;
+        isWritten(operation_->get_Datasets(made.out()));
+        const auto datasets = objectsOf<IRasterDataset>(made.get());
+        if (ending.statistics) keepAllStatistics(datasets);
+
+        const Ref<IPropertySet> last = newPropertySet();
+        setProperty(last.get(), "Pass", "Cumulative");
+        setResults(last.get(), stageResult_);
+        setProperty(last.get(), "cCellsSaved", saved_);
+        setProperty(last.get(), "cWorkerSeconds", worked_);
+        setProperty(last.get(), "cRequestSeconds", static_cast<int64_t>(waited_));
+        Variant answer;
+        isWritten(operation_->Operate(last.get(), 0, answer.out()));
+        post(answer.object<IPropertySet>().get());
+
+        for (const auto& dataset : datasets)
+            if (const auto file = dataset ? fileBehind(dataset) : nullptr) ending.buildPyramids(*file);
+    }
+    // Where the operation has found none, the cells tell.
+    void keepAllStatistics(const std::vector<Ref<IRasterDataset>>& datasets) {
+        const auto found = objectsOf<IStatsHistogram3>(statistics_.get());
+        for (size_t i = 0; i < datasets.size(); ++i) {
+            if (!datasets[i] || !fileBehind(datasets[i])) continue;
+            if (i < found.size() && found[i]) {
+                const Ref<IArray> bands = newArray();
+                check(found[i]->Finish());
+                check(bands->Add(found[i].get()));
+                keepStatistics(datasets[i], bands.get(), 1, 1, {});
+                continue;
+            }
+            try {
+                computeStatisticsOf(datasets[i], Args(Variant()));
+            } catch (const Failure& failure) {
+                if (failure.code() != E_FAIL) throw;  // else a band has no cells with data, and no statistics
+            }
+        }
+    }
+
+    const Ref<IBellmanOperation> operation_;
+    const Ref<IPropertySet> arguments_;
+    const HostTerms terms_;
+    RasterStatusHelper status_;
+    const Variant stores_ = packDataStores();
+    Variant asArgument_{operation_};
+    Ref<ICommandExecution> workers_;  // null: the calling thread
+    int32_t type_ = 0, stages_ = 1, stage_ = 0, threadsOfTask_ = 0, columns_ = 0, rows_ = 0;
+    Variant stageResult_;
+    std::string stageMessage_;
+
+    BlockGrid grid_;
+    std::vector<Block> blocks_;
+    Pass pass_ = Pass::initialization;
+    std::set<std::pair<int64_t, int32_t>> ready_;  // the blocks that can go, by turn
+    int64_t turns_ = 0;
+    std::set<int32_t> running_;
+    Ref<IRasterCommandResults> results_;
+    int64_t given_ = 0, reached_ = 0;  // tasks of this pass; the furthest position so far
+
+    size_t waiting_ = 0;  // blocks that news wait for
+    ScratchFileHelper scratch_;
+    std::string folder_;
+
+    Ref<IArray> statistics_;  // one a dataset
+    std::map<int32_t, Ref<IArray>> early_;
+    int64_t saved_ = 0, worked_ = 0;
+    double waited_ = 0;
+};
+
+}  // namespace
+
+BlockGrid gridOf(IBellmanOperation& operation, const Box2* extent) {
+    const Ref<IRasterInfo> info = infoOf(operation);
+    int32_t tileWidth = 1, tileHeight = 1;
+    check(info->get_BlockWidth(&tileWidth));
+    check(info->get_BlockHeight(&tileHeight));
+    tileWidth = std::max(1, tileWidth), tileHeight = std::max(1, tileHeight);
+    const Box area = touchedPart(shapeOf(info.get()).grid, extent, tileWidth, tileHeight);
+    if (area.empty()) fail(E_INVALIDARG, "The operation's raster has no cells.");
+
+    // Whole tiles, which no two blocks write at once.
+    const auto inTiles = [](int64_t cells, int32_t tile) {
+        return static_cast<int32_t>(std::max<int64_t>(1, cells / tile) * tile);
+    };
+    const auto wanted = property(argumentsOf(operation).get(), "BlockSize", usualBlock);
+    if (wanted < 1) fail(E_INVALIDARG, "\"BlockSize\" is a number of cells.");
+    const int64_t size = std::min(wanted, std::max(area.width, area.height));
+    const int32_t width = inTiles(size, tileWidth);
+    return {area, width, inTiles(size * size / width, tileHeight)};
+}
+
+void runHostOperation(IBellmanOperation& operation, const Box2* extent, const HostTerms& terms) {
+    make<HostRun>(operation, extent, terms)->run();
+}
+
+}  // namespace vexa

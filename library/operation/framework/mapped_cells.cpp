@@ -1,0 +1,30 @@
+#include "operation/framework/mapped_cells.h"
+
+#include "platform/core/file.h"
+#include "platform/core/scratch.h"
+
+#include <fcntl.h>
+#include <sys/mman.h>
+#include <unistd.h>
+
+namespace vexa {
+
+MappedCells::MappedCells(const fmm::Box& area)
+    : area_(area), bytes_(static_cast<size_t>(area.cells()) * sizeof(int32_t)) {
+    ScratchFileHelper named;  // the name goes at once, the file with its last use
+    const std::string path = named.makeFolder("cells_") + "/cells";
+    const int file = ::open(path.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
+    if (file < 0) failWithErrno(path, "can't be made");
+    // All room at once: a disk that is full later would end the process.
+    errno = ::posix_fallocate(file, 0, static_cast<off_t>(bytes_));
+    void* const memory = errno ? MAP_FAILED : ::mmap(nullptr, bytes_, PROT_READ | PROT_WRITE, MAP_SHARED, file, 0);
+    const int error = errno;
+    ::close(file);
+    errno = error;
+    if (memory == MAP_FAILED) failWithErrno(path, "can't be made as large as the raster needs");
+    cells_ = static_cast<int32_t*>(memory);
+}
+
+MappedCells::~MappedCells() { ::munmap(cells_, bytes_); }
+
+}  // namespace vexa

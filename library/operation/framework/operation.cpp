@@ -1,0 +1,347 @@
+#include "operation/framework/operation.h"
+
+#include "operation/framework/places_in_cells.h"
+#include "pixel/cell_places.h"
+#include "platform/com/numbers.h"
+#include "platform/core/file.h"
+#include "platform/raster_core/nodata.h"
+#include "platform/raster_store/dataset_files.h"
+#include "platform/raster_store/derived_data.h"
+#include "platform/raster_store/written_file.h"
+#include "raster/raster_view.h"
+#include "raster/value_table.h"
+#include "statistics/accumulate.h"
+#include "statistics/band_histogram.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace vexa {
+namespace {
+
+constexpr int32_t tile = 256;  // extents reach to the next tile
+
+bool isInRows(const OperationInput& input) {
+    const auto& file = input.file;
+    return file && file == input.source && file->info()->bands.at(0).blockWidth >= file->info()->columns;
+}
+
+// Positions in cells of another grid; what comes within a millionth of a cell's edge lies on it.
+double onEdge(double cells) { return std::abs(cells - std::round(cells)) < 1e-6 ? std::round(cells) : cells; }
+
+bool isElsewhere(const SourceShape& one, const SourceShape& other) {
+    return one.reference.isKnown() && other.reference.isKnown() &&
+           !one.reference.sameAs(other.reference, SpatialReference::exceptHeights);
+}
+// Whether each cell of a grid is one of another; a thousandth of a cell, which files may lack, is none.
+bool liesInCells(const GridGeometry& grid, const GridGeometry& cells) {
+    const auto isWhole = [](Coord at) {
+        return std::abs(at.x - std::round(at.x)) < 1e-3 && std::abs(at.y - std::round(at.y)) < 1e-3;
+    };
+    const Box2 extent = grid.extent();
+    const Coord first = cells.cellsAt({extent.xMin, extent.yMax}), last = cells.cellsAt({extent.xMax, extent.yMin});
+    return isWhole(first) && isWhole(last) && std::llround(last.x - first.x) == grid.columns &&
+           std::llround(last.y - first.y) == grid.rows;
+}
+bool hasCellsOf(const SourceShape& one, const SourceShape& other) {
+    return !isElsewhere(one, other) && one.grid == other.grid;
+}
+// Whether each of a raster's cells is larger than those of the results, or as large.
+bool coversCells(const SourceShape& places, const SourceShape& results, bool orAsLarge) {
+    const MapWay way(places.grid, places.reference, nullptr, results.reference);
+    const Coord placesACell = cellsAPixel(way, results.grid);
+    return std::max(placesACell.x, placesACell.y) < (orAsLarge ? 1 + 1e-6 : 1 - 1e-6);
+}
+
+// All bands of an input in other cells.
+std::shared_ptr<const PixelSource> inCells(const OperationInput& input, const SourceShape& cells,
+                                           rstResamplingTypes method) {
+    std::vector<BandOfRaster> bands;
+    for (int32_t i = 1; i <= static_cast<int32_t>(input.shape->bands.size()); ++i) {
+        const SourceBands one{input.source, i, 1};
+        bands.push_back({one, {}, nullptr});
+    }
+    const View view{cells.grid, cells.reference, nullptr, method};
+    return std::make_shared<RasterView>(view, std::move(bands),
+                                        method == ResampleBilinear ? PT_F64 : input.info().type);
+}
+
+}  // namespace
+
+void Operation::choosePlaces(const OperationInput& places, std::function<bool(double)> counts,
+                             const OperationInput* values, const OperationInput* results) {
+    const auto choose = [&](std::shared_ptr<const PixelSource> there, int32_t band) {
+        readThrough(places, std::make_shared<ChosenPlaces>(places.source, places.band, std::exchange(counts, nullptr),
+                                                           std::move(there), band));
+    };
+    if (counts && !values) choose(nullptr, 1);
+    if (!values) return;
+    // A place that covers several cells of the results has the value of each; one among several in a cell that of its spot.
+    // Places as large as the cells may lie half a cell off: they have the value of the one that they mark.
+    const SourceShape& cells = *(results ? results : values)->shape;
+    const bool marksValues = hasCellsOf(*values->shape, cells) && !hasCellsOf(*places.shape, cells);
+    if (coversCells(*places.shape, cells, marksValues)) {
+        if (counts) choose(nullptr, 1);
+        readThrough(places, std::make_shared<PlacesInCells>(places.source, places.band, cells.grid, cells.reference));
+    }
+    const bool isThere = hasCellsOf(*values->shape, *places.shape);
+    choose(isThere ? values->source : inCells(*values, *places.shape, ResampleNearest), values->band);
+}
+
+void Operation::defineFrom(const OperationInput& input) {
+    shape_ = *input.shape;
+    shape_.bands = {input.info()};
+    for (const auto& [name, other] : inputs_) {
+        if (&other == &input) continue;
+        const bool elsewhere = isElsewhere(*other.shape, shape_);
+        const bool isPicked = other.kind == InputKind::numbers || other.kind == InputKind::amounts;
+        if (!elsewhere && (isPicked || liesInCells(other.shape->grid, shape_.grid))) continue;
+        if (other.kind == InputKind::places) {
+            readThrough(other,
+                        std::make_shared<PlacesInCells>(other.source, other.band, shape_.grid, shape_.reference));
+            continue;
+        }
+        const bool isMixed = other.kind == InputKind::surface;
+        const int32_t band = other.band;
+        readThrough(other, inCells(other, shape_, isMixed ? ResampleBilinear : ResampleNearest));
+        inputs_.at(name).band = band;
+    }
+}
+
+void Operation::readThrough(const OperationInput& input, std::shared_ptr<const PixelSource> source) {
+    OperationInput& changed = inputs_.at(input.name);
+    changed.source = std::move(source);
+    changed.shape = changed.source->shape();
+    changed.band = 1;
+}
+
+BlockGrid Operation::grid(const Box2* extent) const {
+    const GridGeometry& cells = shape_.grid;
+    const Box area = touchedPart(cells, extent, tile, tile);
+    const int64_t size = std::max(1, blockSize);
+    // Many files hold whole rows: blocks beside each other would each read, and unpack, all of them.
+    const bool inRows = std::ranges::any_of(inputs_, [](const auto& input) { return isInRows(input.second); });
+    const int64_t width = inRows ? std::clamp<int64_t>(area.width, size, 16 * size) : size;
+    return {area, static_cast<int32_t>(width), static_cast<int32_t>(std::max<int64_t>(1, size * size / width))};
+}
+
+void Operation::prepare(const BlockGrid& grid) {
+    blocks_ = grid;
+    for (auto& [name, input] : inputs_) input.seen = std::make_shared<std::atomic<OperationInput::Seen>>();
+    notices_.clear();
+    results_.clear();
+    if (grid.area.empty()) fail(E_INVALIDARG, "There are no cells to work on.");
+    for (auto& [name, output] : outputs_) {
+        NewRaster shape;
+        shape.columns = shape_.grid.columns;
+        shape.rows = shape_.grid.rows;
+        shape.bands = output.what.bands;
+        shape.type = output.what.type;
+        shape.noData = output.what.noData;
+        shape.noDataMayGo = output.what.noDataMayGo;
+        shape.transform = transformOf(shape_.grid);
+        shape.reference = shape_.reference;
+        if (!output.what.bandNames.empty()) shape.descriptions.emplace_back();
+        for (const std::string& band : output.what.bandNames) shape.descriptions.push_back({.name = band});
+        if (output.what.like) describeLike(*output.what.like, shape, output.table);
+        try {
+            output.writer = std::make_unique<RasterWriter>(output.path, *formatOfPath(output.path), shape);
+        } catch (const Failure& failure) {
+            abandon();
+            fail(E_OUTPUT_RASTER, "\"" + name + "\" can't be made. " + failure.text());
+        }
+        const auto bands = static_cast<size_t>(output.what.bands);
+        output.statistics.assign(bands, {});
+        output.moments.assign(static_cast<size_t>(grid.count()), std::vector<Moments>(bands));
+    }
+}
+
+int64_t Operation::takeMemory(int64_t wanted) {
+    if (memory) return *memory;
+    share_.reset();
+    return share_.emplace(wanted).bytes();
+}
+
+// The table says how often each value occurs; that isn't true any more.
+void Operation::describeLike(const OperationInput& input, NewRaster& shape, AttributeTable& table) const {
+    const SourceBands band = toldBand(input.object);
+    const std::vector<Description> all = band.source ? descriptionsOf(*band.source) : std::vector<Description>();
+    if (all.empty()) return;
+    Description own = all.at(static_cast<size_t>(band.first));
+    own.scale = input.scale.factor, own.offset = input.scale.offset;
+    shape.descriptions = {all[0], own};
+    if (!isInteger(shape.type)) return;
+    shape.classNames = own.classNames;
+    if (shape.type <= PT_U16) shape.colors = colorsOf(*band.source, band.first);
+    table = std::move(own.table);
+    std::erase_if(table, [](const AttributeColumn& column) { return tellsCounts(column.name); });
+}
+
+void Operation::abandon() {
+    share_.reset();
+    for (auto& [name, output] : outputs_) output.writer = nullptr;
+    for (const auto& result : std::exchange(results_, {}))
+        if (result && fileExists(result->path())) removeRasterFiles(result->path());
+}
+
+WholeNumbers binsBetween(double least, double greatest) {
+    if (!(least < greatest && greatest - least < 65536)) return {};
+    return {std::floor(least), static_cast<int32_t>(greatest - least + 0.5) + 1};
+}
+
+std::optional<WholeNumbers> binsLike(const OperationInput& input) {
+    if (!isInteger(input.info().type)) return std::nullopt;
+    if (!input.file) return WholeNumbers{};
+    const auto info = input.file->info();
+    const std::optional<StoredStatistics>& known = info->bands.at(static_cast<size_t>(input.band - 1)).statistics;
+    return known ? binsBetween(known->minimum, known->maximum) : WholeNumbers{};
+}
+
+Ending Operation::ending() const {
+    const Ending ending = Ending::of([&](const char* name, auto otherwise) { return argument(name, otherwise); });
+    if (const auto resampling = static_cast<int32_t>(ending.resampling); written_ && (resampling < 0 || resampling > 3))
+        fail(E_INVALIDARG, "\"PyramidResamplingType\" is 0 (nearest), 1 (bilinear), 2 (cubic) or 3 (majority).");
+    return ending;
+}
+
+namespace {
+
+void keepTable(RasterSource& made, const AttributeTable& table) {
+    try {
+        made.setTable(1, table);
+    } catch (const Failure& failure) {
+        if (failure.code() != E_NOTIMPL) throw;
+        writeValueTable(made, 1, tableInMemory(table));  // beside the file
+    }
+}
+
+std::vector<StatisticsOfBand> storedStatistics(std::vector<BandStatistics>& bands, bool hasFractions) {
+    std::vector<StatisticsOfBand> stored;
+    for (size_t i = 0; i < bands.size(); ++i) {
+        BandStatistics& band = bands[i];
+        if (!band.isValid()) continue;
+        band.hasFractions = hasFractions;
+        band.finish();
+        StatisticsOfBand& one = stored.emplace_back();
+        one.band = static_cast<int32_t>(i) + 1;
+        one.statistics = {band.running.minimum, band.running.maximum, band.mean, band.deviation};
+        if (band.hasHistogram()) one.histogram = histogramOf(band);
+    }
+    return stored;
+}
+
+}  // namespace
+
+// Formats may have no place for it.
+void Operation::checkScale(const std::string& name, RasterSource& made) {
+    const OperationInput* const like = outputs_.at(name).what.like;
+    if (!like || like->scale.isPlain() || descriptionsOf(made).at(1).scale == like->scale.factor) return;
+    notice("The format of \"" + name + "\" can't tell that its numbers count by " + numberText(like->scale.factor) +
+           " from " + numberText(like->scale.offset) + " on.");
+}
+
+void Operation::finish() {
+    for (const auto& [name, input] : inputs_)
+        if (*input.seen == OperationInput::Seen::none)
+            notice("No cell of \"" + name + "\" with data lies where the results are.");
+    // Cells that no block wrote hold no data.
+    const Ending ending = this->ending();
+    for (const std::string& name : order_) {
+        const auto wanted = outputs_.find(name);
+        if (wanted == outputs_.end()) {
+            if (resultsKeepPlaces) results_.push_back(nullptr);
+            continue;
+        }
+        Output& output = wanted->second;
+        for (size_t band = 0; band < output.statistics.size(); ++band) {
+            Moments& all = output.statistics[band].running = {};
+            for (const std::vector<Moments>& block : output.moments) all.merge(block[band]);
+        }
+        results_.push_back(output.writer->finish([&](RasterSource& made) {
+            checkScale(name, made);
+            if (!output.table.empty()) keepTable(made, output.table);
+            if (ending.statistics)
+                keepStatistics(made, storedStatistics(output.statistics, !isInteger(output.what.type)));
+            ending.buildPyramids(made);
+        }));
+        output.writer = nullptr;
+    }
+    share_.reset();
+}
+
+namespace {
+
+// Files often hold such cells without a word about it. They can't be compared: no operation has a use for them.
+void leaveOutNaN(const Plane& plane) {
+    if (isInteger(plane.type)) return;
+    visitPlane(plane, [](const auto& view) {
+        for (size_t i = 0; i < view.size(); ++i)
+            if (view.pixels[i] != view.pixels[i]) view.valid.put(i, false);
+    });
+}
+
+// Cells of a box that aren't worked on.
+void clearOutside(const Box& box, const Box& inside, const BitMask& valid) {
+    if (inside == box) return;
+    for (int32_t row = box.row; row < box.endRow(); ++row) {
+        const auto start = static_cast<size_t>(box.at(box.column, row)), width = static_cast<size_t>(box.width);
+        if (inside.empty() || row < inside.row || row >= inside.endRow()) {
+            valid.fill(start, width, false);
+            continue;
+        }
+        valid.fill(start, static_cast<size_t>(inside.column - box.column), false);
+        valid.fill(static_cast<size_t>(box.at(inside.endColumn(), row)),
+                   static_cast<size_t>(box.endColumn() - inside.endColumn()), false);
+    }
+}
+
+}  // namespace
+
+void Operation::read(const OperationInput& input, const Box& box, const Plane& target) const {
+    const GridGeometry &ours = shape_.grid, &theirs = input.shape->grid;
+    CellArea area{static_cast<double>(box.column), static_cast<double>(box.row), static_cast<double>(box.width),
+                  static_cast<double>(box.height)};
+    if (!(ours == theirs)) {
+        const Coord corner =
+            theirs.cellsAt({ours.left + box.column * ours.cellWidth, ours.top - box.row * ours.cellHeight});
+        area = {onEdge(corner.x), onEdge(corner.y), onEdge(box.width * ours.cellWidth / theirs.cellWidth),
+                onEdge(box.height * ours.cellHeight / theirs.cellHeight)};
+    }
+    input.source->read(input.band, area, target);
+    leaveOutNaN(target);
+    clearOutside(box, fmm::intersection(box, blocks_.area), target.valid);
+    if (*input.seen == OperationInput::Seen::some) return;
+    auto unread = OperationInput::Seen::unread;  // another block may have seen some in the meantime
+    if (target.valid.anyValid()) *input.seen = OperationInput::Seen::some;
+    else input.seen->compare_exchange_strong(unread, OperationInput::Seen::none);
+}
+
+void Operation::write(const std::string& name, const Box& part, const Box& box, std::span<const Plane> bands) {
+    const auto found = outputs_.find(name);
+    if (found == outputs_.end()) return;
+    Output& output = found->second;
+    std::vector<OwnedPlane> cut;
+    std::vector<Plane> planes(bands.begin(), bands.end());
+    for (Plane& band : planes) {
+        if (part == box) break;
+        const Plane whole = std::exchange(band, cut.emplace_back(part.width, part.height, band.type).plane());
+        copyPart(whole, part.column - box.column, part.row - box.row, band, 0, 0, part.width, part.height);
+    }
+    // Here, where other blocks needn't wait for it.
+    std::optional<double> inHoles = cut.empty() ? std::nullopt : output.what.noData;
+    for (const OwnedPlane& own : cut)
+        if (inHoles && !fillInvalid(own.plane(), *inHoles)) inHoles.reset();
+    std::vector<BandStatistics> values(planes.size());
+    if (const auto& whole = output.what.histogram)
+        values[0].defineHistogram(whole->count, 1, whole->first, whole->first);
+    for (size_t band = 0; band < planes.size(); ++band) accumulate(planes[band], values[band]);
+    const std::lock_guard lock(output.mutex);
+    std::vector<Moments>& moments = output.moments[static_cast<size_t>(blocks_.blockOf(part.column, part.row))];
+    for (size_t band = 0; band < planes.size(); ++band) {
+        moments[band].merge(values[band].running);
+        output.statistics[band].merge(values[band]);
+    }
+    output.writer->write(part.column, part.row, planes, inHoles);
+}
+
+}  // namespace vexa

@@ -1,0 +1,202 @@
+// What an operation finds among its arguments. Names that it never asks for are refused.
+#include "operation/framework/operation.h"
+
+#include "platform/com/numbers.h"
+#include "platform/raster_store/raster_input.h"
+
+#include <algorithm>
+
+namespace vexa {
+namespace {
+
+// What every operation can be told.
+constexpr const char* common[] = {"ComputeStatistics", "BuildPyramid",     "PyramidResamplingType",
+                                  "PyramidLevels",     "PyramidSkipFirst", "Threads",
+                                  "PX.JobID"};
+
+std::string listOf(const auto& names, std::string_view last) {
+    std::string list;
+    for (auto name = std::begin(names); name != std::end(names); ++name) {
+        if (name != std::begin(names)) list += std::next(name) == std::end(names) ? last : ", ";
+        list += *name;
+    }
+    return list;
+}
+
+constexpr auto between = ", ;";
+
+// Where the next NAME= begins: values may have blanks and commas in them, as paths do. The text's end when there is none.
+size_t nextName(const std::string& text, size_t from) {
+    for (size_t at = from; at < text.size();) {
+        const size_t end = std::min(text.find_first_of(", ;=", at), text.size());
+        const bool isFirst = at == 0 || std::string_view(between).find(text[at - 1]) != std::string_view::npos;
+        if (isFirst && end > at && end < text.size() && text[end] == '=') return at;
+        at = end + 1;
+    }
+    return text.size();
+}
+
+}  // namespace
+
+void Operation::bind(IPropertySet* arguments, bool written) {
+    if (!arguments) fail(E_INVALIDARG, "The operation has no arguments.");
+    inputs_.clear();
+    outputs_.clear();
+    order_.clear();
+    mainOutput_.clear();
+    arguments_ = Ref(arguments);
+    asked_.assign(std::begin(common), std::end(common));
+    binding_ = true;
+    written_ = written;
+    ending();
+    bindInputs();
+    binding_ = false;
+    refuseUnknown();
+    if (outputs_.empty())
+        fail(withoutResult, "No result of the operation is asked for. It knows " + knownNames() + ".");
+    check(arguments->GetAllProperties(boundNames_.out(), boundValues_.out()));
+}
+
+bool Operation::hasNewArguments() const {
+    for (const auto& [name, output] : outputs_)
+        if (!(argument(name) == Variant(output.path))) return false;
+    const auto wasReplaced = [](const auto& input) {
+        const auto& file = input.second.file;
+        return file && RasterSource::open(file->path()) != file;
+    };
+    Variant names, values;
+    check(arguments_->GetAllProperties(names.out(), values.out()));
+    return !(names == boundNames_ && values == boundValues_) || std::ranges::any_of(inputs_, wasReplaced);
+}
+
+Variant Operation::argument(const std::string& name) const {
+    if (binding_) asked_.push_back(name);
+    return property(arguments_.get(), name);
+}
+
+std::string Operation::word(const std::string& name, std::initializer_list<std::string_view> known) const {
+    const Variant value = argument(name);
+    if (value.empty() || !written_) return value.empty() ? "" : value.text();
+    const std::string text = value.text();
+    for (const std::string_view one : known)
+        if (equalNoCase(one, text)) return setProperty(arguments_.get(), name, std::string(one)), std::string(one);
+    fail(E_INVALIDARG, "\"" + name + "\" is " + listOf(known, " or ") + ", not \"" + text + "\".");
+}
+
+bool Operation::isThere(const std::string& name) const {
+    const Variant value = argument(name);
+    if (value.empty() || !written_ || as<bool>(name, value)) return !value.empty();
+    check(arguments_.query<IPropertySet2>()->RemoveProperty(Bstr(name)));
+    return false;
+}
+
+Ref<IPropertySet> Operation::namedValues(const std::string& name, std::span<const std::string_view> known) const {
+    const Variant value = argument(name);
+    if (value.type() != VT_BSTR) {
+        if (const auto set = value.object<IPropertySet>()) return set;
+        if (!value.empty()) fail(E_INVALIDARG, "\"" + name + "\" has to be a property set.");
+        return {};
+    }
+    const Ref<IPropertySet> set = newPropertySet();
+    const std::string text = value.text();
+    if (const size_t first = text.find_first_not_of(between); first != std::string::npos && first != nextName(text, 0))
+        fail(E_INVALIDARG, "\"" + name + "\" is a list of NAME=VALUE.");
+    for (size_t at = nextName(text, 0), next = 0; at < text.size(); at = next) {
+        const size_t equals = text.find('=', at);
+        next = nextName(text, equals + 1);
+        const std::string key = text.substr(at, equals - at);
+        if (written_ && std::ranges::none_of(known, [&](std::string_view one) { return equalNoCase(one, key); }))
+            fail(E_INVALIDARG, "\"" + name + "\" has no \"" + key + "\". It knows " + listOf(known, " and ") + ".");
+        setProperty(set.get(), key,
+                    Variant(text.substr(equals + 1, text.find_last_not_of(between, next - 1) - equals)));
+    }
+    if (written_) setProperty(arguments_.get(), name, Variant(set));
+    return set;
+}
+
+// For the person who has to guess otherwise: the operation's own arguments, in the order in which it looks for them.
+std::string Operation::knownNames() const {
+    std::string names;
+    for (auto name = asked_.begin() + std::size(common); name != asked_.end(); ++name)
+        if (std::find(asked_.begin(), name, *name) == name) names += (names.empty() ? "" : ", ") + *name;
+    return names;
+}
+
+// A misspelt name would change the result, and nobody would notice.
+void Operation::refuseUnknown() const {
+    Variant names, values;
+    check(arguments_->GetAllProperties(names.out(), values.out()));
+    for (size_t i = 0; i < countOf(names); ++i) {
+        const std::string name = elementOf(names, i).text();
+        if (std::ranges::none_of(asked_, [&](const std::string& asked) { return equalNoCase(asked, name); }))
+            fail(E_INVALIDARG, "The operation has no argument \"" + name + "\". It knows " + knownNames() + ".");
+    }
+}
+
+const OperationInput* Operation::optionalInput(const std::string& name, InputKind kind) {
+    const Variant value = argument(name);
+    if (value.empty()) return nullptr;
+    try {
+        const Ref<IUnknown> object = openedInput(value);
+        SourceBands bands = shownPixels(Variant(object));
+        ValueScale scale = scaleOf(object);
+        // Numbers are at least in the order of what they stand for. Places are known by theirs as they are.
+        if (kind == InputKind::amounts || kind == InputKind::surface ||
+            (kind == InputKind::numbers && scale.factor < 0))
+            bands = trueValues(bands, std::exchange(scale, {}));
+        const auto shape = bands.source->shape();
+        return &(inputs_[name] = {name, kind, bands.source, bands.first, shape, object, fileBehind(object), scale,
+                                  shape->reference});
+    } catch (const Failure& failure) {
+        fail(withoutInput, "\"" + name + "\" can't be read. " + failure.text());
+    }
+}
+
+const OperationInput& Operation::input(const std::string& name, InputKind kind) {
+    if (const OperationInput* found = optionalInput(name, kind)) return *found;
+    Variant names, values;  // a misspelt one is among them
+    check(arguments_->GetAllProperties(names.out(), values.out()));
+    std::vector<std::string> given;
+    for (size_t i = 0; i < countOf(names); ++i) given.push_back(elementOf(names, i).text());
+    fail(withoutInput, "The operation needs \"" + name + "\"." +
+                           (given.empty() ? "" : " It was given " + listOf(given, " and ") + "."));
+}
+
+bool Operation::output(const std::string& name, const OperationOutput& output, bool canBeMade) {
+    const Variant value = argument(name);
+    order_.push_back(name);
+    if (value.empty() || !canBeMade) return false;
+    if (value.type() != VT_BSTR) fail(E_OUTPUT_RASTER, "\"" + name + "\" is the path of a raster to be made.");
+    if (outputs_.empty()) mainOutput_ = name;
+    Output& made = outputs_[name];
+    made.what = output;
+    made.path = value.text();
+    if (!formatOfPath(made.path))
+        fail(E_OUTPUT_RASTER, made.path + " can't be written: its name tells no format that is known here.");
+    return true;
+}
+
+std::vector<double> Operation::numbers(const std::string& name) const {
+    const Variant value = argument(name);
+    if (const auto whole = value.object<ILongArray>()) {
+        const std::vector<int32_t> found = valuesOf(whole.get());
+        return {found.begin(), found.end()};
+    }
+    if (const auto real = value.object<IDoubleArray>()) return valuesOf(real.get());
+    if (value.type() != VT_BSTR) return value.empty() ? std::vector<double>() : value.list<double>();
+    std::string text = value.text();
+    for (char& c : text)
+        if (c == ',' || c == ';') c = ' ';
+    std::vector<double> found;
+    for (size_t at = text.find_first_not_of(' '); at != std::string::npos;) {
+        const size_t end = std::min(text.find(' ', at), text.size());
+        double number = 0;
+        if (!readNumber(std::string_view(text).substr(at, end - at), number))
+            fail(E_INVALIDARG, "\"" + name + "\" is a list of numbers.");
+        found.push_back(number);
+        at = text.find_first_not_of(' ', end);
+    }
+    return found;
+}
+
+}  // namespace vexa

@@ -1,0 +1,178 @@
+#include "operation/framework/places_in_cells.h"
+
+#include "pixel/cell_places.h"
+#include "platform/raster_core/owned_plane.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <tuple>
+
+namespace vexa {
+namespace {
+
+constexpr int32_t tile = 256;   // cells a side that are looked at together
+constexpr int32_t most = 2048;  // of the places' cells a side that are read at once
+
+// A place on the edge between two cells belongs to the one before it, and a middle on the edge between two places to the
+// one behind it: so cells of the same size that are half a cell off find each other one for one.
+constexpr double onEdge = 1e-6;
+int64_t cellWith(double place) { return static_cast<int64_t>(std::ceil(place - onEdge)) - 1; }
+int64_t placeBelow(double middle) { return static_cast<int64_t>(std::floor(middle + onEdge)); }
+
+// The places' cells that middles of the results' cells lie in, with those around them.
+CellWindow around(std::span<const Coord> middles, Coord margin, const GridGeometry& grid) {
+    double left = std::numeric_limits<double>::infinity(), top = left, right = -left, bottom = -left;
+    for (const Coord& at : middles) {
+        if (!std::isfinite(at.x + at.y)) continue;
+        left = std::min(left, at.x), right = std::max(right, at.x);
+        top = std::min(top, at.y), bottom = std::max(bottom, at.y);
+    }
+    if (!(left <= right)) return {};
+    const auto span = [](double from, double to, double margin, int32_t all) {
+        const auto inside = [&](double at) { return static_cast<int64_t>(std::clamp(at, 0.0, double(all))); };
+        return std::pair(inside(std::floor(from - margin)), inside(std::ceil(to + margin)));
+    };
+    const auto [column, endColumn] = span(left, right, margin.x, grid.columns);
+    const auto [row, endRow] = span(top, bottom, margin.y, grid.rows);
+    return {column, row, endColumn - column, endRow - row};
+}
+
+std::shared_ptr<const SourceShape> oneBand(const GridGeometry& grid, const SpatialReference& reference,
+                                           const SourceBand& band) {
+    SourceShape shape;
+    shape.grid = grid;
+    shape.reference = reference;
+    shape.bands = {band};
+    return std::make_shared<const SourceShape>(std::move(shape));
+}
+const SourceBand& bandOf(const PixelSource& source, int32_t band) {
+    return source.shape()->bands.at(static_cast<size_t>(band - 1));
+}
+
+}  // namespace
+
+// The best place that a cell has so far.
+struct PlacesInCells::Mark {
+    static constexpr int64_t nothing = std::numeric_limits<int64_t>::max(), covered = nothing - 1;
+    int64_t far = nothing;  // in millionths of a square cell, so that the last digits of a sum never decide
+    int64_t row = 0, column = 0;
+    double value = 0;
+
+    void offer(const Mark& other) {
+        if (std::tie(other.far, other.row, other.column) < std::tie(far, row, column)) *this = other;
+    }
+};
+
+PlacesInCells::PlacesInCells(std::shared_ptr<const PixelSource> places, int32_t band, const GridGeometry& cells,
+                             const SpatialReference& reference)
+    : places_(std::move(places)),
+      band_(band),
+      grid_(places_->shape()->grid),
+      shape_(oneBand(cells, reference, bandOf(*places_, band))),
+      toPlaces_(grid_, places_->shape()->reference, nullptr, reference),
+      toCells_(cells, reference, nullptr, places_->shape()->reference),
+      placesACell_(cellsAPixel(toPlaces_, cells)) {}
+
+void PlacesInCells::mark(const CellWindow& window, std::span<Mark> marks) const {
+    const GridGeometry& cells = shape_->grid;
+    const std::vector<Coord> middles = cellPlaces(toPlaces_, cells, window);
+    const CellWindow area = around(middles, {placesACell_.x + 2, placesACell_.y + 2}, grid_);
+    const double ratio = cells.cellHeight / cells.cellWidth;
+    for (int64_t top = area.row; top < area.row + area.rows; top += most)
+        for (int64_t left = area.column; left < area.column + area.columns; left += most) {
+            const CellWindow part = CellWindow{left, top, most, most}.common(area);
+            const OwnedPlane owned(static_cast<int32_t>(part.columns), static_cast<int32_t>(part.rows), PT_F64);
+            places_->read(band_,
+                          {static_cast<double>(part.column), static_cast<double>(part.row),
+                           static_cast<double>(part.columns), static_cast<double>(part.rows)},
+                          owned.plane());
+            const PlaneView<double> there = owned.plane().as<double>();
+            for (size_t i = there.valid.nextValid(0); i < there.size(); i = there.valid.nextValid(i + 1))
+                if (std::isnan(there.pixels[i])) there.valid.clear(i);
+            if (!there.valid.anyValid()) continue;
+            for (size_t i = 0; i < marks.size(); ++i) {
+                const int64_t column = placeBelow(middles[i].x) - part.column,
+                              row = placeBelow(middles[i].y) - part.row;
+                if (column < 0 || row < 0 || column >= part.columns || row >= part.rows) continue;
+                const auto from = static_cast<size_t>(row * part.columns + column);
+                if (there.valid.isValid(from)) marks[i].offer({Mark::covered, row, column, there.pixels[from]});
+            }
+            const std::vector<Coord> at = cellPlaces(toCells_, grid_, part);
+            for (size_t i = 0; i < at.size(); ++i) {
+                if (!there.valid.isValid(i)) continue;
+                const int64_t row = part.row + static_cast<int64_t>(i) / part.columns,
+                              column = part.column + static_cast<int64_t>(i) % part.columns;
+                Coord place = at[i];
+                // Such places are found between others. Where an edge is near, only the exact one will do.
+                const auto isNear = [](double x) { return std::abs(x - std::round(x)) < 0.06; };
+                if (!toCells_.isStraight() && (isNear(place.x) || isNear(place.y))) {
+                    place = grid_.centreOf(column, row);
+                    toCells_.toCells({&place, 1});
+                }
+                if (!std::isfinite(place.x + place.y)) continue;
+                const int64_t x = cellWith(place.x), y = cellWith(place.y);
+                if (x < window.column || y < window.row || x >= window.column + window.columns ||
+                    y >= window.row + window.rows)
+                    continue;
+                const double aside = place.x - static_cast<double>(x) - 0.5,
+                             below = (place.y - static_cast<double>(y) - 0.5) * ratio;
+                marks[static_cast<size_t>((y - window.row) * window.columns + x - window.column)].offer(
+                    {std::llround((aside * aside + below * below) * 1e6), row, column, there.pixels[i]});
+            }
+        }
+}
+
+void PlacesInCells::readCells(int32_t, const CellWindow& window, std::span<const Plane> planes) const {
+    const Plane& target = planes[0];
+    clearPlane(target);
+    forEachTile(target.width, target.height, tile, tile, [&](int32_t x, int32_t y, int32_t columns, int32_t rows) {
+        std::vector<Mark> marks(static_cast<size_t>(columns) * static_cast<size_t>(rows));
+        mark({window.column + x, window.row + y, columns, rows}, marks);
+        visitPlane(target, [&](const auto& view) {
+            for (int32_t row = 0; row < rows; ++row)
+                for (int32_t column = 0; column < columns; ++column) {
+                    const Mark& found = marks[static_cast<size_t>(row) * static_cast<size_t>(columns) + size_t(column)];
+                    if (found.far == Mark::nothing) continue;
+                    view.at(x + column, y + row) =
+                        static_cast<std::remove_cvref_t<decltype(*view.pixels)>>(found.value);
+                    view.valid.set(view.index(x + column, y + row));
+                }
+        });
+    });
+}
+
+ChosenPlaces::ChosenPlaces(std::shared_ptr<const PixelSource> places, int32_t band, std::function<bool(double)> counts,
+                           std::shared_ptr<const PixelSource> values, int32_t valuesBand)
+    : places_(std::move(places)),
+      values_(std::move(values)),
+      band_(band),
+      valuesBand_(valuesBand),
+      counts_(std::move(counts)),
+      shape_(oneBand(places_->shape()->grid, places_->shape()->reference,
+                     values_ ? bandOf(*values_, valuesBand) : bandOf(*places_, band))) {}
+
+void ChosenPlaces::readCells(int32_t, const CellWindow& window, std::span<const Plane> planes) const {
+    const Plane& target = planes[0];
+    const CellArea area{static_cast<double>(window.column), static_cast<double>(window.row),
+                        static_cast<double>(window.columns), static_cast<double>(window.rows)};
+    const OwnedPlane owned(target.width, target.height, PT_F64);
+    const PlaneView<double> places = owned.plane().as<double>();
+    places_->read(band_, area, owned.plane());
+    if (counts_)
+        for (size_t i = 0; i < places.size(); ++i)
+            if (places.valid.isValid(i) && !counts_(places.pixels[i])) places.valid.clear(i);
+    if (!places.valid.anyValid()) return clearPlane(target);
+    (values_ ? values_ : places_)->read(values_ ? valuesBand_ : band_, area, target);
+    if (values_)
+        visitPlane(target, [&](const auto& values) {
+            for (size_t i = places.valid.nextValid(0); i < places.size(); i = places.valid.nextValid(i + 1)) {
+                if (values.valid.isValid(i) && values.pixels[i] == values.pixels[i]) continue;
+                values.pixels[i] = {};
+                values.valid.set(i);
+            }
+        });
+    target.valid.keepCommon(places.valid);
+}
+
+}  // namespace vexa

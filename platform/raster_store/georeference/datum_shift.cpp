@@ -1,0 +1,62 @@
+#include "platform/raster_store/georeference/datum_shift.h"
+
+#include "platform/geometry/basic_geometry.h"
+#include "platform/geometry/proj_context.h"
+#include "platform/geometry/projection.h"
+#include "platform/geometry/shape.h"
+#include "platform/raster_store/raster_describe.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace vexa {
+namespace {
+
+using Shift = std::array<double, 7>;
+
+bool areSame(const Shift& a, const Shift& b) {
+    return std::ranges::equal(a, b, [](double x, double y) { return std::abs(x - y) < 1e-5; });
+}
+
+std::optional<Shift> usualShift(const SpatialReference& reference, const PlaceNumbers& place) {
+    const SpatialReference globe = SpatialReference::fromCode(4326);
+    Box2 here;
+    try {
+        if (const Coord corner =
+                place ? Projection(reference, globe).apply(Coord{(*place)[0], (*place)[3]}) : Coord{NAN, NAN};
+            std::isfinite(corner.x))
+            here = {corner.x, corner.y, corner.x, corner.y};
+    } catch (const Failure&) {
+        return std::nullopt;  // there is no way at all
+    }
+    Shift shift;
+    for (const PjPtr& way : operationsBetween(reference.geographic(), globe, here))
+        if (proj_coordoperation_get_towgs84_values(projContext(), way.get(), shift.data(), shift.size(), false))
+            return shift;
+    OGRSpatialReference guessed = gdalReferenceOf(reference);  // of datums whose longitudes don't count from Greenwich
+    if (guessed.AddGuessedTOWGS84() == OGRERR_NONE && guessed.GetTOWGS84(shift.data(), 7) == OGRERR_NONE) return shift;
+    return std::nullopt;
+}
+
+}  // namespace
+
+SpatialReference withDatumShift(const SpatialReference& reference, const PlaceNumbers& place) {
+    const std::optional<Shift> shift = usualShift(reference, place);
+    if (!shift) return reference;
+    OGRSpatialReference shifted = gdalReferenceOf(reference);
+    const auto& [x, y, z, aroundX, aroundY, aroundZ, scale] = *shift;
+    return shifted.SetTOWGS84(x, y, z, aroundX, aroundY, aroundZ, scale) == OGRERR_NONE ? referenceOf(&shifted)
+                                                                                        : reference;
+}
+
+SpatialReference withoutUsualShift(const OGRSpatialReference& told, const PlaceNumbers& place) {
+    Shift shift{};
+    OGRSpatialReference plain(told);
+    if (told.GetTOWGS84(shift.data(), 7) != OGRERR_NONE || !plain.StripTOWGS84IfKnownDatum()) return referenceOf(&told);
+    const SpatialReference known = referenceOf(&plain);
+    if (areSame(shift, {})) return known;  // nobody knew it
+    const std::optional<Shift> usual = usualShift(known, place);
+    return usual && areSame(shift, *usual) ? known : referenceOf(&told);
+}
+
+}  // namespace vexa

@@ -1,0 +1,180 @@
+#include "platform/raster_store/georeference/file_place.h"
+
+#include "platform/com/numbers.h"
+#include "platform/core/path.h"
+#include "platform/raster_store/aux_file.h"
+#include "platform/raster_store/georeference/datum_shift.h"
+#include "platform/raster_store/file_change.h"
+#include "platform/raster_store/open_raster.h"
+#include "platform/raster_store/raster_describe.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+namespace vexa {
+
+namespace {
+
+bool areWithin(double room, const std::array<double, 6>& a, const std::array<double, 6>& b, double columns,
+               double rows) {
+    for (const double column : {0.0, columns})
+        for (const double row : {0.0, rows})
+            for (const size_t at : {0, 3})
+                if (!(std::abs(a[at] - b[at] + column * (a[at + 1] - b[at + 1]) + row * (a[at + 2] - b[at + 2])) <=
+                      room))
+                    return false;
+    return true;
+}
+
+}  // namespace
+
+bool areSamePlace(const std::array<double, 6>& a, const std::array<double, 6>& b, double columns, double rows) {
+    return areWithin(0.01 * (std::abs(a[1]) + std::abs(a[2]) + std::abs(a[4]) + std::abs(a[5])), a, b, columns, rows);
+}
+
+bool canMean(GDALDataset& header, const std::array<double, 6>& exact) {
+    std::array<double, 6> told;
+    if (header.GetGeoTransform(told.data()) != CE_None) return true;
+    const double columns = header.GetRasterXSize(), rows = header.GetRasterYSize();
+    // NITF knows degrees with three digits behind the point, whole seconds and whole metres; HDF six digits for each number.
+    const char* const kind = header.GetMetadataItem("NITF_ICORDS");
+    const double step = !kind                                 ? 1e-6 * (1 + columns + rows)
+                        : *kind == 'D'                        ? 1e-3
+                        : std::strchr("GC", *kind) != nullptr ? 1 / 3600.0
+                                                              : 1;
+    return areWithin(1.5 * step, told, exact, columns, rows);
+}
+
+namespace {
+
+constexpr auto headerElement = "PlaceInHeader";
+std::string elementOf(const std::array<double, 6>& header) {
+    std::string text;
+    for (const double number : header) text += (text.empty() ? "" : ", ") + numberText(number);
+    return "<" + std::string(headerElement) + ">" + text + "</" + headerElement + ">";
+}
+
+}  // namespace
+
+void tellHeaderOfThen(const std::string& path, const std::optional<std::array<double, 6>>& header) {
+    if (header || auxElement(path, headerElement))
+        setAuxElement(path, headerElement, header ? std::optional(elementOf(*header)) : std::nullopt);
+}
+bool isHeaderOfThen(const std::string& path, GDALDataset& header) {
+    std::array<double, 6> told;
+    const std::optional<std::string> then = auxElement(path, headerElement);
+    return then && header.GetGeoTransform(told.data()) == CE_None && then->starts_with(elementOf(told));
+}
+
+namespace {
+
+// Formats write numbers in digits of their own.
+bool isSaid(GDALDataset& dataset, const std::string& name, const std::string& numbers) {
+    const char* const found = dataset.GetMetadataItem(name.c_str(), "RPC");
+    const std::vector<std::string> wanted = splitList(numbers, " "), there = splitList(found ? found : "", " ");
+    return std::ranges::equal(wanted, there, [](const std::string& a, const std::string& b) {
+        return std::abs(CPLAtof(a.c_str()) - CPLAtof(b.c_str())) <= 1e-9 + 1e-6 * std::abs(CPLAtof(a.c_str()));
+    });
+}
+
+}  // namespace
+
+FilePlace FilePlace::of(const RasterSource& source) {
+    const std::shared_ptr<const RasterInfo> info = source.info();
+    return {info->reference, info->transform, info->groundPoints, source.metadata("RPC")};
+}
+
+FilePlace FilePlace::ofPart(const CellWindow& part) const {
+    FilePlace place = *this;
+    const auto column = static_cast<double>(part.column), row = static_cast<double>(part.row);
+    for (const size_t at : {0, 3})
+        if (auto& t = place.transform) (*t)[at] += column * (*t)[at + 1] + row * (*t)[at + 2];
+    for (GroundPoint& point : place.groundPoints) point.column -= column, point.row -= row;
+    for (const auto& [name, first] : {std::pair("SAMP_OFF", column), {"LINE_OFF", row}})
+        if (const auto offset = place.coefficients.find(name); offset != place.coefficients.end() && first > 0)
+            offset->second = numberText(CPLAtof(offset->second.c_str()) - first);
+    return place;
+}
+
+FilePlace FilePlace::in(const RasterFormat& format, double columns, double rows) const {
+    FilePlace place = *this;
+    if (!transform) {
+        // Left to themselves, these drivers take rows that nothing places for rows from south to north, and turn them over.
+        if (format.driver == "AAIGrid") place.transform = {0, 1, 0, rows, 0, -1};
+        if (format.driver == "AAIGrid" || format.driver == "netCDF") place.reference = {}, place.groundPoints.clear();
+        // These can't be without one: it counts in pixels, as the raster does.
+        if ((format.driver == "SAGA" || format.driver == "GPKG") && groundPoints.empty() && coefficients.empty())
+            place.transform = {-0.5, 1, 0, 0.5, 0, -1}, place.reference = {};
+        return place;
+    }
+    auto& [x, right, across, y, up, down] = *place.transform;
+    const bool isTurned = across != 0 || up != 0, isSouthUp = !isTurned && right > 0 && down > 0;
+    if (!isTurned && right > 0 && down < 0) return place;
+    if (format.driver == "ENVI" && !isSouthUp &&
+        !(std::abs(right + down) + std::abs(across - up) < 1e-9 * (std::abs(right) + std::abs(across)))) {
+        // Its header knows of turns, but not of mirrors and shears.
+        for (const auto& [column, row] : {std::pair(0.0, 0.0), {columns, 0.0}, {columns, rows}, {0.0, rows}})
+            place.groundPoints.push_back(
+                {column, row, x + column * right + row * across, y + column * up + row * down});
+        place.transform.reset();
+    } else if (!isTurned &&
+               (format.driver == "HFA" || format.driver == "EHdr" || (format.driver == "ENVI" && !isSouthUp))) {
+        // Cells that aren't turned are taken for upright ones, so they are, by what nobody ever sees.
+        across = up = 1e-9 * std::abs(right);
+    }
+    return place;
+}
+
+FilePlace FilePlace::inHeader(const RasterFormat& format) const {
+    FilePlace place = *this;
+    // Few formats have words for datums with other ellipsoids than this one, and maps would lie a hundred metres off.
+    const bool hasLocalDatum = reference.isKnown() && reference.semiMajorAxis() != 6378137,
+               isTaken = !hasLocalDatum &&
+                         (reference.isGeographic()
+                              ? reference.degreesPerUnit() == 1
+                              : reference.unitFactor() == 1 && gdalReferenceOf(reference).GetUTMZone() != 0);
+    if (format.driver == "NITF" && transform && !isTaken) place.transform.reset(), place.reference = {};
+    if (!hasLocalDatum || reference.geographic().code() == 4267) return place;  // NAD 27 is known to all others
+    if (format.driver == "PCIDSK") place.reference = {};
+    if (format.driver == "HFA") place.reference = withDatumShift(reference, transform);
+    return place;
+}
+
+void FilePlace::tell(GDALDataset& dataset) const {
+    const OGRSpatialReference map = gdalReferenceOf(reference);
+    const OGRSpatialReference* const known = reference.isKnown() ? &map : nullptr;
+    if (dataset.GetGCPCount() > 0 || !groundPoints.empty()) {
+        std::vector<GDAL_GCP> points;
+        for (const GroundPoint& p : groundPoints)
+            points.push_back({const_cast<char*>(""), const_cast<char*>(""), p.column, p.row, p.x, p.y, p.z});
+        dataset.SetGCPs(static_cast<int>(points.size()), points.data(), known);
+    }
+    if (transform) dataset.SetGeoTransform(const_cast<double*>(transform->data()));
+    if (known && groundPoints.empty()) dataset.SetSpatialRef(known);
+    if (coefficients.empty() && !dataset.GetMetadata("RPC")) return;
+    CPLStringList list;
+    for (const auto& [name, value] : coefficients) list.SetNameValue(name.c_str(), value.c_str());
+    dataset.SetMetadata(list.List(), "RPC");
+}
+
+void FilePlace::tellIn(RasterSource& file) const {
+    if (transform) return file.setTransform(*transform);
+    changeFile(file.path(), {.make = [&](GDALDataset& dataset) { return tell(dataset), CE_None; },
+                             .isThere =
+                                 [&](GDALDataset& dataset) {
+                                     const RasterInfo now = describeRaster(file.path(), dataset);
+                                     return !now.transform && now.groundPoints.size() == groundPoints.size() &&
+                                            std::ranges::all_of(coefficients, [&](const auto& told) {
+                                                return isSaid(dataset, told.first, told.second);
+                                            });
+                                 }});
+    file.refresh();
+}
+
+RasterInfo describedAnew(const std::string& path) {
+    const GdalErrors errors(path);
+    return describeRaster(path, *openRasterFile(path));
+}
+
+}  // namespace vexa

@@ -1,0 +1,224 @@
+#include "platform/raster_store/georeference/georeference_files.h"
+
+#include "platform/com/error.h"
+#include "platform/com/numbers.h"
+#include "platform/com/text.h"
+#include "platform/core/file.h"
+#include "platform/core/file_rights.h"
+#include "platform/core/path.h"
+#include "platform/core/xml.h"
+#include "platform/raster_store/aux_file.h"
+#include "platform/raster_store/georeference/file_place.h"
+#include "platform/raster_store/files.h"
+#include "platform/raster_store/raster_describe.h"
+#include "platform/raster_store/raster_source.h"
+
+#include <cpl_string.h>
+#include <cpl_vsi.h>
+#include <pugixml.hpp>
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <filesystem>
+#include <map>
+#include <memory>
+#include <span>
+#include <sstream>
+
+namespace vexa {
+namespace {
+
+constexpr auto xformName = "GeodataXform", beginning = "from";  // an element, and the six numbers of the place before
+
+// The first of these files that is there.
+std::optional<std::string> textBeside(const std::string& raster, std::span<const char* const> endings) {
+    if (isWholeName(raster)) return std::nullopt;
+    const std::string stem = joinPath(splitPath(raster).folder, stemOf(raster));
+    std::string text;
+    for (const char* ending : endings)
+        if (mayRead(stem + ending) && readFileIfThere(stem + ending, text)) return text;
+    return std::nullopt;
+}
+
+std::vector<double> numbersIn(std::string_view text) {
+    std::vector<double> numbers;
+    for (const std::string& word : splitList(text, " \t\r,;()")) {
+        double number = 0;
+        if (!readNumber(word.starts_with('+') ? word.substr(1) : word, number)) break;  // the unit behind it
+        numbers.push_back(number);
+    }
+    return numbers;
+}
+
+// "LINE_NUM_COEFF_1: 0.5" and "lineNumCoef = (0.5, ...);" both as linenumcoef with all of its numbers.
+std::map<std::string, std::vector<double>> namedNumbers(const std::string& text) {
+    std::map<std::string, std::vector<double>> all;
+    std::vector<double>* last = nullptr;
+    for (const std::string& line : splitList(text, "\n")) {
+        const size_t sign = line.find_first_of(":=");
+        if (sign != std::string::npos) {
+            std::string name;
+            for (const char c : lowerCase(line.substr(0, sign)))
+                if (c >= 'a' && c <= 'z') name += c;
+            if (name.ends_with("coeff")) name.pop_back();
+            if (name.ends_with("offset")) name.resize(name.size() - 3);
+            last = &all[name];
+        }
+        if (!last) continue;
+        const std::vector<double> numbers = numbersIn(sign == std::string::npos ? line : line.substr(sign + 1));
+        last->insert(last->end(), numbers.begin(), numbers.end());
+    }
+    return all;
+}
+
+}  // namespace
+
+void storeXform(const RasterInfo& raster, IUnknown* xform) {
+    if (!xform) return setAuxElement(raster.path, xformName, std::nullopt);
+    pugi::xml_document document;
+    document.load_string(toXml(xform).c_str(), pugi::parse_default | pugi::parse_ws_pcdata_single);
+    pugi::xml_node element = document.document_element();
+    element.set_name(xformName);
+    std::string place;
+    for (const double number : raster.transform.value_or(std::array<double, 6>()))
+        place += (place.empty() ? "" : " ") + numberText(number);
+    element.append_attribute(beginning) = raster.transform ? place.c_str() : "";
+    std::ostringstream text;
+    element.print(text, "", pugi::format_raw);
+    setAuxElement(raster.path, xformName, text.str());
+}
+
+namespace {
+
+bool beginsThere(const std::string& element, const RasterInfo& raster) {
+    pugi::xml_document document;
+    document.load_string(element.c_str());
+    const pugi::xml_attribute place = document.document_element().attribute(beginning);
+    if (!place) return true;  // other programs don't tell
+    const std::vector<double> numbers = numbersIn(place.value());
+    RasterInfo before = raster;
+    before.transform.reset();
+    if (numbers.size() == 6) std::ranges::copy(numbers, before.transform.emplace().begin());
+    if (!raster.transform) return before.grid() == raster.grid();
+    return areSamePlace(before.transform.value_or(untoldPlace), *raster.transform, raster.columns, raster.rows);
+}
+
+}  // namespace
+
+Ref<IUnknown> storedXform(const RasterInfo& raster) {
+    const auto element = auxElement(raster.path, xformName);
+    return element && beginsThere(*element, raster) ? fromXml(*element) : Ref<IUnknown>();
+}
+
+std::string prjFileOf(const std::string& raster) {
+    if (isWholeName(raster) && !raster.starts_with("/vsi")) return "";
+    for (const char* extension : {"prj", "PRJ"})
+        if (std::string file = withExtension(raster, extension);
+            isWholeName(raster) ? files::exists(file) : fileExists(file))
+            return file;
+    return "";
+}
+
+SpatialReference referenceBeside(const std::string& raster) {
+    constexpr uintmax_t most = 100'000;  // bytes; projects of other programs are called so, too, and may be large
+    const std::string file = prjFileOf(raster);
+    std::error_code none;
+    if (file.empty() || (!isWholeName(file) && std::filesystem::file_size(file, none) > most)) return {};
+    try {
+        std::string text = isWholeName(file) ? files::read(file) : readFile(file);
+        if (text.starts_with("\xEF\xBB\xBF")) text.erase(0, 3);  // the mark of editors
+        if (text.find('[') != std::string::npos) return SpatialReference::fromText(text);
+        OGRSpatialReference inWords;  // "Projection UTM", "Zone 10": the older kind
+        const CPLStringList lines(CSLTokenizeString2(text.c_str(), "\r\n", 0));
+        return inWords.importFromESRI(const_cast<char**>(lines.List())) == OGRERR_NONE ? referenceOf(&inWords)
+                                                                                       : SpatialReference();
+    } catch (const Failure&) {
+        return {};  // of something else that is called so; the pixels are there all the same
+    }
+}
+
+namespace {
+
+// Left, bottom, right and top of the shapes that the .prj file is part of; none without any.
+std::optional<std::array<double, 4>> boxOfShapes(const std::string& prj) {
+    constexpr size_t boxAt = 36;
+    for (const char* extension : {"shp", "SHP"}) {
+        const std::unique_ptr<VSILFILE, int (*)(VSILFILE*)> file(
+            VSIFOpenL(files::gdalName(withExtension(prj, extension)).c_str(), "rb"), VSIFCloseL);
+        char head[100];
+        if (!file || VSIFReadL(head, 1, sizeof head, file.get()) != sizeof head ||
+            std::string_view(head, 4) != std::string_view("\0\0\x27\x0A", 4))
+            continue;
+        std::array<double, 4> box;
+        std::memcpy(box.data(), head + boxAt, sizeof box);
+        if (box != std::array<double, 4>{}) return box;  // that of a file without shapes
+    }
+    return std::nullopt;
+}
+
+}  // namespace
+
+SpatialReference referenceBeside(const std::string& raster, GDALDataset& dataset) {
+    std::array<double, 6> t;
+    const bool isPlaced = dataset.GetGeoTransform(t.data()) == CE_None;
+    if (!isPlaced && dataset.GetGCPCount() == 0) return {};
+    const SpatialReference reference = referenceBeside(raster);
+    if (!reference.isKnown() || !isPlaced) return reference;
+    const auto shapes = boxOfShapes(prjFileOf(raster));
+    if (!shapes) return reference;
+    // Points that were measured around a raster lie beside it, but hardly farther away than it is large.
+    const double columns = dataset.GetRasterXSize(), rows = dataset.GetRasterYSize();
+    for (const size_t axis : {0, 1}) {
+        const double across = t[3 * axis + 1] * columns, down = t[3 * axis + 2] * rows,
+                     middle = t[3 * axis] + (across + down) / 2, near = 1.5 * (std::abs(across) + std::abs(down));
+        if (middle + near < (*shapes)[axis] || middle - near > (*shapes)[axis + 2]) return {};
+    }
+    return reference;
+}
+
+std::optional<std::array<double, 90>> readCoefficients(const std::string& raster) {
+    std::string text = textBeside(raster, coefficientTexts).value_or("");
+    if (text.empty())
+        for (const auto& [name, value] : RasterSource::open(raster)->metadata("RPC")) text += name + ":" + value + "\n";
+    if (text.empty()) return std::nullopt;
+    const auto found = namedNumbers(text);
+    std::array<double, 90> values;
+    size_t at = 0;
+    const auto take = [&](std::initializer_list<const char*> names, size_t count) {
+        for (const char* name : names)
+            if (const auto numbers = found.find(name); numbers != found.end() && numbers->second.size() == count) {
+                for (const double number : numbers->second) values[at++] = number;
+                return;
+            }
+        fail(E_FAIL, "The coefficients of " + raster + " lack " + *names.begin() + ".");
+    };
+    for (const bool scale : {false, true}) {
+        take({scale ? "linescale" : "lineoff"}, 1);
+        take({scale ? "sampscale" : "sampoff"}, 1);
+        take({scale ? "latscale" : "latoff"}, 1);
+        take({scale ? "longscale" : "longoff", scale ? "lonscale" : "lonoff"}, 1);
+        take({scale ? "heightscale" : "heightoff"}, 1);
+    }
+    for (const char* name : {"linenumcoef", "linedencoef", "sampnumcoef", "sampdencoef"}) take({name}, 20);
+    return values;
+}
+
+std::vector<GroundPoint> readControlPoints(const std::string& raster, int32_t columns, int32_t rows) {
+    std::vector<GroundPoint> points;
+    const auto text = textBeside(raster, std::array{"_gcp.txt", "_GCP.TXT"});
+    if (!text) return points;
+    const std::array<std::pair<double, double>, 4> corners{
+        {{0.5, 0.5}, {columns - 0.5, 0.5}, {columns - 0.5, rows - 0.5}, {0.5, rows - 0.5}}};
+    for (const std::string& line : splitList(*text, "\n")) {
+        const std::vector<double> n = numbersIn(line);
+        if (n.empty()) continue;  // a heading
+        if (n.size() == 3 && points.size() < 4)
+            points.push_back({corners[points.size()].first, corners[points.size()].second, n[0], n[1], n[2]});
+        else if (n.size() == 4 || n.size() == 5) points.push_back({n[0], n[1], n[2], n[3], n.size() == 5 ? n[4] : 0});
+        else fail(E_FAIL, "A line of the control points beside " + raster + " can't be read: \"" + line + "\".");
+    }
+    return points;
+}
+
+}  // namespace vexa

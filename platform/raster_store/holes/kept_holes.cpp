@@ -1,0 +1,34 @@
+#include "platform/raster_store/holes/kept_holes.h"
+
+#include "platform/raster_core/nodata.h"
+
+#include <cstring>
+
+namespace vexa {
+
+KeptHoles::KeptHoles(GDALDataset& file, int32_t first, int32_t column, int32_t row, std::span<const Plane> planes,
+                     const GdalErrors& errors)
+    : planes_(planes.begin(), planes.end()) {
+    for (Plane& plane : planes_) {
+        GDALRasterBand& band = *file.GetRasterBand(first++);
+        int hasNoData = FALSE;
+        const double noData = band.GetNoDataValue(&hasNoData);
+        if (!hasNoData || band.GetMaskFlags() & (GMF_ALL_VALID | GMF_NODATA | GMF_ALPHA)) continue;
+        std::vector<uint8_t>& bits = bits_.emplace_back(BitMask::bytesFor(plane.size()) + 8);
+        std::memcpy(bits.data(), plane.valid.data(), BitMask::bytesFor(plane.size()));
+        Plane others = plane;
+        others.valid = {bits.data(), plane.size()};
+        maskNoData(others, noData);
+        if (others.valid.countValid() == plane.valid.countValid()) continue;
+
+        std::vector<uint8_t> mask(plane.size());
+        if (band.GetMaskBand()->RasterIO(GF_Read, column, row, plane.width, plane.height, mask.data(), plane.width,
+                                         plane.height, GDT_Byte, 0, 0, nullptr) != CE_None)
+            errors.raise("can't be read", STG_E_READFAULT);
+        for (size_t i = 0; i < mask.size(); ++i)
+            if (mask[i] && plane.valid.isValid(i)) others.valid.set(i);
+        plane = others;
+    }
+}
+
+}  // namespace vexa

@@ -1,0 +1,107 @@
+#include "platform/raster_store/holes/own_holes.h"
+
+#include "platform/core/file.h"
+#include "platform/core/path.h"
+#include "platform/raster_core/owned_plane.h"
+#include "platform/raster_store/raster_writer.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace vexa {
+
+OwnHoles::OwnHoles(std::string path, int32_t columns, int32_t rows, int32_t bands)
+    : path_(std::move(path)), columns_(columns), rows_(rows), bands_(bands) {}
+OwnHoles::~OwnHoles() = default;
+
+void OwnHoles::keep(int32_t column, int32_t row, std::span<const Plane> planes,
+                    std::span<const std::optional<double>> noDataOfBands) {
+    if (planes.size() < 2) return;
+    const size_t count = planes[0].size();
+    std::vector<uint8_t> bits(BitMask::bytesFor(count));
+    const BitMask inAny(bits.data(), count);
+    for (const Plane& plane : planes) inAny.add(plane.valid);
+    const size_t valid = inAny.countValid();
+    size_t told = 0;
+    while (told < planes.size() && (noDataOfBands[told] || planes[told].valid.countValid() == valid)) ++told;
+    if (told == planes.size() && !writer_) return;  // later ones may take the place of others that had some
+
+    if (!writer_) {
+        makeFolders(splitPath(path_).folder);
+        // GDAL leaves out strips of bits that have some only at their end, if their rows don't fill whole bytes.
+        const std::vector<std::string> options{"COMPRESS=LZW", "SPARSE_OK=TRUE", "TILED=YES", "BLOCKXSIZE=256",
+                                               "BLOCKYSIZE=256"};
+        writer_ = std::make_unique<RasterWriter>(path_, formatNamed("TIFF"),
+                                                 NewRaster{.columns = columns_,
+                                                           .rows = rows_,
+                                                           .bands = bands_,
+                                                           .type = PT_U1,
+                                                           .hasHoles = false,
+                                                           .options = options});
+    }
+    std::vector<OwnedPlane> owned;
+    std::vector<Plane> holes;
+    for (const Plane& plane : planes) {
+        const Plane& own = holes.emplace_back(owned.emplace_back(plane.width, plane.height, PT_U1).plane());
+        own.valid.setAll();
+        auto* const pixels = static_cast<uint8_t*>(own.pixels);
+        std::fill_n(pixels, count, uint8_t{0});
+        plane.valid.forEachRun(false, 0, count, [&](size_t first, size_t end) {
+            for (size_t i = first; i < end; ++i) pixels[i] = inAny.isValid(i);
+        });
+    }
+    writer_->write(column, row, holes);
+}
+
+void OwnHoles::finish() {
+    if (writer_) source_ = writer_->finish();
+    writer_.reset();
+}
+
+void OwnHoles::take(int32_t column, int32_t row, std::span<const Plane> planes) const {
+    if (!source_) return;
+    const OwnedPlane holes(planes[0].width, planes[0].height, PT_U1);
+    for (size_t i = 0; i < planes.size(); ++i) {
+        source_->read(static_cast<int32_t>(i + 1),
+                      {static_cast<double>(column), static_cast<double>(row), static_cast<double>(planes[i].width),
+                       static_cast<double>(planes[i].height)},
+                      holes.plane());
+        const auto* const pixels = static_cast<const uint8_t*>(holes.plane().pixels);
+        for (size_t k = 0; k < planes[i].size(); ++k)
+            if (pixels[k]) planes[i].valid.clear(k);
+    }
+}
+
+FreeValue::FreeValue(rstPixelType type) : type_(type) {
+    const ValueRange range = rangeOf(type);
+    // Most programs find no value below 0 among signed bytes.
+    const bool fromTop = isInteger(type) && (range.least == 0 || type == PT_S8);
+    end_ = fromTop ? range.greatest : range.least;
+    if (type == PT_F64) end_ = -1e308;  // headers round the last digits of the least number, which makes it infinite
+    step_ = fromTop ? -1 : 1;
+    taken_.resize(isInteger(type) ? static_cast<size_t>(std::min(256.0, range.greatest - range.least + 1)) : 1);
+}
+
+void FreeValue::pass(const Plane& plane) {
+    visitPlane(plane, [&](auto view) {
+        view.forEachValid([&](auto value) {
+            const double steps = std::fabs(static_cast<double>(value) - end_);
+            if (steps < static_cast<double>(taken_.size())) taken_[static_cast<size_t>(steps)] = true;
+        });
+    });
+}
+
+std::optional<double> FreeValue::ofType() const {
+    const auto free = std::ranges::find(taken_, false);
+    if (free == taken_.end()) return std::nullopt;
+    return end_ + step_ * static_cast<double>(free - taken_.begin());
+}
+
+std::pair<rstPixelType, double> FreeValue::found() const {
+    if (const auto value = ofType()) return {type_, *value};
+    const rstPixelType larger = typeHolding(type_, end_ - step_);
+    if (larger == type_) fail(E_FAIL, "The pixels leave no value that could stand for no data.");
+    return FreeValue(larger).found();
+}
+
+}  // namespace vexa

@@ -1,0 +1,197 @@
+#include "platform/raster_store/products/radar_properties.h"
+
+#include "platform/com/error.h"
+#include "platform/com/numbers.h"
+#include "platform/core/date.h"
+#include "platform/core/json.h"
+#include "platform/core/path.h"
+#include "platform/core/trace.h"
+#include "platform/raster_store/files.h"
+#include "platform/raster_store/gdal.h"
+
+#include <cpl_string.h>
+#include <gdal_priv.h>
+#include <nlohmann/json.hpp>
+#include <pugixml.hpp>
+
+namespace vexa {
+namespace {
+
+using Properties = std::map<std::string, Variant>;
+
+pugi::xml_node at(pugi::xml_node node, const char* path) {
+    const pugi::xml_node found = node.first_element_by_path(path);
+    if (!found) fail(E_FAIL, std::string("The radar product's annotation lacks ") + path + ".");
+    return found;
+}
+std::string textAt(pugi::xml_node node, const char* path) { return at(node, path).text().get(); }
+double numberAt(pugi::xml_node node, const char* path) { return parseNumber(textAt(node, path)); }
+
+// Three numbers by their paths.
+Json vectorAt(pugi::xml_node node, const char* x, const char* y, const char* z) {
+    return {{"x", numberAt(node, x)}, {"y", numberAt(node, y)}, {"z", numberAt(node, z)}};
+}
+
+pugi::xml_document parsed(const std::string& text) {
+    pugi::xml_document document;
+    if (!document.load_buffer(text.data(), text.size())) fail(E_FAIL, "The radar product's annotation is no XML.");
+    return document;
+}
+
+double secondsBetween(const std::string& first, const std::string& last) {
+    Moment from, to;
+    if (!readMoment(first, from) || !readMoment(last, to)) fail(E_FAIL, "The times of the radar image are none.");
+    return (to.day - from.day) * 86400.0 + (to.seconds - from.seconds);
+}
+
+void put(Properties& all, const char* name, const Variant& value) { all[std::string("SAR_Product_") + name] = value; }
+
+// The texts of a product that stand in this folder of it, whichever way the product was named.
+std::vector<std::string> textsIn(const RasterSource& source, std::string_view folder) {
+    CPLStringList files;
+    source.use([&](GDALDataset& dataset) { files = CPLStringList(dataset.GetFileList()); });
+    std::vector<std::string> texts;
+    for (int i = 0; i < files.size(); ++i)
+        if (hasExtension(files[i], ".xml") && (folder.empty() || splitPath(splitPath(files[i]).folder).name == folder))
+            texts.push_back(files::read(files[i]));
+    return texts;
+}
+
+Properties fromSentinel1(const RasterSource& source) {
+    const auto info = source.info();
+    // One for each polarisation and swath; those of one size have the same geometry.
+    for (const std::string& text : textsIn(source, "annotation")) {
+        Properties all = sentinel1Properties(text);
+        if (all["SAR_Product_Cols"].as<int32_t>() == info->columns &&
+            all["SAR_Product_Rows"].as<int32_t>() == info->rows)
+            return all;
+    }
+    return {};
+}
+
+Properties fromRadarsat2(const RasterSource& source) {
+    for (const std::string& text : textsIn(source, ""))
+        if (text.find("<product") != text.npos) return radarsat2Properties(text);
+    return {};
+}
+
+Properties fromNitf(const RasterSource& source) {
+    Properties all;
+    source.use([&](GDALDataset& dataset) {
+        char** const segments = dataset.GetMetadata("xml:DES");
+        if (!segments || !*segments) return;
+        const pugi::xml_document document = parsed(*segments);
+        for (const pugi::xml_node segment : document.document_element().children("des")) {
+            const pugi::xml_node data = segment.find_child_by_attribute("field", "name", "DESDATA");
+            std::string content = data.attribute("value").value();
+            const int length = CPLBase64DecodeInPlace(reinterpret_cast<GByte*>(content.data()));
+            content.resize(static_cast<size_t>(std::max(length, 0)));
+            if (content.find("<SICD") != std::string::npos)
+                all["Sensor Independent Complex Data (SICD) XML"] = Variant(content);
+        }
+    });
+    return all;
+}
+
+}  // namespace
+
+Properties sentinel1Properties(const std::string& annotation) {
+    const pugi::xml_document document = parsed(annotation);
+    const pugi::xml_node product = document.document_element();
+    const pugi::xml_node general = at(product, "generalAnnotation"),
+                         image = at(product, "imageAnnotation/imageInformation");
+    // Bursts overlap on the ground: the times of the first and the last line don't tell where the others lie.
+    if (product.first_element_by_path("swathTiming/burstList").attribute("count").as_int() > 1)
+        fail(E_FAIL, "The radar image is made of bursts, whose lines don't follow each other in time.");
+    Properties all;
+    put(all, "MissionId", textAt(product, "adsHeader/missionId"));
+    put(all, "ProductType", textAt(product, "adsHeader/productType"));
+    put(all, "ObservationDirection", "right");
+    put(all, "OrbitState", lowerCase(textAt(general, "productInformation/pass")));
+    put(all, "LineTimeOrdering", "Increasing");
+    put(all, "PixelTimeOrdering", "Increasing");
+    put(all, "RadarFrequency", numberAt(general, "productInformation/radarFrequency"));
+    put(all, "FirstLineUtcTime", textAt(image, "productFirstLineUtcTime"));
+    put(all, "LastLineUtcTime", textAt(image, "productLastLineUtcTime"));
+    put(all, "AzimuthTimeInterval", numberAt(image, "azimuthTimeInterval"));
+    put(all, "SlantRangeTime", numberAt(image, "slantRangeTime"));
+    put(all, "RangePixelSpacing", numberAt(image, "rangePixelSpacing"));
+    put(all, "Rows", numberAt(image, "numberOfLines"));
+    put(all, "Cols", numberAt(image, "numberOfSamples"));
+
+    Json orbit = Json::array(), conversions = Json::array();
+    for (const pugi::xml_node one : at(general, "orbitList").children("orbit"))
+        orbit.push_back({{"time", textAt(one, "time")},
+                         {"position", vectorAt(one, "position/x", "position/y", "position/z")},
+                         {"velocity", vectorAt(one, "velocity/x", "velocity/y", "velocity/z")}});
+    for (const pugi::xml_node one : product.first_element_by_path("coordinateConversion/coordinateConversionList")
+                                        .children("coordinateConversion"))
+        conversions.push_back({{"azimuthTime", textAt(one, "azimuthTime")},
+                               {"gr0", numberAt(one, "gr0")},
+                               {"sr0", numberAt(one, "sr0")},
+                               {"srgrCoefficients", textAt(one, "srgrCoefficients")},
+                               {"grsrCoefficients", textAt(one, "grsrCoefficients")}});
+    put(all, "OrbitStateVectors", newJsonArray(orbit));
+    if (!conversions.empty()) put(all, "CoordinateConversion", newJsonArray(conversions));
+    return all;
+}
+
+Properties radarsat2Properties(const std::string& annotation) {
+    const pugi::xml_document document = parsed(annotation);
+    const pugi::xml_node product = document.document_element();
+    const pugi::xml_node source = at(product, "sourceAttributes"),
+                         raster = at(product, "imageAttributes/rasterAttributes"),
+                         made = at(product, "imageGenerationParameters");
+    const std::string first = textAt(made, "sarProcessingInformation/zeroDopplerTimeFirstLine"),
+                      last = textAt(made, "sarProcessingInformation/zeroDopplerTimeLastLine");
+    const double lines = numberAt(raster, "numberOfLines");
+    const bool slant = textAt(made, "generalProcessingInformation/productType") == "SLC";
+    Properties all;
+    put(all, "MissionId", textAt(source, "satellite"));
+    put(all, "ProductType", slant ? "SLC" : "GRD");
+    put(all, "ObservationDirection", lowerCase(textAt(source, "radarParameters/antennaPointing")));
+    put(all, "OrbitState", lowerCase(textAt(source, "orbitAndAttitude/orbitInformation/passDirection")));
+    put(all, "LineTimeOrdering", textAt(raster, "lineTimeOrdering"));
+    put(all, "PixelTimeOrdering", textAt(raster, "pixelTimeOrdering"));
+    put(all, "RadarFrequency", numberAt(source, "radarParameters/radarCenterFrequency"));
+    put(all, "FirstLineUtcTime", first);
+    put(all, "LastLineUtcTime", last);
+    put(all, "AzimuthTimeInterval", lines > 1 ? secondsBetween(first, last) / (lines - 1) : 0);
+    put(all, "RangePixelSpacing", numberAt(raster, "sampledPixelSpacing"));
+    put(all, "Rows", lines);
+    put(all, "Cols", numberAt(raster, "numberOfSamplesPerLine"));
+
+    Json orbit = Json::array(), conversions = Json::array();
+    for (const pugi::xml_node one : at(source, "orbitAndAttitude/orbitInformation").children("stateVector"))
+        orbit.push_back({{"time", textAt(one, "timeStamp")},
+                         {"position", vectorAt(one, "xPosition", "yPosition", "zPosition")},
+                         {"velocity", vectorAt(one, "xVelocity", "yVelocity", "zVelocity")}});
+    put(all, "OrbitStateVectors", newJsonArray(orbit));
+    for (const pugi::xml_node one : made.children("slantRangeToGroundRange")) {
+        if (conversions.empty()) put(all, "SlantRangeTime", numberAt(one, "slantRangeTimeToFirstRangeSample"));
+        const double origin = numberAt(one, "groundRangeOrigin");
+        if (origin != 0) fail(E_FAIL, "Ground ranges that don't count from the image's edge aren't known.");
+        const std::string factors = textAt(one, "groundToSlantRangeCoefficients");
+        conversions.push_back({{"azimuthTime", textAt(one, "zeroDopplerAzimuthTime")},
+                               {"gr0", origin},
+                               {"sr0", parseNumber(factors.substr(0, factors.find(' ')))},
+                               {"grsrCoefficients", factors}});
+    }
+    if (!slant && !conversions.empty()) put(all, "CoordinateConversion", newJsonArray(conversions));
+    return all;
+}
+
+Properties radarProperties(const RasterSource& source) {
+    const std::string driver = source.info()->driver;
+    try {
+        if (driver == "SAFE") return fromSentinel1(source);
+        if (driver == "RS2") return fromRadarsat2(source);
+        if (driver == "NITF") return fromNitf(source);
+    } catch (const Failure& failure) {
+        // The pixels can be read all the same.
+        if (traces(1)) writeTrace("Raster.RadarProperties", source.path() + ": " + failure.text());
+    }
+    return {};
+}
+
+}  // namespace vexa

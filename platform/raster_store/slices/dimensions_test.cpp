@@ -1,0 +1,107 @@
+#include "platform/raster_store/slices/dimensions.h"
+
+#include "platform/com/error.h"
+#include "platform/raster_core/nodata.h"
+#include "platform/raster_core/owned_plane.h"
+#include "platform/raster_store/slices/band_slices.h"
+#include "platform/raster_store/descriptions.h"
+#include "platform/raster_store/raster_writer.h"
+#include "platform/raster_store/test_folder.h"
+#include "platform/raster_store/slices/test_variables.h"
+
+using namespace vexa;
+
+class DimensionsTest : public TestFolder {};
+
+TEST_F(DimensionsTest, listVariables) {
+    writeSea(path("sea.nc"));
+    const std::vector<Variable> variables = variablesIn(path("sea.nc"));
+    ASSERT_EQ(variables.size(), 1u);
+    const Variable& temperature = variables[0];
+    EXPECT_EQ(std::tuple(temperature.name, temperature.unit, temperature.type, temperature.dimensions[0].size),
+              std::tuple("temp", "K", PT_F32, 3u));
+    EXPECT_EQ(temperature.dimensions[0].unit, "days since 1950-01-01");
+    EXPECT_EQ(temperature.dimensions[1].values, (std::vector<double>{0, 50}));
+    EXPECT_EQ(RasterSource::open(path("sea.nc"))->info()->reference.code(), 4326);  // told by the units of the axes
+
+    EXPECT_THROW(variablesIn(path("none.nc")), Failure);
+}
+
+TEST_F(DimensionsTest, timesAreDaysWhateverTheirUnitIsCalled) {
+    for (const auto& [unit, day] : {std::pair("days since 1950-01-01", 18274.0),
+                                    {"hours since 1950-1-1 00:00:00.0", 18264 + 10 / 24.0},
+                                    {"Hour since 1950-01-01T00:00:00Z", 18264 + 10 / 24.0},
+                                    {"seconds since 1950-01-01 00:00:00 UTC", 18264 + 10 / 86400.0},
+                                    {"months since 1950-01-01", 10.0}}) {
+        writeSea(path("sea.nc"), GDT_Float32, unit);
+        EXPECT_EQ(slicesOfBands(*RasterSource::open(path("sea.nc")))->dimensions[0].values[0], day) << unit;
+    }
+    for (const auto& [since, day] : {std::pair("2000-02-18", 36584.0),  // 28 February, 1 and 2 March 2000
+                                     {"2000-02-19", 36586.0},
+                                     {"1951-02-18 12:00:00", 18687.5}}) {
+        writeSea(path("sea.nc"), GDT_Float32, ("days since " + std::string(since)).c_str(), "noleap");
+        EXPECT_EQ(slicesOfBands(*RasterSource::open(path("sea.nc")))->dimensions[0].values[0], day) << since;
+    }
+}
+
+TEST_F(DimensionsTest, stayWhereTheCellsAreOthers) {
+    writeSea(path("sea.nc"));
+    const auto sea = RasterSource::open(path("sea.nc"));
+    RasterWriter writer(path("small.nc"), formatNamed("netCDF"),
+                        {.columns = 2,
+                         .rows = 2,
+                         .bands = 6,
+                         .type = PT_F32,
+                         .transform = std::array<double, 6>{8, 1, 0, 52, 0, -1},
+                         .reference = SpatialReference::fromCode(4326),
+                         .descriptions = descriptionsOf(*sea)});
+    const OwnedPlane pixels(2, 2, PT_F32);
+    fillPlane(pixels.plane(), 7);
+    pixels.plane().valid.setAll();
+    writer.write(0, 0, std::vector(6, pixels.plane()));
+    const auto slices = slicesOfBands(*writer.finish()), before = slicesOfBands(*sea);
+    ASSERT_TRUE(slices && slices->dimensions.size() == 2);
+    for (size_t i = 0; i < 2; ++i) EXPECT_EQ(slices->dimensions[i].values, before->dimensions[i].values);
+}
+
+// Some programs write the units of longitude and latitude beside axes that count from another pole.
+TEST_F(DimensionsTest, unitsOfAxesCountAfterTheirMapping) {
+    for (const auto& [mapping, code] : {std::pair("latitude_longitude", 4326), {"rotated_latitude_longitude", 0}}) {
+        writeSea(path("sea.nc"));
+        {
+            const DatasetHandle file(
+                GDALDataset::Open(path("sea.nc").c_str(), GDAL_OF_MULTIDIM_RASTER | GDAL_OF_UPDATE));
+            const auto text = GDALExtendedDataType::CreateString();
+            const auto root = file->GetRootGroup();
+            root->CreateMDArray("map", {}, GDALExtendedDataType::Create(GDT_Int32))
+                ->CreateAttribute("grid_mapping_name", {}, text)
+                ->Write(mapping);
+            root->OpenMDArray("temp")->CreateAttribute("grid_mapping", {}, text)->Write("map");
+        }
+        EXPECT_EQ(RasterSource::open(path("sea.nc"))->info()->reference.code(), code) << mapping;
+    }
+}
+
+// By its name GDAL takes it for another kind of file, without a place.
+TEST_F(DimensionsTest, netCdfFilesMayBeNamedAsHdf5) {
+    {
+        RasterWriter writer(path("one.nc"), formatNamed("netCDF"),
+                            {.columns = 5,
+                             .rows = 4,
+                             .transform = std::array<double, 6>{500000, 20, 0, 4600000, 0, -20},
+                             .reference = SpatialReference::fromCode(32633),
+                             .options = {"FORMAT=NC4"}});
+        const OwnedPlane pixels(5, 4, PT_U8);
+        fillPlane(pixels.plane(), 7);
+        pixels.plane().valid.setAll();
+        writer.write(0, 0, std::span(&pixels.plane(), 1));
+        writer.finish();
+    }
+    std::filesystem::rename(path("one.nc"), path("one.h5"));
+    const auto raster = RasterSource::open(path("one.h5"));
+    EXPECT_EQ(raster->info()->grid(), (GridGeometry{500000, 4600000, 20, 20, 5, 4}));
+    EXPECT_EQ(raster->info()->reference.code(), 32633);
+    raster->setStatistics(1, {.minimum = 7, .maximum = 7, .mean = 7});
+    EXPECT_EQ(RasterSource::open(path("one.h5"))->info()->bands[0].statistics->mean, 7);
+    EXPECT_EQ(listing(), (std::set<std::string>{"one.h5", "one.h5.aux.xml"}));
+}

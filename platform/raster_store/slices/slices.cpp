@@ -1,0 +1,75 @@
+#include "platform/raster_store/slices/slices.h"
+
+#include "platform/com/error.h"
+#include "platform/com/text.h"
+
+#include <algorithm>
+#include <map>
+#include <numeric>
+
+namespace vexa {
+
+bool Slices::isChosen(size_t slice, std::span<const DimensionRange> ranges) const {
+    if (ranges.empty()) return true;
+    std::map<std::string, bool> fits;  // for each dimension that is named, whether a range has the value
+    bool isNamed = false;
+    for (const DimensionRange& range : ranges) {
+        if (!range.variable.empty() && !equalNoCase(range.variable, variable)) continue;
+        isNamed = true;
+        if (range.dimension.empty()) continue;
+        const auto own = std::ranges::find_if(
+            dimensions, [&](const SliceDimension& one) { return equalNoCase(one.name, range.dimension); });
+        bool& fit = fits[lowerCase(range.dimension)];
+        if (own == dimensions.end()) continue;
+        const double value = own->values.at(slice);
+        fit |= range.from.empty();
+        for (size_t i = 0; i < range.from.size(); ++i) fit |= range.from[i] <= value && value <= range.to[i];
+    }
+    return isNamed && std::ranges::all_of(fits, [](const auto& one) { return one.second; });
+}
+
+std::vector<size_t> Slices::chosen(std::span<const DimensionRange> ranges) const {
+    std::vector<size_t> found;
+    for (size_t i = 0; i < size(); ++i)
+        if (isChosen(i, ranges)) found.push_back(i);
+    return found;
+}
+
+Slices Slices::only(std::span<const size_t> slices) const {
+    Slices some = *this;
+    for (SliceDimension& dimension : some.dimensions) {
+        std::vector<double> values;
+        for (const size_t slice : slices) values.push_back(dimension.values.at(slice));
+        dimension.values = std::move(values);
+    }
+    return some;
+}
+
+Slices Slices::distinct() const {
+    const auto place = [&](size_t slice) {
+        std::vector<double> values;
+        for (const SliceDimension& dimension : dimensions) values.push_back(dimension.values[slice]);
+        return values;
+    };
+    std::map<std::vector<double>, size_t> places;
+    for (size_t i = 0; i < size(); ++i) places.emplace(place(i), i);
+    std::vector<size_t> order;
+    for (const auto& [values, slice] : places) order.push_back(slice);
+    return only(order);
+}
+
+std::vector<DimensionRange> Slices::placeOf(size_t slice) const {
+    std::vector<DimensionRange> place;
+    for (const SliceDimension& dimension : dimensions) {
+        const std::vector<double> value{dimension.values.at(slice)};
+        place.push_back({variable, dimension.name, value, value});
+    }
+    return place;
+}
+
+void Slices::check() const {
+    for (const SliceDimension& dimension : dimensions)
+        if (dimension.values.size() != size()) fail(E_FAIL, "The stored slices are damaged.");
+}
+
+}  // namespace vexa

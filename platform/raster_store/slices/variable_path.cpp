@@ -1,0 +1,182 @@
+#include "platform/raster_store/slices/variable_path.h"
+
+#include "platform/com/text.h"
+#include "platform/core/file.h"
+#include "platform/core/path.h"
+#include "platform/raster_store/computed_raster.h"
+#include "platform/raster_store/slices/dimensions.h"
+#include "platform/raster_store/gdal.h"
+#include "platform/raster_store/path_tests.h"
+#include "platform/raster_store/products/sensor_product.h"
+#include "platform/raster_store/stac/stac_address.h"
+
+#include <gdal_utils.h>
+
+#include <algorithm>
+#include <filesystem>
+#include <fstream>
+
+namespace vexa {
+namespace {
+
+constexpr std::string_view prefix = "VARIABLE:";
+
+struct Part {
+    std::string name, variable;  // by which it opens, and as people call it
+    double cells = 1;
+};
+
+// Forecasts keep their variables as bands of one raster.
+std::string variableOf(GDALRasterBand& band) {
+    const char* const element = band.GetMetadataItem("GRIB_ELEMENT");
+    const char* const level = band.GetMetadataItem("GRIB_SHORT_NAME");
+    return element && level ? std::string(element) + "_" + level : "";
+}
+
+std::string variableIn(std::string name) {  // NETCDF:"a.nc"://forecast/temp
+    name.erase(0, name.rfind(':') + 1);
+    return name.erase(0, name.find_first_not_of('/'));
+}
+
+std::vector<Part> partsOf(const std::string& path, GDALDataset& file) {
+    std::vector<Part> parts;
+    char** texts = file.GetMetadata("SUBDATASETS");
+    for (int i = 1; const char* name = CSLFetchNameValue(texts, CPLSPrintf("SUBDATASET_%d_NAME", i)); ++i) {
+        Part part{name, variableIn(name)};
+        // "[12x180x360] temp (32-bit floating-point)"
+        const char* told = CSLFetchNameValueDef(texts, CPLSPrintf("SUBDATASET_%d_DESC", i), "");
+        for (const std::string& size : splitList(std::string_view(told).substr(0, strcspn(told, "]")), "[x"))
+            part.cells *= CPLAtof(size.c_str());
+        parts.push_back(std::move(part));
+    }
+    for (int band = 1; band <= file.GetRasterCount(); ++band)
+        if (const std::string own = variableOf(*file.GetRasterBand(band));
+            !own.empty() && std::ranges::find(parts, own, &Part::variable) == parts.end())
+            parts.push_back({std::string(prefix) + "\"" + path + "\":" + own, own});
+    return parts;
+}
+
+// Whether it is of a kind that can hold several: asked for each raster that is opened, so only its first bytes are read.
+// Forecasts are a raster as a whole, too.
+bool mayHoldVariables(const std::string& file, bool isWhole = false) {
+    char start[4] = {};
+    std::error_code none;
+    if (!std::filesystem::is_regular_file(file, none)) return false;
+    std::ifstream(file, std::ios::binary).read(start, 4);
+    const std::string_view bytes(start, 4);
+    return bytes == "\x89HDF" || bytes == "\x0e\x03\x13\x01" || bytes.starts_with("CDF") ||
+           (bytes == "GRIB" && !isWhole);
+}
+
+DatasetHandle openQuietly(const std::string& file) {
+    setUpGdal();
+    const GdalErrors errors(file);
+    return openByContent(file, GDAL_OF_RASTER);
+}
+
+int identify(GDALOpenInfo* info) { return STARTS_WITH_CI(info->pszFilename, prefix.data()); }
+
+// Some bands of a file as a raster of their own.
+GDALDataset* open(GDALOpenInfo* info) {
+    if (!identify(info) || info->eAccess == GA_Update) return nullptr;
+    const std::string name = info->pszFilename, file = ExtractFileName(name);
+    const std::string variable = name.substr(name.rfind(':') + 1);
+    const KeepingNoPictures none;
+    const DatasetHandle whole(GDALDataset::Open(file.c_str(), GDAL_OF_RASTER));
+    if (!whole) return nullptr;
+    CPLStringList arguments;
+    for (const char* word : {"-of", "VRT"}) arguments.AddString(word);
+    for (int band = 1; band <= whole->GetRasterCount(); ++band)
+        if (variableOf(*whole->GetRasterBand(band)) == variable)
+            for (const std::string& word : {std::string("-b"), std::to_string(band)}) arguments.AddString(word.c_str());
+    if (arguments.size() == 2) {
+        CPLError(CE_Failure, CPLE_OpenFailed, "%s has no such variable.", file.c_str());
+        return nullptr;
+    }
+    GDALTranslateOptions* const options = GDALTranslateOptionsNew(arguments.List(), nullptr);
+    const DatasetHandle bands(GDALDataset::FromHandle(GDALTranslate("", whole.get(), options, nullptr)));
+    GDALTranslateOptionsFree(options);
+    char** const description = bands ? bands->GetMetadata("xml:VRT") : nullptr;
+    return description ? GDALDataset::Open(description[0], GDAL_OF_RASTER) : nullptr;
+}
+
+}  // namespace
+
+VariablePath splitVariablePath(const std::string& path) {
+    if (IsSubDataset(path) || isWholeName(path)) return {};
+    std::error_code none;
+    std::string file = normalPath(path), variable;
+    while (!std::filesystem::exists(file, none)) {
+        const auto [folder, name] = splitPath(file);
+        if (folder.empty() || folder == file) return {};
+        variable = variable.empty() ? name : name + "/" + variable;
+        file = folder;
+    }
+    return std::filesystem::is_regular_file(file, none) ? VariablePath{file, variable} : VariablePath();
+}
+
+std::vector<std::string> variableNames(const std::string& file) {
+    std::vector<std::string> names;
+    if (!mayHoldVariables(file)) return names;
+    if (const DatasetHandle whole = openQuietly(file))
+        for (Part& part : partsOf(file, *whole)) names.push_back(std::move(part.variable));
+    if (names.empty()) try {
+            for (Variable& variable : variablesIn(file)) names.push_back(std::move(variable.name));
+        } catch (const Failure&) {}
+    return names;
+}
+
+std::string rasterNamed(const std::string& path) {
+    if (!fileExists(path) && fileExists(path + ".mrf")) return path + ".mrf";
+    if (std::string item = stacItemNamed(path); item != path) return item;
+    if (std::string part = productRasterNamed(path); part != path) return part;
+    const auto [file, variable] = splitVariablePath(path);
+    if (!mayHoldVariables(file, variable.empty())) return path;
+    const DatasetHandle whole = openQuietly(file);
+    const std::vector<Part> parts = whole ? partsOf(file, *whole) : std::vector<Part>();
+    if (variable.empty() || equalNoCase(variable, "Container")) {
+        const auto largest = std::ranges::max_element(parts, {}, &Part::cells);
+        return parts.empty() || whole->GetRasterCount() > 0 ? file : largest->name;
+    }
+    if (const auto part = std::ranges::find(parts, variable, &Part::variable); part != parts.end()) return part->name;
+    const std::vector<std::string> names = parts.empty() ? variableNames(file) : std::vector<std::string>();
+    const bool isAll = names.size() == 1 && names[0] == variable;
+    return isAll ? file : std::string(prefix) + "\"" + file + "\":" + variable;
+}
+
+std::string nameInFolder(const std::string& path) {
+    const bool isVariable = path.find("\":") != std::string::npos && IsSubDataset(path);
+    return isVariable ? splitPath(ExtractFileName(path)).name + "\\" + variableIn(path) : splitPath(path).name;
+}
+
+DatasetHandle openByContent(const std::string& name, unsigned flags) {
+    const KeepingNoPictures none;
+    constexpr const char* ofFunctions[]{computedRasterDriver, nullptr};  // all others would look at the name, too
+    if (isComputedRaster(name)) return DatasetHandle(GDALDataset::Open(name.c_str(), flags, ofFunctions));
+    DatasetHandle file(GDALDataset::Open(name.c_str(), flags));
+    // A TIFF file would look through all that stands in it and beside it for the answer.
+    const bool isHidden = file && file->GetDriver() != GDALGetDriverByName("GTiff") &&
+                          file->GetDriver() != GDALGetDriverByName("netCDF") &&
+                          file->GetMetadataItem("_NCProperties") && !IsSubDataset(name);
+    if (!isHidden) return file;
+    const std::string whole = "NETCDF:\"" + name + "\"";
+    file.reset(GDALDataset::Open(whole.c_str(), flags));
+    // As a part of the file, what is said of the raster stays in the file's own companion.
+    const char* only =
+        file && file->GetRasterCount() > 0 ? file->GetRasterBand(1)->GetMetadataItem("NETCDF_VARNAME") : nullptr;
+    if (only) file.reset(GDALDataset::Open((whole + ":" + only).c_str(), flags));
+    return file;
+}
+
+void registerVariables() {
+    auto* driver = new GDALDriver;
+    driver->SetDescription("VARIABLE");
+    driver->SetMetadataItem(GDAL_DCAP_RASTER, "YES");
+    driver->SetMetadataItem(GDAL_DMD_SUBDATASETS, "YES");
+    driver->SetMetadataItem(GDAL_DMD_LONGNAME, "One variable of a file with several");
+    driver->pfnIdentify = identify;
+    driver->pfnOpen = open;
+    GetGDALDriverManager()->RegisterDriver(driver);
+}
+
+}  // namespace vexa

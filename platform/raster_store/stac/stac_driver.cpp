@@ -1,0 +1,346 @@
+// The bands of an item's assets as one raster, made by GDAL's virtual one.
+#include "platform/com/error.h"
+#include "platform/com/numbers.h"
+#include "platform/core/path.h"
+#include "platform/raster_store/derived_data.h"
+#include "platform/raster_store/files.h"
+#include "platform/raster_store/gdal.h"
+#include "platform/raster_store/raster_stamp.h"
+#include "platform/raster_store/stac/stac_address.h"
+#include "platform/raster_store/stac/stac_item.h"
+
+#include <cpl_string.h>
+
+#include <algorithm>
+#include <chrono>
+#include <cmath>
+#include <cstring>
+#include <map>
+#include <mutex>
+#include <span>
+
+namespace vexa {
+namespace {
+
+constexpr std::string_view assetPrefix = "STACASSET:";
+
+// ---- assets: images and nothing else, as some formats would read whatever file their text names
+
+constexpr const char* images[] = {"GTiff", "JP2OpenJPEG", "JPEG", "PNG", nullptr};
+// Which can be any file of this machine.
+constexpr const char* elsewhere = "The image says that its pyramids lie in another file.";
+
+// By which GDAL finds it: files on the disk have their own names, so that others learn what belongs to the item.
+std::string nameOf(const StacAsset& asset) {
+    return isWholeName(asset.address) ? std::string(assetPrefix) + asset.address : asset.address;
+}
+
+int isAsset(GDALOpenInfo* info) { return std::string_view(info->pszFilename).starts_with(assetPrefix); }
+
+GDALDataset* openAsset(GDALOpenInfo* info) {
+    if (!isAsset(info) || info->eAccess == GA_Update) return nullptr;
+    const std::string name = files::gdalName(info->pszFilename + assetPrefix.size());
+    // A web server has no list of its files, and would be asked for each companion.
+    const ThreadOption alone("GDAL_DISABLE_READDIR_ON_OPEN", name.starts_with("/vsicurl/") ? "EMPTY_DIR" : nullptr);
+    stampOfRaster(name, std::chrono::seconds(2));  // another file may have its name by now
+    DatasetHandle image(GDALDataset::Open(name.c_str(), GDAL_OF_RASTER | GDAL_OF_VERBOSE_ERROR, images));
+    if (!image) forgetRemote(name);
+    if (!image || !namesOtherPyramids(*image)) return image.release();
+    CPLError(CE_Failure, CPLE_OpenFailed, "%s", elsewhere);
+    return nullptr;
+}
+
+// To all formats: some find their own texts inside of images.
+bool isImage(const std::string& name) {
+    GDALDriverH const driver = GDALIdentifyDriverEx(name.c_str(), GDAL_OF_RASTER, nullptr, nullptr);
+    return driver && CSLFindString(const_cast<char**>(images), GDALGetDescription(driver)) >= 0;
+}
+
+std::string wktOf(const OGRSpatialReference& reference) {
+    char* text = nullptr;
+    const char* const options[] = {"FORMAT=WKT2_2019", nullptr};
+    const std::string wkt = reference.exportToWkt(&text, options) == OGRERR_NONE ? text : "";
+    CPLFree(text);
+    return wkt;
+}
+
+std::string quoted(const std::string& text) {
+    char* const escaped = CPLEscapeString(text.c_str(), -1, CPLES_XML);
+    const std::string result = escaped;
+    CPLFree(escaped);
+    return result;
+}
+std::string element(const std::string& name, const std::string& text) {
+    return "<" + name + ">" + quoted(text) + "</" + name + ">";
+}
+std::string element(const std::string& name, const std::optional<double>& value) {
+    return value ? element(name, numberText(*value)) : "";
+}
+std::string attribute(const char* name, const std::string& value) {
+    return std::string(" ") + name + "=\"" + quoted(value) + "\"";
+}
+
+std::string groundPointsOf(GDALDataset& file) {
+    const OGRSpatialReference* reference = file.GetGCPSpatialRef();
+    if (file.GetGCPCount() == 0 || !reference) return "";
+    std::string text = "<GCPList" + attribute("Projection", wktOf(*reference)) + ">";
+    for (const GDAL_GCP& point : std::span(file.GetGCPs(), static_cast<size_t>(file.GetGCPCount())))
+        text += "<GCP" + attribute("Id", point.pszId) + attribute("Pixel", numberText(point.dfGCPPixel)) +
+                attribute("Line", numberText(point.dfGCPLine)) + attribute("X", numberText(point.dfGCPX)) +
+                attribute("Y", numberText(point.dfGCPY)) + attribute("Z", numberText(point.dfGCPZ)) + "/>";
+    return text + "</GCPList>";
+}
+
+// What the item doesn't tell is asked of the file.
+void complete(StacAsset& asset) {
+    const std::string name = nameOf(asset);
+    const GdalErrors errors(asset.address);
+    const bool isHere = name == asset.address;
+    if (isHere && !isImage(name)) fail(E_FAIL, name + (files::exists(name) ? " is no image." : " isn't there."));
+    if (!isHere && asset.isTold()) return;
+    const DatasetHandle file(GDALDataset::Open(name.c_str(), GDAL_OF_RASTER | GDAL_OF_VERBOSE_ERROR));
+    if (!file) errors.raise("can't be opened");
+    if (isHere && namesOtherPyramids(*file)) fail(E_FAIL, name + " can't be used. " + elsewhere);
+    if (asset.isTold()) return;
+    asset.columns = file->GetRasterXSize(), asset.rows = file->GetRasterYSize();
+    std::array<double, 6> place;
+    asset.transform.reset();
+    if (file->GetGeoTransform(place.data()) == CE_None) asset.transform = place;
+    else asset.groundPoints = groundPointsOf(*file);
+    if (const OGRSpatialReference* reference = file->GetSpatialRef()) asset.reference = wktOf(*reference);
+    const StacBand first = asset.bands.front();
+    const bool namesAll = asset.bands.size() == static_cast<size_t>(file->GetRasterCount());
+    for (int i = 1; i <= file->GetRasterCount(); ++i) {
+        if (asset.bands.size() < static_cast<size_t>(i)) asset.bands.push_back(first);
+        StacBand& band = asset.bands[static_cast<size_t>(i - 1)];
+        GDALRasterBand& own = *file->GetRasterBand(i);
+        if (!namesAll) band.name = asset.key + "_" + std::to_string(i);
+        band.type = GDALGetDataTypeName(own.GetRasterDataType());
+        const auto take = [](std::optional<double>& value, double (GDALRasterBand::*get)(int*), GDALRasterBand& from) {
+            int has = FALSE;
+            const double found = (from.*get)(&has);
+            if (!value && has) value = found;
+        };
+        take(band.noData, &GDALRasterBand::GetNoDataValue, own);
+        take(band.scale, &GDALRasterBand::GetScale, own);
+        take(band.offset, &GDALRasterBand::GetOffset, own);
+        band.isMasked = !band.noData && !(own.GetMaskFlags() & GMF_ALL_VALID);
+    }
+    asset.bands.resize(static_cast<size_t>(file->GetRasterCount()));
+}
+
+// ---- the raster of all
+
+struct Grid {
+    std::array<double, 6> transform;
+    int32_t columns, rows;
+};
+
+// Cells of the finest asset, over all that the others cover.
+Grid gridOf(const StacItemInfo& item) {
+    const auto cell = [](const StacAsset& asset) { return asset.transform ? std::abs((*asset.transform)[1]) : 1; };
+    const StacAsset& finest = *std::ranges::min_element(item.assets, {}, cell);
+    Grid grid{finest.transform.value_or(std::array<double, 6>{0, 1, 0, 0, 0, 1}), finest.columns, finest.rows};
+    const bool allAlike = std::ranges::all_of(item.assets, [&](const StacAsset& asset) {
+        return asset.transform == finest.transform && asset.groundPoints == finest.groundPoints &&
+               asset.columns == finest.columns && asset.rows == finest.rows;
+    });
+    if (allAlike) return grid;
+    double left = 0, top = 0, right = grid.columns, bottom = grid.rows;
+    for (const StacAsset& asset : item.assets) {
+        const auto t = asset.transform.value_or(std::array<double, 6>());
+        if (t[2] != 0 || t[4] != 0 || !(t[1] > 0) || !(t[5] < 0))
+            fail(E_FAIL, "The assets of " + item.address + " don't lie in one grid: " + asset.key +
+                             " is turned, or has no place.");
+        const double x = (t[0] - grid.transform[0]) / grid.transform[1],
+                     y = (t[3] - grid.transform[3]) / grid.transform[5];
+        left = std::min(left, x), right = std::max(right, x + asset.columns * t[1] / grid.transform[1]);
+        top = std::min(top, y), bottom = std::max(bottom, y + asset.rows * t[5] / grid.transform[5]);
+    }
+    constexpr double rounded = 1e-3;  // of a cell
+    left = std::floor(left + rounded), top = std::floor(top + rounded);
+    const double columns = std::ceil(right - rounded) - left, rows = std::ceil(bottom - rounded) - top;
+    if (!(columns <= INT32_MAX && rows <= INT32_MAX))
+        fail(E_FAIL, "The assets of " + item.address + " lie too far apart.");
+    grid.transform[0] += left * grid.transform[1], grid.transform[3] += top * grid.transform[5];
+    grid.columns = static_cast<int32_t>(columns), grid.rows = static_cast<int32_t>(rows);
+    return grid;
+}
+
+OGRSpatialReference referenceOf(const std::string& text) {
+    OGRSpatialReference reference;
+    reference.SetAxisMappingStrategy(OAMS_TRADITIONAL_GIS_ORDER);
+    if (!text.empty() &&
+        reference.SetFromUserInput(text.c_str(), OGRSpatialReference::SET_FROM_USER_INPUT_LIMITATIONS) != OGRERR_NONE)
+        fail(E_FAIL, "There is no such reference as " + text + ".");
+    return reference;
+}
+
+std::string sourceOf(const StacAsset& asset, const std::string& band, const StacBand& told, const Grid& grid) {
+    const auto area = [&](const char* name, double x, double y, double width, double height) {
+        return std::string("<") + name + attribute("xOff", numberText(x)) + attribute("yOff", numberText(y)) +
+               attribute("xSize", numberText(width)) + attribute("ySize", numberText(height)) + "/>";
+    };
+    double x = 0, y = 0, across = 1, down = 1;
+    if (asset.transform) {
+        const auto &own = *asset.transform, &all = grid.transform;
+        if (own != all) x = (own[0] - all[0]) / all[1], y = (own[3] - all[3]) / all[5];
+        across = own[1] / all[1], down = own[5] / all[5];
+    }
+    // Not shared: threads that read the item would meet in one handle of the file.
+    return "<SimpleSource><SourceFilename relativeToVRT=\"0\" shared=\"0\">" + quoted(nameOf(asset)) +
+           "</SourceFilename><SourceBand>" + band + "</SourceBand><SourceProperties" +
+           attribute("RasterXSize", numberText(asset.columns)) + attribute("RasterYSize", numberText(asset.rows)) +
+           attribute("DataType", told.type) + attribute("BlockXSize", "256") + attribute("BlockYSize", "256") + "/>" +
+           area("SrcRect", 0, 0, asset.columns, asset.rows) +
+           area("DstRect", x, y, asset.columns * across, asset.rows * down) + "</SimpleSource>";
+}
+
+std::string bandText(const StacAsset& asset, size_t number, const Grid& grid) {
+    const StacBand& band = asset.bands[number];
+    const std::string source = std::to_string(number + 1);
+    std::string text = "<VRTRasterBand dataType=\"" + band.type + "\">" + element("Description", band.name) +
+                       element("UnitType", band.unit) + element("NoDataValue", band.noData) +
+                       element("Offset", band.offset) + element("Scale", band.scale);
+    if (band.wavelength) {
+        const auto item = [](const char* name, double value) {
+            return std::string("<MDI key=\"") + name + "\">" + numberText(value) + "</MDI>";
+        };
+        text += "<Metadata>" + item("wavelength", *band.wavelength);
+        if (band.width)
+            text += item("WavelengthMin", *band.wavelength - *band.width / 2) +
+                    item("WavelengthMax", *band.wavelength + *band.width / 2);
+        text += "</Metadata>";
+    }
+    text += sourceOf(asset, source, band, grid);
+    const bool isAll = asset.columns == grid.columns && asset.rows == grid.rows && !band.isMasked;
+    if (!band.noData && !isAll)
+        text += "<MaskBand><VRTRasterBand dataType=\"Byte\">" +
+                sourceOf(asset, "mask," + source, {.type = "Byte"}, grid) + "</VRTRasterBand></MaskBand>";
+    return text + "</VRTRasterBand>";
+}
+
+// As GDAL's virtual rasters are written.
+std::string compositeText(StacItemInfo item) {
+    const bool isToldAfar = std::ranges::all_of(
+        item.assets, [](const StacAsset& asset) { return asset.isTold() && isWholeName(asset.address); });
+    std::ranges::for_each(item.assets, complete);
+    const StacAsset& first = item.assets.front();
+    const OGRSpatialReference reference = referenceOf(first.reference);
+    for (const StacAsset& asset : item.assets)
+        if (const OGRSpatialReference own = referenceOf(asset.reference); !own.IsSame(&reference))
+            fail(E_FAIL,
+                 "The assets of " + item.address + " lie in different maps: " + first.key + " and " + asset.key + ".");
+    const Grid grid = gridOf(item);
+    std::string text = "<VRTDataset rasterXSize=\"" + numberText(grid.columns) + "\" rasterYSize=\"" +
+                       numberText(grid.rows) + "\"><Metadata><MDI key=\"wavelength_units\">um</MDI></Metadata>";
+    if (!item.date.empty())  // where GDAL's readers of other deliveries put it
+        text +=
+            "<Metadata domain=\"IMAGERY\"><MDI key=\"ACQUISITIONDATETIME\">" + quoted(item.date) + "</MDI></Metadata>";
+    if (!first.groundPoints.empty()) text += first.groundPoints;
+    else if (!first.reference.empty()) text += element("SRS", wktOf(reference));
+    if (first.transform) {
+        std::string numbers;
+        for (const double number : grid.transform) numbers += (numbers.empty() ? "" : ", ") + numberText(number);
+        text += element("GeoTransform", numbers);
+    }
+    // They have pyramids of their own; to ask how many would open them all.
+    if (isToldAfar) text += "<OverviewList resampling=\"nearest\">2 4 8 16</OverviewList>";
+    for (const StacAsset& asset : item.assets)
+        for (size_t band = 0; band < asset.bands.size(); ++band) text += bandText(asset, band, grid);
+    return text + "</VRTDataset>";
+}
+
+DatasetHandle CreateCompositeBandDataset(const std::string& text) {
+    return DatasetHandle(GDALDataset::Open(text.c_str(), GDAL_OF_RASTER | GDAL_OF_VERBOSE_ERROR));
+}
+
+// ---- items
+
+bool mayBeItem(GDALOpenInfo* info) {
+    const auto has = [&](const char* word) {
+        return std::strstr(reinterpret_cast<const char*>(info->pabyHeader), word);
+    };
+    if (info->nHeaderBytes == 0 ||
+        info->pabyHeader[std::strspn(reinterpret_cast<const char*>(info->pabyHeader), " \r\n\t")] != '{')
+        return false;
+    return has("\"stac_version\"") || (info->TryToIngest(1 << 20) && has("\"stac_version\""));
+}
+int isItem(GDALOpenInfo* info) {
+    if (!addressOfStacItem(info->pszFilename).empty()) return TRUE;
+    return mayBeItem(info) && std::strstr(reinterpret_cast<const char*>(info->pabyHeader), "\"assets\"") &&
+           !std::strstr(reinterpret_cast<const char*>(info->pabyHeader), "\"FeatureCollection\"");
+}
+
+// Any thread may read an item, and only the one that opened it first may have been let in. So what was found on the web
+// serves all for a while; links of some catalogs are good for an hour.
+std::string textOfWebItem(const std::string& name, const std::string& address) {
+    using Clock = std::chrono::steady_clock;
+    struct Known {
+        std::string text;
+        Clock::time_point since;
+    };
+    static std::mutex& mutex = *new std::mutex;  // never destroyed: threads may outlive the end of main
+    static auto& all = *new std::map<std::string, Known>;
+    constexpr auto good = std::chrono::minutes(10);
+    constexpr size_t most = 10000;
+    Known known;
+    {
+        const std::lock_guard lock(mutex);
+        if (const auto found = all.find(address); found != all.end()) known = found->second;
+    }
+    if (!known.text.empty() && Clock::now() - known.since < good) return known.text;
+    try {
+        StacItemInfo item = GetSTACItemInfo(readStacDocument(address), address);
+        std::vector<std::string> files;
+        for (const StacAsset& asset : item.assets) files.push_back(asset.address);
+        known = {compositeText(std::move(item)), Clock::now()};
+        noteAssets(name, std::move(files));
+    } catch (const Failure&) {
+        if (known.text.empty()) throw;
+        return known.text;
+    }
+    const std::lock_guard lock(mutex);
+    if (all.size() >= most) all.clear();
+    all[address] = known;
+    return known.text;
+}
+
+GDALDataset* openItem(GDALOpenInfo* info) {
+    if (!isItem(info) || info->eAccess == GA_Update) return nullptr;
+    const std::string name = info->pszFilename, address = addressOfStacItem(name);
+    try {
+        return CreateCompositeBandDataset(!address.empty()
+                                              ? textOfWebItem(name, address)
+                                              : compositeText(GetSTACItemInfo(readStacDocument(name), name)))
+            .release();
+    } catch (const std::exception& error) {
+        CPLError(CE_Failure, CPLE_OpenFailed, "%s", error.what());
+        return nullptr;
+    }
+}
+
+void add(const char* name, const char* about, int (*identify)(GDALOpenInfo*), GDALDataset* (*open)(GDALOpenInfo*)) {
+    auto* driver = new GDALDriver;
+    driver->SetDescription(name);
+    driver->SetMetadataItem(GDAL_DCAP_RASTER, "YES");
+    driver->SetMetadataItem(GDAL_DMD_SUBDATASETS, "YES");  // names with a file or a URL in them
+    driver->SetMetadataItem(GDAL_DMD_LONGNAME, about);
+    driver->pfnIdentify = identify;
+    driver->pfnOpen = open;
+    GetGDALDriverManager()->RegisterDriver(driver);
+}
+
+}  // namespace
+
+void registerStac() {
+    add("STACASSET", "An image that an item of a STAC catalog names", isAsset, openAsset);
+    // GDAL's own driver for lists of items takes single ones for such lists: it is asked later.
+    GDALDriverManager& all = *GetGDALDriverManager();
+    GDALDriver* const lists = all.GetDriverByName("STACIT");
+    if (lists) all.DeregisterDriver(lists);
+    add("STAC", "Items of STAC catalogs", isItem, openItem);
+    if (lists) all.RegisterDriver(lists);
+}
+
+}  // namespace vexa
