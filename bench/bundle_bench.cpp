@@ -87,7 +87,7 @@ struct Known {
     }
 };
 
-void adjustWithCeres(Block& block, const BundleTerms& terms) {
+void adjustWithCeres(Block& block, const BundleOptions& terms) {
     ceres::Problem problem;
     std::vector<std::array<double, 3>> turns(block.images.size());
     BlockCamera& camera = block.cameras[0];
@@ -128,7 +128,7 @@ int main(int count, char** words) {
     Random random;
     Block block = flight(std::atoi(words[1]), random);
     const Block truth = block;
-    BundleTerms terms;
+    BundleOptions terms;
     terms.accuracies = count < 3;
     for (size_t i = 0; i < block.images.size(); ++i) {
         const auto image = static_cast<int32_t>(i);

@@ -76,9 +76,9 @@ public:
                  "the ground is that they show.");
         freeInteriors();
         toldCameras_ = block_.cameras;
-        const std::vector<KnownTurn> told = terms_.turns;
+        const std::vector<KnownTurn> told = options_.turns;
         const std::vector<BlockImage> toldImages = block_.images;
-        const Contradictions found = findPlaces(block_, terms_);
+        const Contradictions found = findPlaces(block_, options_);
         for (const auto& [images, what] :
              {std::pair{&found.turns, "angles"}, {&found.places, "places"}, {&found.heights, "heights"}}) {
             std::string all;
@@ -116,7 +116,7 @@ public:
         const double looser = std::clamp(guesses / few, 1.0, most);
         for (size_t i = 0; i < told.size() && doLookAside && found.heights.empty(); ++i)
             if (isGuess(told[i]))
-                for (const size_t k : {0, 1}) terms_.turns[i].deviations[k] *= looser;
+                for (const size_t k : {0, 1}) options_.turns[i].deviations[k] *= looser;
         fitToControls();
 
         tellSights();
@@ -181,8 +181,8 @@ private:
         }
         const auto& [omega, phi, kappa] = image.angles;
         if (omega == 0 && phi == 0 && kappa == 0) turn[2] = INFINITY;  // what cameras say that know nothing of it
-        terms_.centres.push_back({index, image.centre, centre});
-        terms_.turns.push_back({index, block_.images.back().rotation, turn});
+        options_.centres.push_back({index, image.centre, centre});
+        options_.turns.push_back({index, block_.images.back().rotation, turn});
     }
 
     double groundCell() const {  // what a pixel shows, in the middle of all
@@ -206,11 +206,11 @@ private:
         Vector3 metres{};
         for (size_t axis = 0; axis < 3; ++axis) {
             std::vector<double> off, exact, ofImages;
-            for (const KnownPlace& known : terms_.points)
+            for (const KnownPlace& known : options_.points)
                 if (const double seen = block_.points[static_cast<size_t>(known.of)][axis];
                     std::isfinite(known.deviations[axis]) && std::isfinite(seen))
                     off.push_back(known.place[axis] - seen), exact.push_back(known.deviations[axis]);
-            for (const KnownPlace& known : terms_.centres) ofImages.push_back(known.deviations[axis]);
+            for (const KnownPlace& known : options_.centres) ofImages.push_back(known.deviations[axis]);
             std::ranges::sort(off);
             std::span<const double> agreeing;
             for (size_t from = 0, last = 0; last < off.size(); ++last) {
@@ -227,7 +227,7 @@ private:
                 continue;
             for (BlockImage& image : block_.images) image.centre[axis] += shift;
             for (Vector3& point : block_.points) point[axis] += shift;
-            terms_.together[axis] = anywhere;
+            options_.together[axis] = anywhere;
             metres[axis] = shift * unit;
         }
         // No receiver is that wrong, and no level of the sea lies so far off.
@@ -238,14 +238,14 @@ private:
         if (std::fabs(metres[up]) > farUp)
             warn("The control points have other heights than the images, which were all lifted: by " +
                  numberText(std::round(metres[up])) + " m. They may have been told in a wrong unit.");
-        for (const KnownPlace& known : terms_.points) block_.points[static_cast<size_t>(known.of)] = known.place;
+        for (const KnownPlace& known : options_.points) block_.points[static_cast<size_t>(known.of)] = known.place;
     }
 
     // One point alone tells of no other datum: where it lies farther beside the images than receivers miss, it is wrong.
     double farthestAlone(double deviation) const {
         const double usual = usualPlace / LocalMap(asked_.unit, {}).unit.x;
         std::vector<double> ofImages{usual};
-        for (const KnownPlace& known : terms_.centres) ofImages.push_back(known.deviations[0]);
+        for (const KnownPlace& known : options_.centres) ofImages.push_back(known.deviations[0]);
         return 4 * std::max(usual, middleOf(ofImages)) + likely * deviation;
     }
     bool isAloneAndWrong(const std::vector<KnownPlace>& controls) const {
@@ -257,17 +257,17 @@ private:
 
     void fit() {
         findInteriors();
-        terms_.accuracies = true;
-        fit_ = adjustAndJudge(block_, terms_);
+        options_.accuracies = true;
+        fit_ = adjustAndJudge(block_, options_);
     }
     void fitToControls() {
         const std::vector<KnownPlace> controls = seen_.controls(groundCell());
         if (controls.empty()) return fit();
         const Block placed = block_;
-        const BundleTerms known = terms_;
+        const BundleOptions known = options_;
         const size_t warnings = seen_.warnings.size();
         if (!isAloneAndWrong(controls)) {
-            terms_.points = controls;
+            options_.points = controls;
             bringToControls();
             fit();
             // Where most are wrong the few others may only seem to be right.
@@ -276,7 +276,7 @@ private:
                 if (sight.used) isUsed[static_cast<size_t>(sight.point)] = true;
             const auto isWrong = [&](const KnownPlace& point) { return !isUsed[static_cast<size_t>(point.of)]; };
             if (2 * std::ranges::count_if(controls, isWrong) <= std::ssize(controls)) return;
-            block_ = placed, terms_ = known;
+            block_ = placed, options_ = known;
             seen_.warnings.resize(warnings);
             if (controls.size() > 1) warn("Most control points contradict the images, and none is used.");
         }
@@ -288,23 +288,23 @@ private:
     // Lenses are seldom known as well as the images show them. Free from the start, they don't bend the block.
     void freeInteriors() {
         const bool all = asked_.asks(names::calibrateAll, "1");
-        std::vector<BundleTerms::Freedom> freedom(block_.cameras.size());
+        std::vector<BundleOptions::Freedom> freedom(block_.cameras.size());
         for (const auto& [option, part] : {std::pair{names::calibrateF, focalLengthPart},
                                            {names::calibratePP, principalPointPart},
                                            {names::calibrateK, lensPart}}) {
             if (!all && !asked_.asks(option, "1")) continue;
             for (size_t c = 0; c < freedom.size(); ++c) release(part, block_.cameras[c], freedom[c]);
-            terms_.cameras = freedom;
+            options_.cameras = freedom;
         }
         // Two photos fit many cameras, but show how much a lens bends the picture.
         if (block_.images.size() > 2) return;
-        for (BundleTerms::Freedom& one : terms_.cameras)
-            for (int k = 0; k < BundleTerms::interiorCount; ++k)
-                if (k != BundleTerms::k1) one[static_cast<size_t>(k)] = 0;
+        for (BundleOptions::Freedom& one : options_.cameras)
+            for (int k = 0; k < BundleOptions::interiorCount; ++k)
+                if (k != BundleOptions::k1) one[static_cast<size_t>(k)] = 0;
     }
     void findInteriors() {
-        if (terms_.cameras.empty()) return;
-        for (const auto& [camera, part] : calibrate(block_, terms_, toldCameras_))
+        if (options_.cameras.empty()) return;
+        for (const auto& [camera, part] : calibrate(block_, options_, toldCameras_))
             warn("The images don't settle the " + std::string(part) + " of camera " + cameras_[camera].id +
                  ", which stays as it was.");
     }
@@ -435,7 +435,7 @@ private:
     Solution solution_;
     Sightings& seen_ = solution_.seen;
     Block block_;  // its images, points and sights are those of the above
-    BundleTerms terms_;
+    BundleOptions options_;
     std::vector<BlockCamera> toldCameras_;  // the block's may have moved since
     CleanFit fit_;
     std::vector<Camera> cameras_;

@@ -68,15 +68,15 @@ public:
 
     Solution solve() {
         placePoints(block_);
-        BundleTerms terms;
+        BundleOptions options;
         constexpr double usualPixel = 1;  // of today's satellites
-        terms.points = seen_.controls(usualPixel);
-        for (KnownPlace& known : terms.points)
+        options.points = seen_.controls(usualPixel);
+        for (KnownPlace& known : options.points)
             known.place = block_.points[static_cast<size_t>(known.of)] = map_.metres(known.place);
         const std::vector<double> shown = levels();
-        guessHeights(terms, levelBy(terms.points));
-        if (scenes_.size() == 1) beginAtControls(terms.points);
-        const double deviation = adjustAndJudge(block_, terms).judgement.deviation;
+        guessHeights(options, levelBy(options.points));
+        if (scenes_.size() == 1) beginAtControls(options.points);
+        const double deviation = adjustAndJudge(block_, options).judgement.deviation;
         findLevels(shown, deviation);
 
         for (size_t p = 0; p < block_.points.size(); ++p) seen_.points[p].place = map_.onMap(block_.points[p]);
@@ -124,7 +124,7 @@ private:
     // Images that look from one side say little of how high the ground is, and any height would do: places would follow it far off. It lies
     // about where the images are shown, give or take its relief. That counts as one measurement for all points of an image, beside models
     // that are about as far off as they contradict each other. Only heights that sights leave open anyway are held one by one.
-    void guessHeights(BundleTerms& terms, bool isLevelKnown) {
+    void guessHeights(BundleOptions& options, bool isLevelKnown) {
         std::vector<std::vector<double>> ofImages(scenes_.size());
         double tied = 0;
         for (size_t p = 0; p < block_.points.size(); ++p) {
@@ -142,7 +142,7 @@ private:
             constexpr double luck = 3;  // images that are off along the line between them don't contradict each other
             const auto most = all.begin() + static_cast<ptrdiff_t>(all.size() * 3 / 4);
             if (!all.empty()) std::ranges::nth_element(all, most);
-            off.push_back(std::clamp(all.empty() ? 0 : luck * *most, terms.sightDeviation, terms.corrections[0]));
+            off.push_back(std::clamp(all.empty() ? 0 : luck * *most, options.sightDeviation, options.corrections[0]));
         }
         size_t open = 0, seen = 0;  // heights that the level settles, and that sights do
         for (size_t p = 0; p < block_.points.size(); ++p) {
@@ -162,14 +162,14 @@ private:
                 ++(parallax < farthest ? open : seen);
                 // The adjustment takes all models to be as far off as any may be: what stands against them has to count less, too.
                 const double together = tied / static_cast<double>(scenes_.size()) *
-                                        std::pow(terms.corrections[0] / farthest, 2),
-                             told = std::pow(parallax / terms.sightDeviation, 2);
+                                        std::pow(options.corrections[0] / farthest, 2),
+                             told = std::pow(parallax / options.sightDeviation, 2);
                 deviation *= std::sqrt(1 + together * told / (1 + told));
             }
-            terms.points.push_back({static_cast<int32_t>(p),
-                                    {block_.points[p][0], block_.points[p][1], level},
-                                    {INFINITY, INFINITY, deviation},
-                                    true});
+            options.points.push_back({static_cast<int32_t>(p),
+                                      {block_.points[p][0], block_.points[p][1], level},
+                                      {INFINITY, INFINITY, deviation},
+                                      true});
         }
         if (open > seen && !isLevelKnown)
             seen_.warnings.push_back(

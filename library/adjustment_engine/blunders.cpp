@@ -133,20 +133,20 @@ Judgement judgeSights(Block& block) {
     return found;
 }
 
-CleanFit adjustAndJudge(Block& block, BundleTerms terms) {
-    const bool accuracies = std::exchange(terms.accuracies, false);
-    const std::vector<bool> isKnown = knownOnes(block, terms.points);
+CleanFit adjustAndJudge(Block& block, BundleOptions options) {
+    const bool accuracies = std::exchange(options.accuracies, false);
+    const std::vector<bool> isKnown = knownOnes(block, options.points);
     CleanFit fit;
-    static_cast<BundleFit&>(fit) = adjust(block, terms);
+    static_cast<BundleFit&>(fit) = adjust(block, options);
     for (int round = 0; round < 6; ++round) {
         std::vector<bool> before;
         for (const Sight& sight : block.sights) before.push_back(sight.used);
         const std::vector<Vector3> places = block.points;
         fit.judgement = judgeSights(block);
-        if (!(fit.judgement.deviation > 0)) fit.judgement.deviation = terms.sightDeviation;  // one image tells none
+        if (!(fit.judgement.deviation > 0)) fit.judgement.deviation = options.sightDeviation;  // one image tells none
         for (Sight& sight : block.sights)
             if (isKnown[static_cast<size_t>(sight.point)]) sight.used = true;
-        for (const KnownPlace& known : terms.points) {  // one ray alone doesn't tell where they are
+        for (const KnownPlace& known : options.points) {  // one ray alone doesn't tell where they are
             Vector3& place = block.points[static_cast<size_t>(known.of)];
             if (isKnown[static_cast<size_t>(known.of)]) place = places[static_cast<size_t>(known.of)];
             else if (std::isnan(place[0]) && !known.isGuess) place = known.place;
@@ -154,15 +154,15 @@ CleanFit adjustAndJudge(Block& block, BundleTerms terms) {
         size_t changed = 0;
         for (size_t i = 0; i < before.size(); ++i) changed += before[i] != block.sights[i].used;
         const bool last = changed <= block.sights.size() / 5000 || round == 5;
-        terms.accuracies = accuracies && last;
-        terms.sightDeviation = std::max(fit.judgement.deviation, 0.01);
-        static_cast<BundleFit&>(fit) = adjust(block, terms);
+        options.accuracies = accuracies && last;
+        options.sightDeviation = std::max(fit.judgement.deviation, 0.01);
+        static_cast<BundleFit&>(fit) = adjust(block, options);
         if (last) break;
     }
     std::vector<bool> isRefused(block.points.size());
-    while (judgeByGround(block, terms.points, fit.judgement.deviation, isRefused) &&
+    while (judgeByGround(block, options.points, fit.judgement.deviation, isRefused) &&
            std::ranges::any_of(block.sights, &Sight::used))
-        static_cast<BundleFit&>(fit) = adjust(block, terms);
+        static_cast<BundleFit&>(fit) = adjust(block, options);
     return fit;
 }
 

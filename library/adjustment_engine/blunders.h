@@ -21,6 +21,6 @@ Judgement judgeSights(Block& block);
 struct CleanFit : BundleFit {
     Judgement judgement;
 };
-CleanFit adjustAndJudge(Block& block, BundleTerms terms);
+CleanFit adjustAndJudge(Block& block, BundleOptions options);
 
 }  // namespace vexa

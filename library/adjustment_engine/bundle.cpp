@@ -16,7 +16,7 @@
 namespace vexa {
 namespace {
 
-constexpr int perCamera = BundleTerms::interiorCount;
+constexpr int perCamera = BundleOptions::interiorCount;
 using Matrix3 = Eigen::Matrix3d;
 using Matrix6 = Eigen::Matrix<double, 6, 6>;
 using Vector6 = Eigen::Matrix<double, 6, 1>;
@@ -69,8 +69,8 @@ size_t threadsFor(size_t sights) { return sights < 5000 ? 1 : std::thread::hardw
 // are the same for any number of threads.
 class Adjustment {
 public:
-    Adjustment(Block& block, const BundleTerms& terms)
-        : block_(block), terms_(terms), unit_(terms.sightDeviation), crew_(threadsFor(block.sights.size())) {
+    Adjustment(Block& block, const BundleOptions& options)
+        : block_(block), options_(options), unit_(options.sightDeviation), crew_(threadsFor(block.sights.size())) {
         for (const Sight& sight : block.sights) {
             const Vector3& p = block.points[static_cast<size_t>(sight.point)];
             if (sight.used && std::isfinite(p[0] + p[1] + p[2]) &&
@@ -81,11 +81,11 @@ public:
         if (sights_.empty()) fail(E_INVALIDARG, "No points are seen by several images from different places.");
         ofPoint_.emplace(sights_, block.points.size(), [](const Sight* sight) { return sight->point; });
         ofImage_.emplace(sights_, block.images.size(), [](const Sight* sight) { return sight->image; });
-        for (const BundleTerms::Freedom& one : terms.cameras)
+        for (const BundleOptions::Freedom& one : options.cameras)
             for (const double deviation : one) interiors_ = interiors_ || deviation > 0;
-        if (interiors_ && terms.cameras.size() != block.cameras.size()) fail(E_INVALIDARG);
+        if (interiors_ && options.cameras.size() != block.cameras.size()) fail(E_INVALIDARG);
         startingInteriors_ = block.cameras;
-        if (std::ranges::any_of(terms.together, [](double d) { return d > 0; })) shift_.emplace(usualShift());
+        if (std::ranges::any_of(options.together, [](double d) { return d > 0; })) shift_.emplace(usualShift());
         layOut();
     }
 
@@ -94,8 +94,8 @@ public:
         // Gross errors count less and less as the rest comes to fit.
         double scale = scaleNow(), damping = 1e-4;
         double error = errorWith(scale);
-        for (int rests = 0; fit.rounds < terms_.rounds && rests < 2; ++fit.rounds) {
-            terms_.checkpoint();
+        for (int rests = 0; fit.rounds < options_.rounds && rests < 2; ++fit.rounds) {
+            options_.checkpoint();
             linearize(scale);
             const double before = error;
             bool better = false;
@@ -115,7 +115,7 @@ public:
             if (settled || next < 0.5 * scale) scale = next, error = errorWith(scale);
         }
         fit.deviation = deviation();
-        if (terms_.accuracies) tellAccuracies(fit, scale);
+        if (options_.accuracies) tellAccuracies(fit, scale);
         return fit;
     }
 
@@ -137,7 +137,7 @@ private:
     }
     Eigen::Vector3d usualShift() const {
         Eigen::Vector3d sum = Eigen::Vector3d::Zero(), all = shiftWeights();
-        for (const KnownPlace& known : terms_.centres) {
+        for (const KnownPlace& known : options_.centres) {
             const Eigen::Vector3d weights = weightsOf(known.deviations, unit_);
             sum += weights.cwiseProduct(fromKnown(known)), all += weights;
         }
@@ -145,7 +145,7 @@ private:
     }
     // An axis along which nothing may move gets a weight that lets nothing move.
     Eigen::Vector3d shiftWeights() const {
-        const Eigen::Vector3d weights = weightsOf(terms_.together, unit_);
+        const Eigen::Vector3d weights = weightsOf(options_.together, unit_);
         return (weights.array() > 0).select(weights, 1e12);
     }
 
@@ -234,22 +234,22 @@ private:
         const auto add = [&](const Vector3& deviations, const Eigen::Vector3d& off) {
             sum += weightsOf(deviations, unit_).dot(off.cwiseAbs2());
         };
-        for (const KnownPlace& known : terms_.centres) add(known.deviations, fromKnown(known));
+        for (const KnownPlace& known : options_.centres) add(known.deviations, fromKnown(known));
         if (shift_) sum += shiftWeights().dot(shift_->cwiseAbs2());
-        for (const KnownPlace& known : terms_.points)
+        for (const KnownPlace& known : options_.points)
             if (!ofPoint_->of(static_cast<size_t>(known.of)).empty())
                 add(known.deviations, vectorOf(block_.points[static_cast<size_t>(known.of)]) - vectorOf(known.place));
-        for (const KnownTurn& known : terms_.turns)
+        for (const KnownTurn& known : options_.turns)
             add(known.deviations,
                 turnBetween(known.rotation, block_.images[static_cast<size_t>(known.image)].rotation));
         for (const BlockImage& image : block_.images)
             for (size_t k = 0; k < 6 && image.sensor; ++k)
-                sum += std::pow(unit_ * image.correction[k] / terms_.corrections[k], 2);
+                sum += std::pow(unit_ * image.correction[k] / options_.corrections[k], 2);
         if (interiors_)
             for (size_t c = 0; c < block_.cameras.size(); ++c) {
                 const auto now = interiorOf(block_.cameras[c]), start = interiorOf(startingInteriors_[c]);
                 for (size_t k = 0; k < perCamera; ++k)
-                    if (const double d = terms_.cameras[c][k]; d > 0)
+                    if (const double d = options_.cameras[c][k]; d > 0)
                         sum += unit_ * unit_ * (*now[k] - *start[k]) * (*now[k] - *start[k]) / (d * d);
             }
         return sum;
@@ -304,7 +304,7 @@ private:
 
         centreWeights_.assign(images, Eigen::Vector3d::Zero());
         shiftValues_ = shiftWeights().cwiseProduct(shift_.value_or(Eigen::Vector3d::Zero()));
-        for (const KnownPlace& known : terms_.centres) {
+        for (const KnownPlace& known : options_.centres) {
             const auto i = static_cast<size_t>(known.of);
             const Eigen::Vector3d weights = weightsOf(known.deviations, unit_),
                                   values = weights.cwiseProduct(fromKnown(known));
@@ -313,12 +313,12 @@ private:
         }
         for (size_t i = 0; i < images; ++i)
             for (size_t k = 0; k < 6 && block_.images[i].sensor; ++k) {
-                const double d = terms_.corrections[k], weight = unit_ * unit_ / (d * d);
+                const double d = options_.corrections[k], weight = unit_ * unit_ / (d * d);
                 const auto at = static_cast<Eigen::Index>(k);
                 imageSums_[i](at, at) += weight;
                 imageValues_[i][at] += weight * block_.images[i].correction[k];
             }
-        for (const KnownTurn& known : terms_.turns) {
+        for (const KnownTurn& known : options_.turns) {
             const auto i = static_cast<size_t>(known.image);
             const Eigen::Vector3d weights = weightsOf(known.deviations, unit_);
             const Matrix3 toCamera = Rows(block_.images[i].rotation.data());
@@ -326,7 +326,7 @@ private:
             imageValues_[i].tail<3>() +=
                 toCamera * weights.cwiseProduct(turnBetween(known.rotation, block_.images[i].rotation));
         }
-        for (const KnownPlace& known : terms_.points) {
+        for (const KnownPlace& known : options_.points) {
             const auto i = static_cast<size_t>(known.of);
             const Eigen::Vector3d weights = weightsOf(known.deviations, unit_);
             pointSums_[i].diagonal() += weights;
@@ -336,7 +336,7 @@ private:
             const auto now = interiorOf(block_.cameras[c]), start = interiorOf(startingInteriors_[c]);
             for (size_t k = 0; k < perCamera; ++k) {
                 const auto at = static_cast<Eigen::Index>(k);
-                const double d = terms_.cameras[c][k], weight = d > 0 ? unit_ * unit_ / (d * d) : 1;
+                const double d = options_.cameras[c][k], weight = d > 0 ? unit_ * unit_ / (d * d) : 1;
                 interiorSums_[c](at, at) += weight;
                 interiorValues_[c][at] += weight * (*now[k] - *start[k]);
             }
@@ -353,7 +353,7 @@ private:
         const auto camera = static_cast<size_t>(cameraOf(static_cast<int32_t>(sight)));
         Eigen::Matrix<double, 2, perCamera> byInterior = interiorSlopes(block_.cameras[camera], slopes);
         for (int k = 0; k < perCamera; ++k)
-            if (!(terms_.cameras[camera][static_cast<size_t>(k)] > 0)) byInterior.col(k).setZero();
+            if (!(options_.cameras[camera][static_cast<size_t>(k)] > 0)) byInterior.col(k).setZero();
         return byInterior;
     }
 
@@ -501,7 +501,7 @@ private:
     // little further at a time.
     void settlePoints(double scale) {
         std::vector<const KnownPlace*> known(block_.points.size());
-        for (const KnownPlace& one : terms_.points) known[static_cast<size_t>(one.of)] = &one;
+        for (const KnownPlace& one : options_.points) known[static_cast<size_t>(one.of)] = &one;
         inParts(block_.points.size(), [&](size_t p) {
             for (int time = 0; time < 2; ++time) {
                 Matrix3 sums = Matrix3::Zero();
@@ -535,8 +535,9 @@ private:
         fit.cameras.resize(interiorSums_.size());
         for (size_t c = 0; c < fit.cameras.size(); ++c)
             for (size_t k = 0; k < perCamera; ++k)
-                fit.cameras[c][k] =
-                    terms_.cameras[c][k] > 0 ? fit.deviation * std::sqrt(inverse[images + c][(perCamera + 1) * k]) : 0;
+                fit.cameras[c][k] = options_.cameras[c][k] > 0
+                                        ? fit.deviation * std::sqrt(inverse[images + c][(perCamera + 1) * k])
+                                        : 0;
         fit.images.resize(images);
         for (size_t i = 0; i < images; ++i) {
             const Eigen::Map<const Matrix6> spread(inverse[i].data());
@@ -552,7 +553,7 @@ private:
     static constexpr double behind = 1e8;  // a point that a camera can't see: 10,000 pixels off
 
     Block& block_;
-    const BundleTerms& terms_;
+    const BundleOptions& options_;
     const double unit_;
     bool interiors_ = false;
     mutable std::vector<BlockCamera> startingInteriors_;
@@ -579,6 +580,6 @@ private:
 
 }  // namespace
 
-BundleFit adjust(Block& block, const BundleTerms& terms) { return Adjustment(block, terms).run(); }
+BundleFit adjust(Block& block, const BundleOptions& options) { return Adjustment(block, options).run(); }
 
 }  // namespace vexa

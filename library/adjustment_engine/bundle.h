@@ -23,7 +23,7 @@ struct KnownTurn {
     Vector3 deviations{};  // about the map's axes, in radians
 };
 
-struct BundleTerms {
+struct BundleOptions {
     std::vector<KnownPlace> centres, points;
     std::vector<KnownTurn> turns;
     // How far all centres may lie from their known places together, as when these count heights from another level.
@@ -50,9 +50,9 @@ struct BundleFit {
         Vector3 centre{}, turn{};
     };
     std::vector<Accuracy> images;
-    std::vector<BundleTerms::Freedom> cameras;
+    std::vector<BundleOptions::Freedom> cameras;
 };
 
-BundleFit adjust(Block& block, const BundleTerms& terms);
+BundleFit adjust(Block& block, const BundleOptions& options);
 
 }  // namespace vexa

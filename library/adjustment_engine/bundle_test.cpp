@@ -27,12 +27,12 @@ TEST(Bundle, BringsCamerasBackAndFindsWrongPoints) {
             wrong[p] = true, ++wrongs;
         }
     views.disturb(5, 1);
-    BundleTerms terms = views.knownAs(block, 5, 1);
+    BundleOptions options = views.knownAs(block, 5, 1);
     for (size_t p = 20; p < truth.points.size(); p += truth.points.size() / 9)
-        terms.points.push_back({static_cast<int32_t>(p), truth.points[p], {0.02, 0.02, 0.02}});
-    terms.accuracies = true;
+        options.points.push_back({static_cast<int32_t>(p), truth.points[p], {0.02, 0.02, 0.02}});
+    options.accuracies = true;
     placePoints(block);
-    const CleanFit fit = adjustAndJudge(block, terms);
+    const CleanFit fit = adjustAndJudge(block, options);
     EXPECT_NEAR(fit.deviation, 0.3, 0.02);
     double worst = 0, turned = 0;
     for (size_t i = 0; i < block.images.size(); ++i) {
@@ -76,10 +76,10 @@ TEST(Bundle, TrustsTheGroundMoreThanSightsThatAgree) {
         places.push_back({static_cast<int32_t>(p), p == misplaced ? away(p) : block.points[p], {0.02, 0.02, 0.02}});
     views.disturb(5, 1);
     for (BlockImage& image : block.images) image.centre[2] += 40;  // heights that count from another level
-    BundleTerms terms = views.knownAs(block, 5, 1);
-    terms.points = places;
+    BundleOptions options = views.knownAs(block, 5, 1);
+    options.points = places;
     placePoints(block);
-    adjustAndJudge(block, terms);
+    adjustAndJudge(block, options);
     for (const auto& sights : {first, second})
         for (const int32_t i : sights) EXPECT_FALSE(block.sights[static_cast<size_t>(i)].used);
     EXPECT_NEAR(block.points[misplaced][0], truth, 0.5);

@@ -2,11 +2,11 @@
 
 namespace vexa {
 
-void release(const InteriorPart& part, const BlockCamera& camera, BundleTerms::Freedom& freedom) {
+void release(const InteriorPart& part, const BlockCamera& camera, BundleOptions::Freedom& freedom) {
     for (int k = part.first; k < part.end; ++k)
-        freedom[static_cast<size_t>(k)] = k < BundleTerms::k1   ? 0.1 * camera.focalLength
-                                          : k < BundleTerms::p1 ? 0.5
-                                                                : 0.05;
+        freedom[static_cast<size_t>(k)] = k < BundleOptions::k1   ? 0.1 * camera.focalLength
+                                          : k < BundleOptions::p1 ? 0.5
+                                                                  : 0.05;
 }
 
 namespace {
@@ -14,8 +14,8 @@ namespace {
 constexpr double surely = 5;  // times the standard deviation
 
 void bringBack(const InteriorPart& part, const BlockCamera& told, BlockCamera& camera) {
-    if (part.first == BundleTerms::focalLength) camera.focalLength = told.focalLength;
-    else if (part.first == BundleTerms::principalX) camera.principalPoint = told.principalPoint;
+    if (part.first == BundleOptions::focalLength) camera.focalLength = told.focalLength;
+    else if (part.first == BundleOptions::principalX) camera.principalPoint = told.principalPoint;
     else camera.lens = told.lens;
 }
 
@@ -28,32 +28,32 @@ void placeSeenPoints(Block& block, const std::vector<KnownPlace>& known) {
 
 }  // namespace
 
-std::vector<Unsettled> calibrate(Block& block, BundleTerms& terms, const std::vector<BlockCamera>& told) {
+std::vector<Unsettled> calibrate(Block& block, BundleOptions& options, const std::vector<BlockCamera>& told) {
     std::vector<Unsettled> unsettled;
     for (bool settled = false; !settled;) {
         Block trial = block;
-        BundleTerms all = terms;
+        BundleOptions all = options;
         all.accuracies = true;
         const BundleFit fit = adjust(trial, all);
         settled = true;
         for (size_t c = 0; c < fit.cameras.size(); ++c)
             for (const InteriorPart& part : {focalLengthPart, principalPointPart, lensPart}) {
                 // A hundredth of the focal length; a twentieth of what a direction is by the lens's first term.
-                const double most = part.first < BundleTerms::k1 ? 0.01 * block.cameras[c].focalLength : 0.05;
-                double& first = terms.cameras[c][static_cast<size_t>(part.first)];
+                const double most = part.first < BundleOptions::k1 ? 0.01 * block.cameras[c].focalLength : 0.05;
+                double& first = options.cameras[c][static_cast<size_t>(part.first)];
                 const double exact = fit.cameras[c][static_cast<size_t>(part.first)];
                 if (!(first > 0) || exact < most) continue;
                 // Even a rough answer is better than one that the images contradict.
-                if (part.first == BundleTerms::focalLength &&
+                if (part.first == BundleOptions::focalLength &&
                     std::abs(trial.cameras[c].focalLength - told[c].focalLength) > surely * exact)
                     continue;
                 settled = false;
-                for (int k = part.first; k < part.end; ++k) terms.cameras[c][static_cast<size_t>(k)] = 0;
+                for (int k = part.first; k < part.end; ++k) options.cameras[c][static_cast<size_t>(k)] = 0;
                 bringBack(part, told[c], block.cameras[c]);
                 unsettled.push_back({c, part.name});
             }
         if (settled) block = std::move(trial);
-        else placeSeenPoints(block, terms.points);  // a wrong lens had taken them along
+        else placeSeenPoints(block, options.points);  // a wrong lens had taken them along
     }
     return unsettled;
 }

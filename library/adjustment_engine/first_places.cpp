@@ -63,7 +63,7 @@ Block partOf(const Block& block, const std::vector<size_t>& images) {
 
 // What images tell, as far as it is believed.
 struct Told {
-    BundleTerms terms;
+    BundleOptions options;
     std::vector<BlockImage> images;
     std::vector<int32_t> heights;  // of these lead astray
     bool isTiltOpen = false;
@@ -78,7 +78,7 @@ bool keepsOneHeading(const Block& flight) {
 }
 
 // Cameras that tell no angles may be mounted aslant, and look down a slope: heights that agree with one another are right then.
-bool areHeightsRight(const Block& flight, const BundleTerms& told) {
+bool areHeightsRight(const Block& flight, const BundleOptions& told) {
     constexpr double enough = 1;  // deviations, squared
     double squares = 0, count = 0;
     for (const KnownTurn& known : told.turns)
@@ -93,9 +93,9 @@ bool areHeightsRight(const Block& flight, const BundleTerms& told) {
 // Where a flight leans, it has come to heights that drift. Set upright it goes to the told places in plan alone, and the heights that it
 // shows itself stand for those told, as loosely as these scatter about them.
 void doubtHeights(Block& flight, Told& told) {
-    const auto lean = leanOf(flight, told.terms.turns);
+    const auto lean = leanOf(flight, told.options.turns);
     if (!lean) return;
-    const bool areRight = areHeightsRight(flight, told.terms);
+    const bool areRight = areHeightsRight(flight, told.options);
     told.isTiltOpen = told.isTiltOpen || areRight || keepsOneHeading(flight);
     if (areRight) return;
     setUpright(flight, *lean);
@@ -112,7 +112,7 @@ void doubtHeights(Block& flight, Told& told) {
     double squares = 0, count = 0;
     for (size_t i = 0; i < level.size(); ++i)
         if (flight.images[i].placed) squares += std::pow(told.images[i].centre[2] - level[i].centre[2], 2), ++count;
-    for (KnownPlace& known : told.terms.centres) {
+    for (KnownPlace& known : told.options.centres) {
         if (!flight.images[static_cast<size_t>(known.of)].placed) continue;
         known.place[2] = level[static_cast<size_t>(known.of)].centre[2];
         known.deviations[2] = std::max(known.deviations[2], std::sqrt(squares / count));
@@ -131,7 +131,7 @@ Block fromNothing(const Block& start, Told& told) {
     while (left.size() >= least) {
         Block part = partOf(start, left);
         part.cameras = found.cameras;
-        if (buildNetwork(part, {.cameras = told.terms.cameras}) < least) break;
+        if (buildNetwork(part, {.cameras = told.options.cameras}) < least) break;
         if (left.size() == found.images.size()) found.cameras = part.cameras;
         Block flight{.images = none, .points = std::move(part.points)};
         for (size_t i = 0; i < left.size(); ++i) flight.images[left[i]] = part.images[i];
@@ -188,33 +188,33 @@ std::vector<int32_t> doubtPlaces(std::vector<KnownPlace>& centres, const Block& 
 
 struct Attempt {
     Block block;
-    BundleTerms terms;
+    BundleOptions options;
     Contradictions contradictions;
     size_t lost = 0;
 
-    Attempt(Block start, const BundleTerms& known, std::vector<BlockImage> told)
-        : block(std::move(start)), terms(known) {
+    Attempt(Block start, const BundleOptions& known, std::vector<BlockImage> told)
+        : block(std::move(start)), options(known) {
         const auto join = [](std::vector<int32_t>& all, const std::vector<int32_t>& more) {
             all.insert(all.end(), more.begin(), more.end());
             std::ranges::sort(all);  // some come twice: first their headings are doubted, then the rest
             all.erase(std::ranges::unique(all).begin(), all.end());
             return !more.empty();
         };
-        join(contradictions.turns, doubtTurns(terms.turns, block));
+        join(contradictions.turns, doubtTurns(options.turns, block));
         constexpr double hopeless = 5 * likely;  // nothing that is so far off may pull the others along
-        join(contradictions.places, doubtPlaces(terms.centres, block, hopeless));
+        join(contradictions.places, doubtPlaces(options.centres, block, hopeless));
         for (const int32_t image : contradictions.places) told[static_cast<size_t>(image)].placed = false;
-        adjust(block, terms);
+        adjust(block, options);
         // What contradicts pulls the others along, and only shows once all are near their places. Without it they go back as a whole.
         for (;;) {
-            const std::vector<int32_t> places = doubtPlaces(terms.centres, block);
+            const std::vector<int32_t> places = doubtPlaces(options.centres, block);
             for (const int32_t image : places) told[static_cast<size_t>(image)].placed = false;
             const bool more = join(contradictions.places, places);
-            if (!join(contradictions.turns, doubtTurns(terms.turns, block)) && !more) break;
+            if (!join(contradictions.turns, doubtTurns(options.turns, block)) && !more) break;
             bringToPlaces(block, told);
-            adjust(block, terms);
+            adjust(block, options);
         }
-        lost = leanOf(block, known.turns) ? block.images.size() : lostIn(block, terms.centres);
+        lost = leanOf(block, known.turns) ? block.images.size() : lostIn(block, options.centres);
         // So many receivers aren't astray: it is the heights of all that drift, perhaps.
         if (4 * contradictions.places.size() > block.images.size()) lost += contradictions.places.size();
     }
@@ -222,26 +222,26 @@ struct Attempt {
 
 }  // namespace
 
-Contradictions findPlaces(Block& block, BundleTerms& terms) {
+Contradictions findPlaces(Block& block, BundleOptions& options) {
     std::optional<Attempt> best;
-    if (std::ranges::all_of(terms.turns, [](const KnownTurn& turn) { return turn.deviations[2] < unknownHeading; })) {
+    if (std::ranges::all_of(options.turns, [](const KnownTurn& turn) { return turn.deviations[2] < unknownHeading; })) {
         Block told = block;
         placePoints(told);
-        best.emplace(std::move(told), terms, block.images);
+        best.emplace(std::move(told), options, block.images);
     }
     if (!best || best->lost > 0) {
-        Told told{terms, block.images, {}};
+        Told told{options, block.images, {}};
         Block found = fromNothing(block, told);
         if (std::ranges::any_of(found.images, &BlockImage::placed))
-            if (Attempt other(std::move(found), told.terms, told.images); !best || other.lost < best->lost)
+            if (Attempt other(std::move(found), told.options, told.images); !best || other.lost < best->lost)
                 best = std::move(other), best->contradictions.heights = std::move(told.heights),
                 best->contradictions.isTiltOpen = told.isTiltOpen;
     }
     if (!best) {  // too few images for a network, perhaps
         placePoints(block);
-        best.emplace(block, terms, block.images);
+        best.emplace(block, options, block.images);
     }
-    block = std::move(best->block), terms = std::move(best->terms);
+    block = std::move(best->block), options = std::move(best->options);
     return best->contradictions;
 }
 

@@ -16,8 +16,8 @@ struct Contradictions {
     bool isTiltOpen = false;
 };
 
-// The block's images stand where they were told to be, and the terms say how sure that is. Afterwards they are near their true places;
-// those that can't be tied to others aren't `placed`. What was told and contradicts what the images see counts no more in the terms.
-Contradictions findPlaces(Block& block, BundleTerms& terms);
+// The block's images stand where they were told to be, and the options say how sure that is. Afterwards they are near their true places;
+// those that can't be tied to others aren't `placed`. What was told and contradicts what the images see counts no more in the options.
+Contradictions findPlaces(Block& block, BundleOptions& options);
 
 }  // namespace vexa

@@ -52,10 +52,10 @@ TEST(FirstPlaces, AreFoundWhateverWasToldOfHeadings) {
         for (const size_t i : {3, 17}) block.images[i].centre[0] += one.astray;
         for (size_t i = 0; i < block.images.size(); ++i)
             block.images[i].centre[2] += one.drift * (static_cast<double>(i) / (TestBlock::images - 1) - 0.5);
-        BundleTerms terms = views.knownAs(block, 3, 5);
-        for (KnownTurn& known : terms.turns)
+        BundleOptions options = views.knownAs(block, 3, 5);
+        for (KnownTurn& known : options.turns)
             if (!one.headings) known.deviations[2] = INFINITY;
-        const Contradictions found = findPlaces(block, terms);
+        const Contradictions found = findPlaces(block, options);
         EXPECT_EQ(found.turns.size(), one.contradicting);
         EXPECT_EQ(found.places.size(), one.astray > 0 ? 2u : 0u);
         EXPECT_EQ(found.heights.size(), one.drift > 0 ? truth.images.size() : 0u);
@@ -81,9 +81,9 @@ TEST(FirstPlaces, StripsLookWhereTheyToldAlsoWhenAPlaceIsWrong) {
         const Block truth = block;
         views.disturb(2, 1);
         block.images[3].centre[0] += 60, block.images[3].centre[2] += 40;
-        BundleTerms terms = views.knownAs(block, 3, 5);
-        for (KnownTurn& known : terms.turns) known.deviations[2] = INFINITY;  // so that a network is needed
-        const Contradictions found = findPlaces(block, terms);
+        BundleOptions options = views.knownAs(block, 3, 5);
+        for (KnownTurn& known : options.turns) known.deviations[2] = INFINITY;  // so that a network is needed
+        const Contradictions found = findPlaces(block, options);
         EXPECT_EQ(found.places, std::vector<int32_t>{3});
         EXPECT_TRUE(found.turns.empty());
         for (size_t i = 0; i < truth.images.size(); ++i)
@@ -106,9 +106,9 @@ TEST(FirstPlaces, BelieveHeightsThatAgreeWithOneAnother) {
     const Block truth = block;
     views.disturb(2, 1);
     for (BlockImage& image : block.images) image.rotation = {1, 0, 0, 0, 1, 0, 0, 0, 1};
-    BundleTerms terms = views.knownAs(block, 3, 5);
-    for (KnownTurn& known : terms.turns) known.deviations[2] = INFINITY;
-    const Contradictions found = findPlaces(block, terms);
+    BundleOptions options = views.knownAs(block, 3, 5);
+    for (KnownTurn& known : options.turns) known.deviations[2] = INFINITY;
+    const Contradictions found = findPlaces(block, options);
     EXPECT_TRUE(found.isTiltOpen);
     EXPECT_TRUE(found.heights.empty());
     for (size_t i = 0; i < truth.images.size(); ++i)

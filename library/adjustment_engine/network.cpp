@@ -26,9 +26,9 @@ void place(BlockImage& image, const Eigen::Matrix3d& rotation, const Eigen::Vect
 
 class Network {
 public:
-    Network(Block& block, const NetworkTerms& terms)
+    Network(Block& block, const NetworkOptions& options)
         : block_(block),
-          terms_(terms),
+          options_(options),
           ofPoint_(block.sights, block.points.size(), [](const Sight& sight) { return sight.point; }),
           ofImage_(block.sights, block.images.size(), [](const Sight& sight) { return sight.image; }) {}
 
@@ -46,9 +46,9 @@ public:
         }
         if (most < std::clamp<size_t>(block_.images.size(), 2, 3)) return 0;
         block_ = std::move(best);
-        BundleTerms terms = bundleTerms();
-        terms.checkpoint = terms_.lastRound;
-        adjustAndJudge(block_, terms);
+        BundleOptions options = bundleOptions();
+        options.checkpoint = options_.lastRound;
+        adjustAndJudge(block_, options);
         return most;
     }
 
@@ -78,7 +78,7 @@ private:
         std::vector<std::pair<double, std::pair<size_t, size_t>>> judged;
         const size_t looks = std::min<size_t>(pairs.size(), 30);
         for (size_t i = 0; i < looks; ++i) {
-            terms_.checkpoint(0);
+            options_.checkpoint(0);
             const auto [a, b] = pairs[i * pairs.size() / looks / (i % 2 ? 1 : 4)].second;
             const auto first = static_cast<size_t>(a), second = static_cast<size_t>(b);
             if (const double worth = worthOf(first, second); worth > 0) judged.push_back({worth, {first, second}});
@@ -103,7 +103,7 @@ private:
     std::optional<RobustFit<RelativePose>> poseOf(size_t first, size_t second) const {
         const std::vector<SeenTwice> seen = seenByBoth(first, second);
         if (seen.size() < leastShared) return std::nullopt;
-        return robustFit<RelativePose>(seen, 0.5 * terms_.tolerance / std::min(focal(first), focal(second)), 500);
+        return robustFit<RelativePose>(seen, 0.5 * options_.tolerance / std::min(focal(first), focal(second)), 500);
     }
     double worthOf(size_t first, size_t second) const {
         const std::vector<SeenTwice> seen = seenByBoth(first, second);
@@ -137,7 +137,7 @@ private:
             const std::vector<size_t> next = nextImages();
             size_t added = 0;
             for (const size_t image : next) {
-                terms_.checkpoint(placed);
+                options_.checkpoint(placed);
                 if (resect(image)) ++added, ++placed, placeSeenBy(image);
                 if (placed >= adjusted + std::max<size_t>(1, adjusted / 4)) {
                     settle(placed < 10 ? 8 : 4);
@@ -174,7 +174,7 @@ private:
             const Coord direction = directionOf(sight(s));
             if (std::isfinite(place[0]) && std::isfinite(direction.x)) seen.push_back({direction, place});
         }
-        const double tolerance = terms_.tolerance / focal(image);
+        const double tolerance = options_.tolerance / focal(image);
         const auto fit = robustFit<CameraPose>(seen, tolerance, 500);
         if (!fit || fit->count < std::max(leastShared, seen.size() / 3)) return false;
         CameraPose pose = fit->model;
@@ -202,12 +202,12 @@ private:
             if (block_.images[static_cast<size_t>(sight(t).image)].placed) sights.push_back(&sight(t));
         double left = 0;
         const auto place = meetingOf(block_, sights, &left);
-        if (place && left <= terms_.tolerance * terms_.tolerance * static_cast<double>(sights.size()))
+        if (place && left <= options_.tolerance * options_.tolerance * static_cast<double>(sights.size()))
             block_.points[point] = *place;
     }
 
-    BundleTerms bundleTerms() const {
-        BundleTerms terms;
+    BundleOptions bundleOptions() const {
+        BundleOptions options;
         // Something must hold the whole where it is; beside the sights it weighs nothing.
         double size = 0;
         const Vector3* first = nullptr;
@@ -218,19 +218,19 @@ private:
             }
         for (size_t i = 0; i < block_.images.size(); ++i)
             if (block_.images[i].placed)
-                terms.centres.push_back({static_cast<int32_t>(i), block_.images[i].centre, {size, size, size}});
-        terms.cameras = terms_.cameras;
-        return terms;
+                options.centres.push_back({static_cast<int32_t>(i), block_.images[i].centre, {size, size, size}});
+        options.cameras = options_.cameras;
+        return options;
     }
 
     void settle(int rounds) {
-        BundleTerms terms = bundleTerms();
-        terms.rounds = rounds;
+        BundleOptions options = bundleOptions();
+        options.rounds = rounds;
         size_t placed = 0;
         for (const BlockImage& image : block_.images) placed += image.placed;
-        if (placed < 5) terms.cameras.clear();  // two or three fit many lenses
-        terms.checkpoint = [&] { terms_.checkpoint(placed); };
-        adjust(block_, terms);
+        if (placed < 5) options.cameras.clear();  // two or three fit many lenses
+        options.checkpoint = [&] { options_.checkpoint(placed); };
+        adjust(block_, options);
         // Points that don't fit now get another chance with the next image that sees them.
         std::vector<const Sight*> sights;
         for (size_t p = 0; p < block_.points.size(); ++p) {
@@ -241,14 +241,14 @@ private:
                         const auto missed = block_.missedBy(sight(s));
                         most = std::max(most, missed ? std::hypot(missed->x, missed->y) : INFINITY);
                     }
-                if (most > 2 * terms_.tolerance) block_.points[p] = {NAN, NAN, NAN};
+                if (most > 2 * options_.tolerance) block_.points[p] = {NAN, NAN, NAN};
             }
             placePoint(p, sights);
         }
     }
 
     Block& block_;
-    const NetworkTerms& terms_;
+    const NetworkOptions& options_;
     Grouping ofPoint_, ofImage_;
 };
 
@@ -283,7 +283,7 @@ Vector3 lookOf(const BlockImage& image, const Similarity& way, const BlockImage&
 
 }  // namespace
 
-size_t buildNetwork(Block& block, const NetworkTerms& terms) { return Network(block, terms).build(); }
+size_t buildNetwork(Block& block, const NetworkOptions& options) { return Network(block, options).build(); }
 
 bool bringToPlaces(Block& block, const std::vector<BlockImage>& known) {
     std::vector<Vector3> from, to;

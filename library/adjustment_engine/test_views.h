@@ -50,14 +50,14 @@ struct TestViews {
                     image.rotation[3 * r + c] = by[3 * r] * m[c] + by[3 * r + 1] * m[3 + c] + by[3 * r + 2] * m[6 + c];
         }
     }
-    BundleTerms knownAs(const Block& now, double place, double degrees) const {
-        BundleTerms terms;
+    BundleOptions knownAs(const Block& now, double place, double degrees) const {
+        BundleOptions options;
         const double turn = degrees * 3.14159265358979 / 180;
         for (size_t i = 0; i < now.images.size(); ++i) {
-            terms.centres.push_back({static_cast<int32_t>(i), now.images[i].centre, {place, place, place}});
-            terms.turns.push_back({static_cast<int32_t>(i), now.images[i].rotation, {turn, turn, turn}});
+            options.centres.push_back({static_cast<int32_t>(i), now.images[i].centre, {place, place, place}});
+            options.turns.push_back({static_cast<int32_t>(i), now.images[i].rotation, {turn, turn, turn}});
         }
-        return terms;
+        return options;
     }
 };
 

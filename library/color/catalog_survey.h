@@ -9,7 +9,7 @@
 
 namespace vexa {
 
-struct SurveyTerms {
+struct SurveyOptions {
     SpatialReference reference;             // unknown: the catalog's
     std::string grouping;                   // a field: images with the same value count as one; empty: each for itself
     std::unordered_set<int64_t> corrected;  // others join these, which are looked at even when nobody chose them
@@ -18,6 +18,6 @@ struct SurveyTerms {
     bool showsProgress = false;
 };
 // Those of the chosen rows that are images and aren't set aside. Raises NotCorrected.
-SurveyedColors surveyCatalog(const Table& catalog, Query chosen, const SurveyTerms& terms);
+SurveyedColors surveyCatalog(const Table& catalog, Query chosen, const SurveyOptions& options);
 
 }  // namespace vexa

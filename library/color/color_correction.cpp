@@ -415,17 +415,17 @@ private:
     }
     void balanceAll() {
         const Table images = catalog();
-        BalanceTerms terms{.threads = threads_,
-                           .showsProgress = showsProgress_ != VARIANT_FALSE,
-                           .home = images.database().path(),
-                           .mask = {},
-                           .masked = {},
-                           .model = {}};
-        if (mask_) terms.mask = pixelsOf(mask_.get());
-        for (const int32_t id : valuesOf(maskIds_.query<ILongArray>().get())) terms.masked.push_back(id);
-        std::ranges::sort(terms.masked);
-        if (colors_) terms.model = pixelsOf(colors_.get());
-        const BalancedImages balanced = balanceImages(images, *survey_, settings, terms);
+        BalanceOptions options{.threads = threads_,
+                               .showsProgress = showsProgress_ != VARIANT_FALSE,
+                               .home = images.database().path(),
+                               .mask = {},
+                               .masked = {},
+                               .model = {}};
+        if (mask_) options.mask = pixelsOf(mask_.get());
+        for (const int32_t id : valuesOf(maskIds_.query<ILongArray>().get())) options.masked.push_back(id);
+        std::ranges::sort(options.masked);
+        if (colors_) options.model = pixelsOf(colors_.get());
+        const BalancedImages balanced = balanceImages(images, *survey_, settings, options);
         message_ = balanced.remark;
         tellLeft("No pixel of these images counts for brightness, and they keep their colors: ", balanced.unseen);
         showCorrected();
@@ -441,18 +441,18 @@ private:
         return first;
     }
     void matchAll() {
-        const ColorMatchTerms terms = matchTerms(firstToMatch());
-        if (terms.settled.size() == survey_->images.size()) return;
-        const MatchedLevels matched = matchImages(catalog(), *survey_, settings, terms);
+        const ColorMatchOptions options = matchOptions(firstToMatch());
+        if (options.settled.size() == survey_->images.size()) return;
+        const MatchedLevels matched = matchImages(catalog(), *survey_, settings, options);
         tellLeft(matched.unmatched);
         if (!usesTarget_) target_ = in32Bits(matched.model);
         showCorrected();
     }
     // Stored corrections have no place for levels that come after a surface.
     void matchOnTop() {
-        ColorMatchTerms terms = matchTerms(firstToMatch());
-        terms.corrections = stored_.get(), terms.settled.clear();
-        MatchedLevels matched = matchedLevels(catalog(), *survey_, settings, terms);
+        ColorMatchOptions options = matchOptions(firstToMatch());
+        options.corrections = stored_.get(), options.settled.clear();
+        MatchedLevels matched = matchedLevels(catalog(), *survey_, settings, options);
         std::map<int64_t, LevelMap> maps;
         for (size_t i = 0; i < matched.maps.size(); ++i)
             maps.emplace(survey_->images[i].id, std::move(matched.maps[i]));
@@ -464,8 +464,8 @@ private:
             "balance alone.";
     }
     void matchPoints() {
-        const ColorMatchTerms terms = matchTerms(std::max(ColorSettingsPart::reference_, 0));
-        if (terms.settled.size() == survey_->images.size()) return;
+        const ColorMatchOptions options = matchOptions(std::max(ColorSettingsPart::reference_, 0));
+        if (options.settled.size() == survey_->images.size()) return;
         tellLeft(matchAtPoints(catalog(), *survey_,
                                {.surface = settings.surface,
                                 .excludesDark = excludesDark_ != VARIANT_FALSE,
@@ -474,25 +474,25 @@ private:
                                 .ground = {.tiePoints = points_,
                                            .heights = ground_,
                                            .scale = {factor_, offset_, correctsGeoid_ != VARIANT_FALSE}}},
-                               terms));
+                               options));
         showCorrected();
     }
     // A run that adds images leaves those that have a correction.
-    ColorMatchTerms matchTerms(int64_t first) {
+    ColorMatchOptions matchOptions(int64_t first) {
         if (std::ranges::count(survey_->mosaic.blank, first) > 0)
             throw NotCorrected("Nothing can be like image " + std::to_string(first) +
                                ": it shows one value alone, or nothing.");
-        ColorMatchTerms terms{.threads = threads_,
-                              .showsProgress = showsProgress_ != VARIANT_FALSE,
-                              .first = first,
-                              .corrections = nullptr,
-                              .settled = {}};
-        if (!settings.isIncremental || !stored_) return terms;
-        terms.corrections = stored_.get();
+        ColorMatchOptions options{.threads = threads_,
+                                  .showsProgress = showsProgress_ != VARIANT_FALSE,
+                                  .first = first,
+                                  .corrections = nullptr,
+                                  .settled = {}};
+        if (!settings.isIncremental || !stored_) return options;
+        options.corrections = stored_.get();
         for (const ImageColors& image : survey_->images)
-            if (stored_->of(image.id)) terms.settled.push_back(image.id);
-        std::ranges::sort(terms.settled);
-        return terms;
+            if (stored_->of(image.id)) options.settled.push_back(image.id);
+        std::ranges::sort(options.settled);
+        return options;
     }
     void tellLeft(const std::vector<int64_t>& images) {
         tellLeft("These images share too little ground with others and keep their colors: ", images);

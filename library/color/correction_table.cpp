@@ -71,7 +71,7 @@ void takeGrid(TargetSurface& surface, const LocalSurface& planes, int32_t bands)
     }
 }
 
-void takeTerms(TargetSurface& surface, const CorrectionRecord& record) {
+void takeOptions(TargetSurface& surface, const CorrectionRecord& record) {
     const auto bands = static_cast<size_t>(record.bands());
     surface.type = record.order, surface.terms = record.entries;
     if (record.entries != 1 && record.entries != 3 && record.entries != 6 && record.entries != 10)
@@ -243,7 +243,7 @@ std::shared_ptr<const TargetColors> targetOf(const CorrectionRow& all, const Cor
     if (drawing.sigmoidStrength > 0 && target->range.greatest - target->range.least < 65536)
         target->sigmoid = sigmoidLevels(drawing.sigmoidStrength, static_cast<int32_t>(std::lround(target->range.least)),
                                         static_cast<int32_t>(std::lround(target->range.greatest)));
-    if (record.kind == CorrectionRecord::polynomials) takeTerms(target->surface, record);
+    if (record.kind == CorrectionRecord::polynomials) takeOptions(target->surface, record);
     else if (record.kind == CorrectionRecord::targetValues) takeValues(target->surface, record);
     else if (all.planes) takeGrid(target->surface, *all.planes, record.bands());
     return target;

@@ -295,7 +295,7 @@ TEST(CommandExecutor, AnAbandonedRunEndsItself) {
 
 // One loop for all: the same results in the same order, wherever the commands run.
 TEST(RunCommands, HandsResultsOnInTheOrderOfTheCommands) {
-    const auto run = [](const CommandTerms& terms, int32_t batch) {
+    const auto run = [](const CommandOptions& terms, int32_t batch) {
         std::string told;
         const auto options = newPropertySet(), common = newPropertySet();
         setProperty(options.get(), "BatchSize", batch);

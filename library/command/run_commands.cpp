@@ -102,32 +102,32 @@ private:
 
 class Run {
 public:
-    explicit Run(const CommandTerms& terms) : terms_(terms), executor_(terms.executor) {
-        if (!executor_ && terms.workers > 1) executor_ = ownWorkers();
+    explicit Run(const CommandOptions& options) : options_(options), executor_(options.executor) {
+        if (!executor_ && options.workers > 1) executor_ = ownWorkers();
     }
     ~Run() {
-        if (!terms_.finish) return;
+        if (!options_.finish) return;
         try {
-            const auto last = start(make<OneCommand>(newCommand("Finish", 0, Variant(terms_.finish))).get(), nullptr);
+            const auto last = start(make<OneCommand>(newCommand("Finish", 0, Variant(options_.finish))).get(), nullptr);
             for (Ref<IUnknown> result; check(last->Next(result.out())) == S_OK;) {}
         } catch (const std::exception&) {}  // what it would have closed, the workers close when they end
     }
 
     void run(IRasterCommands* commands, const std::function<void(CommandResult&)>& take) {
-        RasterStatusHelper status(terms_.cancel);
-        if (terms_.expected > 0) status.FireStart(terms_.expected, terms_.message);
+        RasterStatusHelper status(options_.cancel);
+        if (options_.expected > 0) status.FireStart(options_.expected, options_.message);
         const auto ordered = make<OrderedCommands>(commands);
         ordered->most = 2 * static_cast<size_t>(workers());
-        const int64_t lifetime = int64_t{std::max(0, terms_.renewAfter)} * std::max(terms_.workers, 1);
+        const int64_t lifetime = int64_t{std::max(0, options_.renewAfter)} * std::max(options_.workers, 1);
         int64_t done = 0;
         try {
-            auto results = start(ordered.get(), terms_.cancel);
+            auto results = start(ordered.get(), options_.cancel);
             for (Ref<IUnknown> next;;) {
                 const HRESULT answer = results->Next(next.out());
                 if (answer == needsNewWorkers) {
                     executor_ = ownWorkers();
                     ordered->giveAgain();
-                    results = start(ordered.get(), terms_.cancel);
+                    results = start(ordered.get(), options_.cancel);
                     continue;
                 }
                 if (check(answer) != S_OK) break;
@@ -137,7 +137,7 @@ public:
                     check(runner->Recycle(needsNewWorkers));
                 while (const auto result = ordered->take()) {
                     for (CommandResult& one : GetSubcommandResults(result.get())) {
-                        if (!terms_.failuresToo) one.checkStatus();
+                        if (!options_.failuresToo) one.checkStatus();
                         take(one);
                     }
                     status.FireSteps();
@@ -157,7 +157,7 @@ private:
 
     Ref<ICommandExecution> ownWorkers() const {
         const auto own = create<ICommandExecutor>(classes::CommandExecutor);
-        check(own->put_InstanceCount(std::max(terms_.workers, 1)));
+        check(own->put_InstanceCount(std::max(options_.workers, 1)));
         return own;
     }
     Ref<IRasterCommandResults> start(IRasterCommands* commands, ITrackCancel* cancel) {
@@ -172,7 +172,7 @@ private:
         return std::max(count, 1);
     }
 
-    const CommandTerms& terms_;
+    const CommandOptions& options_;
     Ref<ICommandExecution> executor_;
 };
 
@@ -220,11 +220,11 @@ std::vector<CommandResult> GetSubcommandResults(IRasterCommandResult* result) {
     return all;
 }
 
-void runCommands(IRasterCommands* commands, const CommandTerms& terms,
+void runCommands(IRasterCommands* commands, const CommandOptions& options,
                  const std::function<void(CommandResult&)>& take) {
     if (!commands) fail(E_INVALIDARG, "There are no commands to run.");
     try {
-        Run(terms).run(commands, take);
+        Run(options).run(commands, take);
     } catch (const Failure& failure) {
         if (failure.code() != E_CANCELLED && failure.code() != E_ABORT) throw;
         fail(E_ABORT, failure.text().empty() ? "The operation was cancelled." : failure.text());

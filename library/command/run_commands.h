@@ -28,7 +28,7 @@ struct CommandResult {
     void checkStatus() const;  // raises the failure as it was raised in the command
 };
 
-struct CommandTerms {
+struct CommandOptions {
     int32_t workers = 1;              // below 2: the commands run on the calling thread
     Ref<ICommandExecution> executor;  // somebody's own workers instead
     ITrackCancel* cancel = nullptr;
@@ -39,7 +39,8 @@ struct CommandTerms {
     Ref<IPropertySet> finish;  // "Finish" runs with this at the end, on every worker, whatever happened
 };
 
-void runCommands(IRasterCommands* commands, const CommandTerms& terms, const std::function<void(CommandResult&)>& take);
+void runCommands(IRasterCommands* commands, const CommandOptions& options,
+                 const std::function<void(CommandResult&)>& take);
 
 // The results of a batch's commands; of any other command its own.
 std::vector<CommandResult> GetSubcommandResults(IRasterCommandResult* result);

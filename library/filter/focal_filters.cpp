@@ -99,11 +99,11 @@ private:
 };
 REGISTER_CLASS(FocalMeanFilter);
 
-class Spare {
+class SparePlane {
 public:
-    Spare() = default;
-    Spare(const Spare&) {}  // each filter has its own
-    ~Spare() { keep(nullptr); }
+    SparePlane() = default;
+    SparePlane(const SparePlane&) {}  // each filter has its own
+    ~SparePlane() { keep(nullptr); }
     std::unique_ptr<OwnedPlane> take() { return std::unique_ptr<OwnedPlane>(plane_.exchange(nullptr)); }
     void keep(std::unique_ptr<OwnedPlane> plane) { delete plane_.exchange(plane.release()); }
 
@@ -176,7 +176,7 @@ private:
 
     vexaFocalStatistic type_ = FocalMean;
     VARIANT_BOOL fillOnly_ = VARIANT_FALSE;
-    Spare spare_;
+    SparePlane spare_;
 };
 REGISTER_CLASS(FocalStatisticsFilter);
 

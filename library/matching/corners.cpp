@@ -23,7 +23,7 @@ GrayImage smoothed(const GrayImage& image, const std::vector<float>& weights, bo
 
 }  // namespace
 
-GrayImage cornerResponse(const GrayImage& image, const CornerTerms& terms) {
+GrayImage cornerResponse(const GrayImage& image, const CornerOptions& options) {
     GrayImage xx(image.columns, image.rows), yy = xx, xy = xx;
     for (int32_t y = 1; y + 1 < image.rows; ++y)
         for (int32_t x = 1; x + 1 < image.columns; ++x) {
@@ -31,17 +31,17 @@ GrayImage cornerResponse(const GrayImage& image, const CornerTerms& terms) {
                         dy = (image.row(y + 1)[x] - image.row(y - 1)[x]) / 2;
             xx.row(y)[x] = dx * dx, yy.row(y)[x] = dy * dy, xy.row(y)[x] = dx * dy;
         }
-    const auto half = static_cast<int32_t>(std::ceil(3 * terms.sigma));
+    const auto half = static_cast<int32_t>(std::ceil(3 * options.sigma));
     std::vector<float> weights;
     float sum = 0;
     for (int32_t t = -half; t <= half; ++t)
-        weights.push_back(half ? std::exp(static_cast<float>(-t * t / (2 * terms.sigma * terms.sigma))) : 1),
+        weights.push_back(half ? std::exp(static_cast<float>(-t * t / (2 * options.sigma * options.sigma))) : 1),
             sum += weights.back();
     for (float& weight : weights) weight /= sum;
     for (GrayImage* one : {&xx, &yy, &xy}) *one = smoothed(smoothed(*one, weights, true), weights, false);
     for (size_t i = 0; i < xx.pixels.size(); ++i) {
         const float a = xx.pixels[i], b = yy.pixels[i], c = xy.pixels[i];
-        xx.pixels[i] = a * b - c * c - static_cast<float>(terms.k) * (a + b) * (a + b);
+        xx.pixels[i] = a * b - c * c - static_cast<float>(options.k) * (a + b) * (a + b);
     }
     return xx;
 }

@@ -7,12 +7,12 @@
 
 namespace vexa {
 
-struct CornerTerms {
+struct CornerOptions {
     double sigma = 1;  // how far around a place counts, in pixels; 0: itself alone
     double k = 0.04;
 };
 // How much of a corner each pixel is; a hole where holes or the image's edge are too near to say.
-GrayImage cornerResponse(const GrayImage& image, const CornerTerms& terms = {});
+GrayImage cornerResponse(const GrayImage& image, const CornerOptions& options = {});
 
 struct Corner {
     int32_t column = 0, row = 0;

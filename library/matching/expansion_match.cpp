@@ -78,7 +78,7 @@ std::vector<bool> FindDominantRotation(std::span<const double> angles) {
 }
 
 std::vector<FeatureMatch> expandMatches(std::span<const FeatureMatch> known, std::span<const Feature> corners,
-                                        const GrayImage& from, const GrayImage& to, const ExpansionTerms& terms) {
+                                        const GrayImage& from, const GrayImage& to, const ExpansionOptions& options) {
     const std::optional<Affine> way = commonWay(known);
     if (!way) return {known.begin(), known.end()};
     std::vector<Open> open;
@@ -99,12 +99,12 @@ std::vector<FeatureMatch> expandMatches(std::span<const FeatureMatch> known, std
         const Coord told = local(here.nearest.from);
         local.c += here.nearest.to.x - told.x, local.f += here.nearest.to.y - told.y;
         // Ground that rises moves things, but by less than they are apart.
-        const auto reach = static_cast<int32_t>(std::min(3 + here.distance / 4, double(terms.searchRadius)));
+        const auto reach = static_cast<int32_t>(std::min(3 + here.distance / 4, double(options.searchRadius)));
         const Spot found = findPattern(squareAround(from, here.place), shownAround(to, local, here.place, reach));
-        if (!(found.correlation >= terms.alike)) continue;
+        if (!(found.correlation >= options.alike)) continue;
         const Coord estimate = local({here.place.x + found.column - reach, here.place.y + found.row - reach});
         const auto exact = LeastSquaresMatch(from, here.place, to, estimate, {.half = half, .shape = local});
-        if (!exact || exact->correlation < terms.alike) continue;
+        if (!exact || exact->correlation < options.alike) continue;
         matches.push_back({{.column = here.place.x, .row = here.place.y},
                            {.column = exact->column, .row = exact->row},
                            1 - exact->correlation});

@@ -7,7 +7,7 @@
 
 namespace vexa {
 
-struct ExpansionTerms {
+struct ExpansionOptions {
     double alike = 0.75;        // the least score
     int32_t searchRadius = 64;  // pixels around the place that the nearest match tells; close to it fewer are enough
 };
@@ -15,7 +15,8 @@ struct ExpansionTerms {
 // Distances are from 0 (the same) to 1, and there are no ids: these are no features that others know. Where no three of the known
 // matches agree on how the images are turned, these stay as they are.
 std::vector<FeatureMatch> expandMatches(std::span<const FeatureMatch> known, std::span<const Feature> corners,
-                                        const GrayImage& from, const GrayImage& to, const ExpansionTerms& terms = {});
+                                        const GrayImage& from, const GrayImage& to,
+                                        const ExpansionOptions& options = {});
 
 // Which of these angles, in degrees from 0 to 360, lie in the fullest of 24 equal parts of the circle.
 std::vector<bool> FindDominantRotation(std::span<const double> angles);

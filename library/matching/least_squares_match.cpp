@@ -71,11 +71,11 @@ std::optional<Piece> pieceOf(const GrayImage& from, Coord place, int32_t half) {
     return piece;
 }
 
-std::optional<Spot> settle(const Piece& piece, const GrayImage& to, Coord start, const LeastSquaresTerms& terms) {
-    const double half = terms.half;
+std::optional<Spot> settle(const Piece& piece, const GrayImage& to, Coord start, const LeastSquaresOptions& options) {
+    const double half = options.half;
     // Pixel (u, v) of the piece lies at (w0 + w1 u + w2 v, w3 + w4 u + w5 v) and has there w6 + w7 times its value.
     Eigen::Matrix<double, 8, 1> way;
-    const Affine& shape = terms.shape;
+    const Affine& shape = options.shape;
     way << start.x, half * shape.a, half * shape.b, start.y, half * shape.d, half * shape.e, 0, 1;
     const auto sampled = [&](const Piece::Pixel& pixel) {
         return sampleAt(to, way(0) + way(1) * pixel.x + way(2) * pixel.y, way(3) + way(4) * pixel.x + way(5) * pixel.y);
@@ -101,8 +101,8 @@ std::optional<Spot> settle(const Piece& piece, const GrayImage& to, Coord start,
             return std::nullopt;  // a line, say, along which the piece may lie anywhere
         }
         way += step;
-        if (!(std::hypot(way(0) - start.x, way(3) - start.y) <= terms.farthest)) return std::nullopt;
-        if (std::hypot(step(0), step(3)) >= terms.tolerance) continue;
+        if (!(std::hypot(way(0) - start.x, way(3) - start.y) <= options.farthest)) return std::nullopt;
+        if (std::hypot(step(0), step(3)) >= options.tolerance) continue;
 
         GrayImage shown(piece.image.columns, piece.image.rows);
         for (const Piece::Pixel& pixel : piece.pixels)
@@ -115,13 +115,13 @@ std::optional<Spot> settle(const Piece& piece, const GrayImage& to, Coord start,
 }  // namespace
 
 std::optional<Spot> LeastSquaresMatch(const GrayImage& from, Coord place, const GrayImage& to, Coord estimate,
-                                      const LeastSquaresTerms& terms) {
-    const auto piece = pieceOf(from, place, std::max(terms.half, 1));
+                                      const LeastSquaresOptions& options) {
+    const auto piece = pieceOf(from, place, std::max(options.half, 1));
     if (!piece) return std::nullopt;
     std::optional<Spot> best;
-    for (int32_t y = -terms.rings; y <= terms.rings; ++y)
-        for (int32_t x = -terms.rings; x <= terms.rings; ++x)
-            if (const auto spot = settle(*piece, to, {estimate.x + 3 * x, estimate.y + 3 * y}, terms);
+    for (int32_t y = -options.rings; y <= options.rings; ++y)
+        for (int32_t x = -options.rings; x <= options.rings; ++x)
+            if (const auto spot = settle(*piece, to, {estimate.x + 3 * x, estimate.y + 3 * y}, options);
                 spot && (!best || spot->correlation > best->correlation))
                 best = spot;
     return best;

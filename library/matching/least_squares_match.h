@@ -9,7 +9,7 @@
 
 namespace vexa {
 
-struct LeastSquaresTerms {
+struct LeastSquaresOptions {
     int32_t half = 10;        // of the piece, besides the pixel in its middle
     double tolerance = 0.01;  // pixels; smaller steps are none
     double farthest = 4;      // pixels from the start; further away lies something else
@@ -20,6 +20,6 @@ struct LeastSquaresTerms {
 // The place, with the score of the piece there. Nothing when it doesn't settle, for lack of texture or of likeness, or lies
 // for the most part outside. Places may lie between pixels in both images.
 std::optional<Spot> LeastSquaresMatch(const GrayImage& from, Coord place, const GrayImage& to, Coord estimate,
-                                      const LeastSquaresTerms& terms = {});
+                                      const LeastSquaresOptions& options = {});
 
 }  // namespace vexa

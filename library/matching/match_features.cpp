@@ -136,9 +136,9 @@ void leaveOutStill(std::vector<FeatureMatch>& matches, double photoWidth) {
 
 }  // namespace
 
-std::vector<FeatureMatch> matchFeatures(const FeatureSet& from, const FeatureSet& to, const MatchTerms& terms) {
+std::vector<FeatureMatch> matchFeatures(const FeatureSet& from, const FeatureSet& to, const MatchOptions& options) {
     if (from.descriptorLength != length || to.descriptorLength != length) return {};
-    std::vector<Nearest> ofFrom(from.features.size()), ofTo(terms.bothWays ? to.features.size() : 0);
+    std::vector<Nearest> ofFrom(from.features.size()), ofTo(options.bothWays ? to.features.size() : 0);
     Eigen::MatrixXf turn(0, length);
     if (static_cast<double>(ofFrom.size()) * static_cast<double>(to.features.size()) > worthIt) turn = turnOf(to);
     findNearest(Descriptors(from, turn), Descriptors(to, turn), static_cast<size_t>(turn.rows()), ofFrom, ofTo);
@@ -146,16 +146,16 @@ std::vector<FeatureMatch> matchFeatures(const FeatureSet& from, const FeatureSet
     std::vector<FeatureMatch> matches;
     for (size_t i = 0; i < ofFrom.size(); ++i) {
         const Nearest& nearest = ofFrom[i];
-        if (nearest.index == SIZE_MAX || nearest.distance > terms.distanceRatio * nearest.next) continue;
-        if (terms.bothWays && ofTo[nearest.index].index != i) continue;
+        if (nearest.index == SIZE_MAX || nearest.distance > options.distanceRatio * nearest.next) continue;
+        if (options.bothWays && ofTo[nearest.index].index != i) continue;
         const Feature &a = from.features[i], &b = to.features[nearest.index];
         matches.push_back({a, b, std::sqrt(nearest.distance)});
     }
-    if (terms.photoWidth > 0) leaveOutStill(matches, terms.photoWidth);
-    if (!terms.tolerance) return matches;
+    if (options.photoWidth > 0) leaveOutStill(matches, options.photoWidth);
+    if (!options.tolerance) return matches;
     std::vector<PlacePair> places;
     for (const auto& [a, b, distance] : matches) places.push_back({{a.column, a.row}, {b.column, b.row}});
-    if (const auto fit = robustFit<PerspectiveModel>(places, *terms.tolerance)) {
+    if (const auto fit = robustFit<PerspectiveModel>(places, *options.tolerance)) {
         size_t i = 0;
         std::erase_if(matches, [&](const FeatureMatch&) { return !fit->fits[i++]; });
     }

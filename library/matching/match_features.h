@@ -8,7 +8,7 @@
 
 namespace vexa {
 
-struct MatchTerms {
+struct MatchOptions {
     double distanceRatio = 0.5;  // the nearest's squared distance, as a share of the next one's, is at most this
     bool bothWays = false;       // each must be the other's nearest
     double photoWidth = 0;       // of two photos: what stands still in them is no match, nor what lies beside it
@@ -16,6 +16,6 @@ struct MatchTerms {
 };
 
 // In the order of `from`. Features whose descriptors have another length than ours have no match.
-std::vector<FeatureMatch> matchFeatures(const FeatureSet& from, const FeatureSet& to, const MatchTerms& terms = {});
+std::vector<FeatureMatch> matchFeatures(const FeatureSet& from, const FeatureSet& to, const MatchOptions& options = {});
 
 }  // namespace vexa

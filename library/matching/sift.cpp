@@ -93,17 +93,17 @@ private:
     std::vector<std::vector<float>> peaks_;
 };
 
-void search(const GrayImage& image, int64_t left, int64_t top, const SiftTerms& terms, Strongest* strongest,
+void search(const GrayImage& image, int64_t left, int64_t top, const SiftOptions& options, Strongest* strongest,
             Points& found) {
-    const bool doubled = terms.skipLevels < 2,
+    const bool doubled = options.skipLevels < 2,
                holes = std::any_of(
                    image.pixels.begin(), image.pixels.end(), [](float value) { return std::isnan(value); });
-    const int32_t factor = doubled ? 2 : 1, first = std::max(terms.skipLevels - 2, 0);
+    const int32_t factor = doubled ? 2 : 1, first = std::max(options.skipLevels - 2, 0);
     SiftOctave octave{image.columns * factor, image.rows * factor};
     const float already = doubled ? 1 : 0.5f;  // is what a camera shows smoothed
     octave.smoothing = std::sqrt(SiftOctave::firstScale * SiftOctave::firstScale - already * already);
-    octave.peakThreshold = static_cast<float>(terms.peakThreshold);
-    octave.allDirections = terms.extraKeypoints != 0;
+    octave.peakThreshold = static_cast<float>(options.peakThreshold);
+    octave.allDirections = options.extraKeypoints != 0;
     octave.source = [&](int32_t y, float* pixels) {
         if (doubled) doubleRow(image, y, pixels);
         else std::transform(image.row(y), image.row(y) + image.columns, pixels, filled);
@@ -200,14 +200,14 @@ void keepStrongest(const Points& points, int32_t columns, int32_t rows, int64_t 
     std::erase_if(order, [&](size_t i) { return !stays[i]; });
 }
 
-void reduce(const Points& points, int32_t columns, int32_t rows, const SiftTerms& terms, Order& order) {
-    using enum SiftTerms::Reduction;
-    if (terms.reduction == none) return;
+void reduce(const Points& points, int32_t columns, int32_t rows, const SiftOptions& options, Order& order) {
+    using enum SiftOptions::Reduction;
+    if (options.reduction == none) return;
     size_t large = 0;
-    if (terms.reduction != peak && terms.limit > 0)
-        large = largest(points, order, static_cast<size_t>(terms.limit), terms.skipLevels < 2 ? 0.5f : 1);
-    const int32_t strong = terms.reduction == peak ? terms.limit : terms.secondLimit;
-    if (terms.reduction != scale && strong > 0) keepStrongest(points, columns, rows, strong, large, order);
+    if (options.reduction != peak && options.limit > 0)
+        large = largest(points, order, static_cast<size_t>(options.limit), options.skipLevels < 2 ? 0.5f : 1);
+    const int32_t strong = options.reduction == peak ? options.limit : options.secondLimit;
+    if (options.reduction != scale && strong > 0) keepStrongest(points, columns, rows, strong, large, order);
     else if (large > 0) order.resize(large);
 }
 
@@ -222,7 +222,7 @@ int32_t limitOf(std::string_view text) {
 
 }  // namespace
 
-void SiftTerms::reduceTo(std::string_view method, std::string_view limits) {
+void SiftOptions::reduceTo(std::string_view method, std::string_view limits) {
     const auto is = [&](std::string_view name) {
         return std::equal(method.begin(), method.end(), name.begin(), name.end(),
                           [](char a, char b) { return (a | 0x20) == (b | 0x20); });
@@ -241,27 +241,27 @@ void SiftTerms::reduceTo(std::string_view method, std::string_view limits) {
 }
 
 FeatureSet extractSift(int32_t columns, int32_t rows, const std::function<GrayImage(const CellWindow&)>& read,
-                       const SiftTerms& terms) {
+                       const SiftOptions& options) {
     if (columns < 1 || rows < 1) fail(E_FAIL, "An image without pixels has no features.");
     int64_t width = columns, height = rows;
-    if (const int64_t side = terms.tileSide; width * height > side * side) {
+    if (const int64_t side = options.tileSide; width * height > side * side) {
         width = columns / ((columns + side - 1) / side) + 1;
         height = rows / ((rows + side - 1) / side) + 1;
     }
     Points points;
     std::optional<Strongest> strongest;
-    if (terms.reduction == SiftTerms::Reduction::peak && terms.limit > 0 && !(terms.thinRadius > 0))
-        strongest.emplace(columns, rows, terms.limit);
+    if (options.reduction == SiftOptions::Reduction::peak && options.limit > 0 && !(options.thinRadius > 0))
+        strongest.emplace(columns, rows, options.limit);
     for (int64_t top = 0; top < rows; top += height)
         for (int64_t left = 0; left < columns; left += width)
-            search(read({left, top, std::min(width, columns - left), std::min(height, rows - top)}), left, top, terms,
+            search(read({left, top, std::min(width, columns - left), std::min(height, rows - top)}), left, top, options,
                    strongest ? &*strongest : nullptr, points);
 
     Order order(points.size());
     std::iota(order.begin(), order.end(), size_t{0});
     std::stable_sort(order.begin(), order.end(), [&](size_t a, size_t b) { return points[a].scale > points[b].scale; });
-    if (terms.thinRadius > 0) thin(points, terms.thinRadius, terms.thinScale, order);
-    reduce(points, columns, rows, terms, order);
+    if (options.thinRadius > 0) thin(points, options.thinRadius, options.thinScale, order);
+    reduce(points, columns, rows, options, order);
 
     FeatureSet set{siftCorrelator, {}, std::tuple_size_v<decltype(SiftPoint::descriptor)>, {}};
     set.features.reserve(order.size());
@@ -274,9 +274,9 @@ FeatureSet extractSift(int32_t columns, int32_t rows, const std::function<GrayIm
     return set;
 }
 
-FeatureSet extractSift(const GrayImage& image, const SiftTerms& terms) {
+FeatureSet extractSift(const GrayImage& image, const SiftOptions& options) {
     return extractSift(
-        image.columns, image.rows, [&](const CellWindow& window) { return image.part(window); }, terms);
+        image.columns, image.rows, [&](const CellWindow& window) { return image.part(window); }, options);
 }
 
 }  // namespace vexa

@@ -12,7 +12,7 @@
 
 namespace vexa {
 
-struct SiftTerms {
+struct SiftOptions {
     int32_t skipLevels = 0;        // below 2 the image is doubled first; 2 takes it as it is, each more halves it once
     int32_t extraKeypoints = 1;    // not 0: a feature for each direction that stands out, else for the strongest alone
     double peakThreshold = 0.005;  // how much brighter or darker a spot is than what lies around it
@@ -31,7 +31,7 @@ struct SiftTerms {
 
 // The largest features come first. `read` gives a window of the image.
 FeatureSet extractSift(int32_t columns, int32_t rows, const std::function<GrayImage(const CellWindow&)>& read,
-                       const SiftTerms& terms = {});
-FeatureSet extractSift(const GrayImage& image, const SiftTerms& terms = {});
+                       const SiftOptions& options = {});
+FeatureSet extractSift(const GrayImage& image, const SiftOptions& options = {});
 
 }  // namespace vexa

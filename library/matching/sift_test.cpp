@@ -79,9 +79,9 @@ TEST(Sift, TilesAndHolesShowNoFeaturesOfTheirOwn) {
 TEST(Sift, ReductionKeepsWhatItSays) {
     const GrayImage image = testFrame(9).part({0, 0, 384, 256});
     const auto reduced = [&](const char* method, const char* limits) {
-        SiftTerms terms;
-        terms.reduceTo(method, limits);
-        return extractSift(image, terms);
+        SiftOptions options;
+        options.reduceTo(method, limits);
+        return extractSift(image, options);
     };
     const FeatureSet whole = reduced("Peak", "");
     const size_t all = whole.features.size();

@@ -149,7 +149,7 @@ HRESULT BasicRaster::get_GeodataXform(IGeodataXform** xform) {
 // ---- what follows
 
 HRESULT BasicRaster::say(const std::function<void(RasterSettings&)>& edit) {
-    const Question all;  // of its bands
+    const HostCall all;  // of its bands
     return evaluated([&] {
         const std::lock_guard turn(renewing_);
         RasterSettings now = settings_;

@@ -76,7 +76,7 @@ View BasicRaster::viewIn(const GridGeometry& grid) const {
 }
 
 OpenPixels BasicRaster::view(const GridGeometry& grid) {
-    const Question all;  // of its bands
+    const HostCall all;  // of its bands
     const std::lock_guard turn(renewing_);
     std::vector<BandOfRaster> bands;
     for (size_t i = 0; i < bands_.size(); ++i) bands.push_back(bandOf(i));

@@ -35,9 +35,9 @@ void forEach(const Ref<IEnumSite>& items, const std::function<void(const Ref<IUn
     }
 }
 
-class Questions {
+class SiteClient {
 public:
-    explicit Questions(const Ref<ISiteQuery>& site) : site_(site) {
+    explicit SiteClient(const Ref<ISiteQuery>& site) : site_(site) {
         if (!site_) fail(E_FAIL, "The site can't be asked for its stores.");
         setProperty(options_.get(), "useHttps", true);
         setProperty(options_.get(), "decrypt", true);
@@ -171,7 +171,7 @@ private:
     }
 
     ISiteAdministration& site_;
-    const Questions questions_;
+    const SiteClient questions_;
     std::vector<std::string> machines_, cloudForRasters_;  // in small letters
     SiteStores found_;
 };

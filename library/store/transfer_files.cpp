@@ -184,7 +184,7 @@ private:
         const auto commands = create<ITransferFilesCommands>(classes::TransferFilesCommands);
         check(commands->Init(Bstr("TransferFiles"), common.get(), newStringArray(inputs).get(), Bstr(filter),
                              pairwise ? VARIANT_TRUE : VARIANT_FALSE));
-        CommandTerms terms{.cancel = cancel, .failuresToo = true};
+        CommandOptions terms{.cancel = cancel, .failuresToo = true};
         VARIANT_BOOL large = VARIANT_FALSE;
         check(commands->get_IsLarge(&large));
         if (threads_ > 0 && large) terms.executor = executor();
@@ -204,7 +204,7 @@ private:
         return workers;
     }
 
-    static void run(IRasterCommands* commands, const CommandTerms& terms) {
+    static void run(IRasterCommands* commands, const CommandOptions& terms) {
         RasterStatusHelper status(terms.cancel);
         status.FireStart(100, messageText(message::transferringFiles));
         TransferResult all;

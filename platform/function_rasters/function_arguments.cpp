@@ -77,7 +77,7 @@ uint64_t lastArgumentsRevision() {
 }
 uint64_t ownArgumentsRevisions() { return ownRevisions; }
 
-Question::Question() : counted_(std::min(CountedChanges::ofThisThread(), revisions.load())) {}
+HostCall::HostCall() : counted_(std::min(CountedChanges::ofThisThread(), revisions.load())) {}
 
 namespace {
 

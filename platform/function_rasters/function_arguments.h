@@ -74,9 +74,9 @@ uint64_t ownArgumentsRevisions();  // how many of them this thread has made
 
 // Lives while a host's question is answered on this thread, which may ask a computed raster many times. What other threads change
 // meanwhile counts from the next question on: else a chain whose arguments change all the while is bound each time.
-class Question {
+class HostCall {
 public:
-    Question();
+    HostCall();
 
 private:
     const CountedChanges counted_;  // those of the whole, if it is part of another one

@@ -187,11 +187,11 @@ public:
         return file_.empty() ? pass(&IRasterDataset2::get_CompleteName, path) : give(path, file_);
     }
     HRESULT CreateDefaultRaster(IRaster** raster) override {
-        const Question now;
+        const HostCall now;
         return placed(pass(&IRasterDataset2::CreateDefaultRaster, raster), raster);
     }
     HRESULT CreateFullRaster(IRaster** raster) override {
-        const Question now;
+        const HostCall now;
         return placed(pass(&IRasterDataset2::CreateFullRaster, raster), raster);
     }
 
@@ -299,7 +299,7 @@ private:
 
     void bind(const FunctionChain& chain) {
         const Binding now(*this);
-        const Question all;  // of what is below
+        const HostCall all;  // of what is below
         const uint64_t before = lastArgumentsRevision(), ownBefore = ownArgumentsRevisions();
         const PlacedPixels bound = bindFunction(chain.function.get(), chain.arguments.get());
         // Nobody finds it by the name that it has for this moment.

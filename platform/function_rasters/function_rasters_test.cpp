@@ -632,12 +632,12 @@ TEST_F(FunctionRasters, ADrawingKeepsNothingThatWasChangedWhileItWasAsked) {
         return pixel.plane().as<double>().at(0, 0);
     };
     {
-        const Question drawing;
+        const HostCall drawing;
         std::thread([&] { move(1), shown(below), move(2); }).join();
         shown(layer);
     }
     EXPECT_EQ(shown(layer), 1002);
-    const Question drawing;
+    const HostCall drawing;
     for (const int32_t place : {3, 4}) {
         move(place);
         EXPECT_EQ(shown(layer), 1000 + place);

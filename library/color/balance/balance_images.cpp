@@ -122,14 +122,14 @@ struct Balancing {
     const Table& catalog;
     const SurveyedColors& survey;
     const ColorSettings& settings;
-    const BalanceTerms& terms;
+    const BalanceOptions& options;
     std::vector<size_t> wanted;  // the images that get a correction, by their place in the survey
     MosaicColors mosaic;
     std::vector<CorrectionRow> stored;  // corrections of earlier images, which the new ones join
     std::optional<ModelColors> model;   // another raster whose colours all images are to have
     RasterStatusHelper& status;
 
-    size_t threads() const { return terms.threads > 1 ? static_cast<size_t>(terms.threads) : 0; }
+    size_t threads() const { return options.threads > 1 ? static_cast<size_t>(options.threads) : 0; }
     void goOn() const { status.FireSteps(0); }
 };
 
@@ -200,9 +200,9 @@ void balanceByPlaces(Balancing& job, const CorrectionTable::TakeRow& take, Balan
         const ImageColors& image = images[job.wanted[i]];
         const auto found = pixels.find(image.id);
         if (found == pixels.end()) throw NotCorrected(message::rasterNotRead, image.id);
-        const bool isMasked = job.terms.masked.empty() || std::ranges::binary_search(job.terms.masked, image.id);
+        const bool isMasked = job.options.masked.empty() || std::ranges::binary_search(job.options.masked, image.id);
         return measureImage(found->second, image, job.mosaic, targets[groupOf[job.wanted[i]]].grid(), job.settings,
-                            isMasked ? job.terms.mask : SourceBands(), goesOn);
+                            isMasked ? job.options.mask : SourceBands(), goesOn);
     };
     const auto keep = [&](size_t i, ImageMeasures measured) {
         const ImageColors& image = images[job.wanted[i]];
@@ -211,7 +211,7 @@ void balanceByPlaces(Balancing& job, const CorrectionTable::TakeRow& take, Balan
         if (measured.local.means.empty()) {
             balanced.unseen.push_back(image.id);
         } else {
-            if (job.terms.mask.source) targets[group].hold(measured.touched);
+            if (job.options.mask.source) targets[group].hold(measured.touched);
             take(localRow(image, job, groups[group].subset, std::move(measured)));
         }
         job.status.FireSteps();
@@ -240,32 +240,32 @@ void store(const NewCorrections& draft, const std::string& home, bool joins) {
 }  // namespace
 
 BalancedImages balanceImages(const Table& catalog, const SurveyedColors& survey, const ColorSettings& settings,
-                             const BalanceTerms& terms) {
+                             const BalanceOptions& options) {
     const std::unordered_set<int64_t> corrected =
-        settings.isIncremental ? correctedAlike(terms.home, settings) : std::unordered_set<int64_t>();
+        settings.isIncremental ? correctedAlike(options.home, settings) : std::unordered_set<int64_t>();
     RasterStatusHelper status;
-    Balancing job{catalog, survey, settings, terms, {}, survey.mosaic, {}, {}, status};
+    Balancing job{catalog, survey, settings, options, {}, survey.mosaic, {}, {}, status};
     for (size_t i = 0; i < survey.images.size(); ++i)
         if (!corrected.contains(survey.images[i].id)) job.wanted.push_back(i);
     if (job.wanted.empty()) return {};
     if (!corrected.empty())
-        job.stored = CorrectionTable(MosaicStore::open(terms.home).colorCorrection().value()).ofAllSubsets();
+        job.stored = CorrectionTable(MosaicStore::open(options.home).colorCorrection().value()).ofAllSubsets();
     if (!job.stored.empty()) {
         job.mosaic.range = job.stored[0].record->range();
         if (settings.balance == BalanceLocally)  // new places have a target, too
             for (const size_t i : job.wanted) job.mosaic.extent.add(survey.images[i].extent);
     }
-    if (terms.model.source) job.model.emplace(terms.model, job.mosaic);
+    if (options.model.source) job.model.emplace(options.model, job.mosaic);
     BalancedImages balanced;
     status.FireStart(static_cast<int64_t>(job.wanted.size()),
-                     terms.showsProgress ? messageText(message::balancingColors) : "");
+                     options.showsProgress ? messageText(message::balancingColors) : "");
     NewCorrections draft;
     draft.rows->exchange([&](const CorrectionTable::TakeRow& take) {
         if (settings.balance == BalanceLocally) return balanceByPlaces(job, take, balanced);
-        if (terms.mask.source) balanced.remark = "The mask didn't count: this method compares whole images.";
+        if (options.mask.source) balanced.remark = "The mask didn't count: this method compares whole images.";
         balanceWholeImages(job, take);
     });
-    store(draft, terms.home, !corrected.empty());
+    store(draft, options.home, !corrected.empty());
     return balanced;
 }
 

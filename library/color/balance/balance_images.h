@@ -14,7 +14,7 @@
 
 namespace vexa {
 
-struct BalanceTerms {
+struct BalanceOptions {
     int32_t threads = 1;
     bool showsProgress = false;
     std::string home;             // the mosaic dataset that keeps the corrections
@@ -31,7 +31,7 @@ struct BalancedImages {
 // An incremental run leaves the corrections that are there, and brings other images to what these aim at. `catalog` has the
 // images that were surveyed.
 BalancedImages balanceImages(const Table& catalog, const SurveyedColors& survey, const ColorSettings& settings,
-                             const BalanceTerms& terms);
+                             const BalanceOptions& options);
 
 // Images that have corrections of the kind that is wanted; nothing when there are none to add to. Raises NotCorrected for
 // those of another kind, unless new images are matched to what these show.

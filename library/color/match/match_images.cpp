@@ -57,7 +57,7 @@ SharedPixels shared(const Plane& image, const Plane& neighbour, const LevelMap& 
 }  // namespace
 
 MatchedLevels matchedLevels(const Table& catalog, const SurveyedColors& survey, const ColorSettings& settings,
-                            const ColorMatchTerms& terms) {
+                            const ColorMatchOptions& options) {
     const auto& [images, mosaic] = survey;
     std::vector<Shape> footprints;
     for (const ImageColors& image : images) {
@@ -67,7 +67,7 @@ MatchedLevels matchedLevels(const Table& catalog, const SurveyedColors& survey, 
     const Neighbours neighbours = neighboursOf(images, footprints, mosaic.cellSize);
     std::vector<int32_t> first;
     for (size_t i = 0; i < images.size(); ++i)
-        if (terms.settled.empty() ? images[i].id == terms.first : terms.isSettled(images[i].id))
+        if (options.settled.empty() ? images[i].id == options.first : options.isSettled(images[i].id))
             first.push_back(static_cast<int32_t>(i));
     const std::vector<int32_t> order = matchOrder(neighbours, first);
     if (order.size() < images.size()) throw NotCorrected(message::notAllOverlap);
@@ -80,7 +80,7 @@ MatchedLevels matchedLevels(const Table& catalog, const SurveyedColors& survey, 
         if (found == pixels.end()) throw NotCorrected(message::rasterNotRead, id);
         return found->second;
     };
-    const auto correctionOf = [&](int64_t id) { return terms.corrections ? terms.corrections->of(id) : nullptr; };
+    const auto correctionOf = [&](int64_t id) { return options.corrections ? options.corrections->of(id) : nullptr; };
     RasterStatusHelper status;
     const auto goesOn = [&] { status.FireSteps(0); };
     const auto shownOf = [&](int32_t image, const GridGeometry& cells) {
@@ -133,7 +133,7 @@ MatchedLevels matchedLevels(const Table& catalog, const SurveyedColors& survey, 
     };
 
     status.FireStart(static_cast<int64_t>(images.size() - known),
-                     terms.showsProgress ? "Compute color matching. Hit Esc to stop." : "");
+                     options.showsProgress ? "Compute color matching. Hit Esc to stop." : "");
     std::vector<int32_t> waiting(order.begin() + static_cast<ptrdiff_t>(known), order.end());
     for (size_t before = images.size(); !waiting.empty() && waiting.size() < before;) {
         before = waiting.size();
@@ -141,7 +141,7 @@ MatchedLevels matchedLevels(const Table& catalog, const SurveyedColors& survey, 
         for (size_t i = 0; i < waiting.size(); ++i) ranks[at(waiting[i])] = i + 1;
         std::vector<int32_t> left;
         inOrder(
-            waiting.size(), terms.threads > 1 ? static_cast<size_t>(terms.threads) : 0,
+            waiting.size(), options.threads > 1 ? static_cast<size_t>(options.threads) : 0,
             [&](size_t i) { return overlapsWith(waiting[i], ranks); },
             [&](size_t i, const std::vector<Overlap>& overlaps) {
                 if (match(waiting[i], overlaps)) status.FireSteps();
@@ -157,15 +157,15 @@ MatchedLevels matchedLevels(const Table& catalog, const SurveyedColors& survey, 
 }
 
 MatchedLevels matchImages(const Table& catalog, const SurveyedColors& survey, const ColorSettings& settings,
-                          const ColorMatchTerms& terms) {
+                          const ColorMatchOptions& options) {
     const auto& [images, mosaic] = survey;
-    MatchedLevels matched = matchedLevels(catalog, survey, settings, terms);
+    MatchedLevels matched = matchedLevels(catalog, survey, settings, options);
     ColorSettings stored;  // readers have one map to apply, which holds all steps
     stored.balance = BalanceDeviations;
     std::vector<CorrectionRow> rows;
     for (size_t i = 0; i < images.size(); ++i) {
         // Unmatched ones stay new: images that come later may lead to them.
-        if (terms.isSettled(images[i].id) ||
+        if (options.isSettled(images[i].id) ||
             (settings.balance == NoBalance && std::ranges::binary_search(matched.unmatched, images[i].id)))
             continue;
         CorrectionRow& row = rows.emplace_back();
@@ -174,13 +174,13 @@ MatchedLevels matchImages(const Table& catalog, const SurveyedColors& survey, co
     }
     CorrectionRow all = settingsRow(CorrectionRecord::parameters, mosaic, stored);
     all.record->settings.isMatched = true;
-    storeCorrections(catalog, all, std::move(rows), terms);
+    storeCorrections(catalog, all, std::move(rows), options);
     return matched;
 }
 
 void storeCorrections(const Table& catalog, const CorrectionRow& settings, std::vector<CorrectionRow> images,
-                      const ColorMatchTerms& terms) {
-    const bool adds = !terms.settled.empty();
+                      const ColorMatchOptions& options) {
+    const bool adds = !options.settled.empty();
     MosaicStore store = MosaicStore::open(catalog.database().path());
     Transaction all(store.database());
     if (!store.colorCorrection()) store.createColorCorrection();
@@ -189,7 +189,7 @@ void storeCorrections(const Table& catalog, const CorrectionRow& settings, std::
     const auto fill = [&](const CorrectionTable::TakeRow& take) {
         if (!adds) take(settings);
         inOrder(
-            images.size(), terms.threads > 1 ? static_cast<size_t>(terms.threads) : 0,
+            images.size(), options.threads > 1 ? static_cast<size_t>(options.threads) : 0,
             [&](size_t i) {
                 images[i].pack();
                 return std::move(images[i]);

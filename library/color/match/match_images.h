@@ -10,7 +10,7 @@
 
 namespace vexa {
 
-struct ColorMatchTerms {
+struct ColorMatchOptions {
     int32_t threads = 1;
     bool showsProgress = false;
     int64_t first = 0;                         // the image that keeps its colours; 0: the one with the most neighbours
@@ -26,13 +26,13 @@ struct MatchedLevels {
 };
 // `catalog` has the images that were surveyed. Raises NotCorrected where not all images hang together.
 MatchedLevels matchedLevels(const Table& catalog, const SurveyedColors& survey, const ColorSettings& settings,
-                            const ColorMatchTerms& terms);
+                            const ColorMatchOptions& options);
 // The same, and the maps are stored.
 MatchedLevels matchImages(const Table& catalog, const SurveyedColors& survey, const ColorSettings& settings,
-                          const ColorMatchTerms& terms);
+                          const ColorMatchOptions& options);
 
 // All at once, in place of those that the mosaic dataset has; or beside those of settled images.
 void storeCorrections(const Table& catalog, const CorrectionRow& settings, std::vector<CorrectionRow> images,
-                      const ColorMatchTerms& terms);
+                      const ColorMatchOptions& options);
 
 }  // namespace vexa

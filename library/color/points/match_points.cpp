@@ -40,7 +40,8 @@ std::unordered_map<int64_t, SensorView> viewsIn(const Table& catalog, const Spat
 // The corrections that follow from what images show at places.
 class PointModels {
 public:
-    PointModels(const SurveyedColors& survey, const PlaceColors& places, int32_t surface, const ColorMatchTerms& terms)
+    PointModels(const SurveyedColors& survey, const PlaceColors& places, int32_t surface,
+                const ColorMatchOptions& terms)
         : images_(survey.images), mosaic_(survey.mosaic), places_(places), surface_(surface), terms_(terms) {
         std::vector<double> widths, heights;
         for (const ImageColors& image : images_) {
@@ -303,7 +304,7 @@ private:
     const MosaicColors& mosaic_;
     const PlaceColors& places_;
     const int32_t surface_;
-    const ColorMatchTerms& terms_;
+    const ColorMatchOptions& terms_;
     std::vector<bool> isFixed_, isHeld_;    // images that stay as they are; and those that do so from the start
     std::vector<int32_t> groups_;           // that images belong to
     std::vector<size_t> followers_;         // of the first of them, which gives them its colours
@@ -314,7 +315,7 @@ private:
 }  // namespace
 
 std::vector<int64_t> matchAtPoints(const Table& catalog, const SurveyedColors& survey, const PointChoice& choice,
-                                   const ColorMatchTerms& terms) {
+                                   const ColorMatchOptions& terms) {
     const auto& images = survey.images;
     if (images.size() > 1000000) throw NotCorrected(message::tooManyImages);
     PlaceColors places(survey, choice, terms);

@@ -13,6 +13,6 @@ namespace vexa {
 // Answers the images that share too few places with others, and stay as they are. Raises NotCorrected where half of them
 // do. `terms.first` is the image that keeps its colours; 0: there is none.
 std::vector<int64_t> matchAtPoints(const Table& catalog, const SurveyedColors& survey, const PointChoice& choice,
-                                   const ColorMatchTerms& terms);
+                                   const ColorMatchOptions& terms);
 
 }  // namespace vexa

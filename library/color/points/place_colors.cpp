@@ -27,7 +27,7 @@ template<class View> bool meanAround(const View& view, int32_t x, int32_t y, int
 
 }  // namespace
 
-PlaceColors::PlaceColors(const SurveyedColors& survey, const PointChoice& choice, const ColorMatchTerms& terms)
+PlaceColors::PlaceColors(const SurveyedColors& survey, const PointChoice& choice, const ColorMatchOptions& terms)
     : images_(survey.images), mosaic_(survey.mosaic), choice_(choice), terms_(terms) {
     std::vector<Box2> extents;
     double sides = 0, spread = 0;

@@ -37,7 +37,7 @@ struct PlaceSample {
 
 class PlaceColors {
 public:
-    PlaceColors(const SurveyedColors& survey, const PointChoice& choice, const ColorMatchTerms& terms);
+    PlaceColors(const SurveyedColors& survey, const PointChoice& choice, const ColorMatchOptions& terms);
     bool asksSensors() const { return choice_.looksAgain || ground_->hasHeights(); }
 
     using GoesOn = std::function<void()>;
@@ -68,7 +68,7 @@ private:
     const std::vector<ImageColors>& images_;
     const MosaicColors& mosaic_;
     const PointChoice& choice_;
-    const ColorMatchTerms& terms_;
+    const ColorMatchOptions& terms_;
     std::vector<GridGeometry> cells_;  // of each image
     std::optional<ImageIndex> index_;
     int32_t step_ = 3, spacing_ = 3;  // of nodes and places, in cells

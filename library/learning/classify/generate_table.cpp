@@ -118,7 +118,7 @@ private:
                 const Variant text = property(options_.get(), "ProgressMessage");
                 status.FireStart(commands->expected(), text.type() == VT_BSTR ? text.text() : std::string());
             }
-            CommandTerms terms = workers_.terms(commands->source(), commands->stays, cancel);
+            CommandOptions terms = workers_.commandOptions(commands->source(), commands->stays, cancel);
             setProperty(terms.finish.get(), "GpuInstance", property(options_.get(), "_GPUInstance_"));
             runCommands(commands.get(), terms, [&](CommandResult& result) {
                 if (commands->count > 1 && told != commands->opened) {

@@ -60,15 +60,15 @@ std::string ChipFiles::writeText(const std::string& path, std::string_view text)
     return path;
 }
 
-int64_t nextNumberIn(const std::string& folder, const ChipTerms& terms) {
+int64_t nextNumberIn(const std::string& folder, const ChipOptions& options) {
     if (!files::exists(folder)) return 0;
-    const LabelFormat& labels = terms.labels;
+    const LabelFormat& labels = options.labels;
     const auto fits = [&](const std::string& path, const std::string& ending) {
         const bool isSorted = std::ranges::count(path, '/') > 1, isText = ending == ".xml" || ending == ".txt";
         if (path.starts_with("images"))
-            return ending == "." + terms.format.extension && isSorted == (labels.classes == ClassUse::imageFolders);
+            return ending == "." + options.format.extension && isSorted == (labels.classes == ClassUse::imageFolders);
         if (path.starts_with("labels2/")) return labels.writeEach != nullptr;
-        if (!terms.areLabelled) return !isText && !isSorted;
+        if (!options.areLabelled) return !isText && !isSorted;
         return labels.write && (isText ? ending : "") == labels.ending &&
                isSorted == (labels.classes == ClassUse::labelFolders);
     };
@@ -86,9 +86,9 @@ int64_t nextNumberIn(const std::string& folder, const ChipTerms& terms) {
         next = std::max<int64_t>(next, std::stoll(stem) + 1);
         if (entry.name.starts_with("images/")) image = entry.name;
     }
-    if (image.empty() || !terms.haveOneSize) return next;
+    if (image.empty() || !options.haveOneSize) return next;
     const GridGeometry there = RasterSource::open(folder + "/" + image)->info()->grid();
-    if (there.columns != terms.width || there.rows != terms.height)
+    if (there.columns != options.width || there.rows != options.height)
         fail(E_INVALIDARG, folder + " has chips of " + numberText(there.columns) + " x " + numberText(there.rows) +
                                " pixels: these need a folder of their own.");
     return next;

@@ -4,7 +4,7 @@
 //     line += files.write("images/" + number, chip, planes, writer);   // "images/000000000003.tif"
 #pragma once
 
-#include "learning/export/chip_terms.h"
+#include "learning/export/chip_options.h"
 #include "learning/tile_frame.h"
 #include "platform/raster_store/small_raster.h"
 
@@ -39,6 +39,6 @@ private:
 
 // The number after the highest one in a folder. Raises E_INVALIDARG where the chips there are of another kind than those
 // that are wanted: who trains with them pairs files by their names, and takes images of one size.
-int64_t nextNumberIn(const std::string& folder, const ChipTerms& terms);
+int64_t nextNumberIn(const std::string& folder, const ChipOptions& options);
 
 }  // namespace vexa

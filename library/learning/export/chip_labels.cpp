@@ -53,7 +53,7 @@ std::string escaped(const std::string& text) {
 }  // namespace
 
 LabelledFeatures::LabelledFeatures(const Args& args, const GridGeometry& raster, const CellWindow& area,
-                                   const ChipTerms& chip, const ImagePlace& image, const std::string& prefix)
+                                   const ChipOptions& chip, const ImagePlace& image, const std::string& prefix)
     : whole_(raster.extent()), leastShare_(prefix.empty() ? args.number("MinPolygonOverlapRatio", 0.0) : 0) {
     const Box2 extent = raster.extentOf(area);
     places_ = GridGeometry::fitted(extent, chip.width * raster.cellWidth, chip.height * raster.cellHeight,

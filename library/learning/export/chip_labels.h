@@ -1,10 +1,10 @@
 // The features that chips show, and the texts that tell of them.
 //
-//     const LabelledFeatures features(args, cells, area, terms, image);
+//     const LabelledFeatures features(args, cells, area, options, image);
 //     const std::vector<ChipLabel> labels = features.on(chip);
 #pragma once
 
-#include "learning/export/chip_terms.h"
+#include "learning/export/chip_options.h"
 #include "learning/export/feature_source.h"
 #include "learning/tile_frame.h"
 
@@ -22,7 +22,7 @@ struct ChipLabel {
 class LabelledFeatures {
 public:
     // Reads those that touch an area of the raster whose cells are given; chips are of about the size of `chip`.
-    LabelledFeatures(const Args& args, const GridGeometry& raster, const CellWindow& area, const ChipTerms& chip,
+    LabelledFeatures(const Args& args, const GridGeometry& raster, const CellWindow& area, const ChipOptions& chip,
                      const ImagePlace& image, const std::string& prefix = {});
     std::vector<ChipLabel> on(const TileFrame& chip) const;
 

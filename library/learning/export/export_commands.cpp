@@ -33,11 +33,11 @@ void put(IPropertySet* argument, const char* name, const Variant& value) { setPr
 
 class Blocks final : public Parts {
 public:
-    Blocks(const Args& args, const ChipTerms& terms, const ImagePlace& image, const Ref<IFeatureClass>& table,
+    Blocks(const Args& args, const ChipOptions& options, const ImagePlace& image, const Ref<IFeatureClass>& table,
            int32_t workers)
-        : grid_{image.cells, terms.width, terms.height},
+        : grid_{image.cells, options.width, options.height},
           tiles_(grid_.all()),
-          each_(static_cast<double>(terms.chipsPerCell())) {
+          each_(static_cast<double>(options.chipsPerCell())) {
         const auto all = static_cast<double>(tiles_.columns * tiles_.rows);
         // At most some 500 blocks side by side, and about four for each worker.
         const auto side = [&](int64_t tiles) {
@@ -50,7 +50,7 @@ public:
         total = all * each_;
         inParallel = total >= 100;
         const bool isOfItem = args.number("ProcessIShapeBlob", 0) > 0 || args.number("ProcessMDItemsSeparately", 0) > 0;
-        if (table && terms.areLabelled && !terms.withoutFeatures && !terms.inImageSpace && !isOfItem &&
+        if (table && options.areLabelled && !options.withoutFeatures && !options.inImageSpace && !isOfItem &&
             !args.has("MaskPolygon"))
             features_.emplace(args, table, image);
     }
@@ -88,9 +88,9 @@ private:
 class Areas final : public Parts {
 public:
     // Into quarters where there are most, until each has few or there is enough for all workers.
-    Areas(const Args& args, const ChipTerms& terms, const ImagePlace& image, const Ref<IFeatureClass>& table,
+    Areas(const Args& args, const ChipOptions& options, const ImagePlace& image, const Ref<IFeatureClass>& table,
           int32_t workers)
-        : each_(static_cast<double>(terms.angles())) {
+        : each_(static_cast<double>(options.angles())) {
         const Box2 whole = image.cells.extent();
         areas_.push_back({whole, {}});
         for (const CentredFeature& one : centredFeatures(args, table, image, whole, whole))
@@ -136,8 +136,8 @@ private:
 
 class Images final : public Parts {
 public:
-    Images(std::vector<std::string> images, ChipTerms terms, Ref<IFeatureClass> table)
-        : images_(std::move(images)), terms_(std::move(terms)), table_(std::move(table)) {
+    Images(std::vector<std::string> images, ChipOptions options, Ref<IFeatureClass> table)
+        : images_(std::move(images)), options_(std::move(options)), table_(std::move(table)) {
         total = static_cast<double>(images_.size());
         inParallel = images_.size() > 1;
     }
@@ -154,17 +154,17 @@ public:
 
 private:
     double chipsOf(const Args& args, const std::string& path) const {
-        const Ref<IRaster> raster = openRaster(path, terms_.inImageSpace);
-        const SequenceImage image(args, terms_, raster.get());
+        const Ref<IRaster> raster = openRaster(path, options_.inImageSpace);
+        const SequenceImage image(args, options_, raster.get());
         if (image.cells.cellCount() == 0) return 0;
-        if (terms_.areCentred())
+        if (options_.areCentred())
             return static_cast<double>(centredFeatures(args, table_, image.whole, image.area, image.area).size()) *
-                   static_cast<double>(terms_.angles());
-        const CellWindow tiles = TileGrid{image.cells, terms_.width, terms_.height}.all();
-        return static_cast<double>(tiles.columns * tiles.rows) * static_cast<double>(terms_.chipsPerCell());
+                   static_cast<double>(options_.angles());
+        const CellWindow tiles = TileGrid{image.cells, options_.width, options_.height}.all();
+        return static_cast<double>(tiles.columns * tiles.rows) * static_cast<double>(options_.chipsPerCell());
     }
     const std::vector<std::string> images_;
-    const ChipTerms terms_;
+    const ChipOptions options_;
     const Ref<IFeatureClass> table_;
 };
 
@@ -179,18 +179,18 @@ public:
         if (!name || !*name || !parameters || !raster) return E_INVALIDARG;
         return guarded([&] {
             const Args args{Variant(Ref(parameters))};
-            const ChipTerms terms(args);
+            const ChipOptions options(args);
             const auto table = queryAs<IFeatureClass>(features);
             auto images = valuesOf(args.object<IStringArray>("ImageSequenceStringArray").get());
-            const ImagePlace image(raster, terms.inImageSpace);
+            const ImagePlace image(raster, options.inImageSpace);
             first_ = args.number("StartTileIndex", 0.0);
             name_ = bstrToUtf8(name);
             parameters_ = Ref(parameters);
             place_ = 0;
-            mode_ = terms.areCentred();
-            if (!images.empty()) parts_ = std::make_unique<Images>(std::move(images), terms, table);
-            else if (terms.areCentred()) parts_ = std::make_unique<Areas>(args, terms, image, table, workers);
-            else parts_ = std::make_unique<Blocks>(args, terms, image, table, workers);
+            mode_ = options.areCentred();
+            if (!images.empty()) parts_ = std::make_unique<Images>(std::move(images), options, table);
+            else if (options.areCentred()) parts_ = std::make_unique<Areas>(args, options, image, table, workers);
+            else parts_ = std::make_unique<Blocks>(args, options, image, table, workers);
             isParallel_ = parts_->inParallel;
         });
     }

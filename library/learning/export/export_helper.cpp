@@ -38,31 +38,31 @@ class ChipExport {
 public:
     explicit ChipExport(const Args& args)
         : args_(args),
-          terms_(args),
-          classes_(args, {}, terms_.labels.classes),
+          options_(args),
+          classes_(args, {}, options_.labels.classes),
           target_(folderFor(args)),
           folder_(isWholeName(target_) || args.number("RunDistributed", 0) != 0 ? scratch_.makeFolder("chips_")
                                                                                 : target_),
           features_(LabelCounts::features, classes_.values.size()),
           pixels_(LabelCounts::pixels, classes_.values.size()),
-          instanceClasses_(args, "Instance", terms_.labels.writeEach ? ClassUse::labelFolders : ClassUse::told),
+          instanceClasses_(args, "Instance", options_.labels.writeEach ? ClassUse::labelFolders : ClassUse::told),
           instances_(LabelCounts::features, instanceClasses_.values.size()),
           isOfSequence_(!args.text("CurrentImageInSequence").empty()) {
         const auto raster = args.required("Raster").object<IRaster>("Raster"), second = args.object<IRaster>("Raster2"),
                    classified = args.object<IRaster>("ClassifiedRaster");
         if (isOfSequence_) {
-            SequenceImage image(args, terms_, raster.get(), {second, classified});
+            SequenceImage image(args, options_, raster.get(), {second, classified});
             whole_ = image.whole, cells_ = image.cells, area_ = image.area;
         } else {
             const auto extent = args.object<IEnvelope>("Extent");
             const auto width = args.number<int32_t>("Width", 0), height = args.number<int32_t>("Height", 0);
             if (!extent || width < 1 || height < 1) fail(E_INVALIDARG, "Chips need an extent, a width and a height.");
-            whole_ = ImagePlace(raster.get(), terms_.inImageSpace);
-            if (!terms_.inImageSpace) check(extent.query<IGeometry>()->get_SpatialReference(whole_.reference.out()));
+            whole_ = ImagePlace(raster.get(), options_.inImageSpace);
+            if (!options_.inImageSpace) check(extent.query<IGeometry>()->get_SpatialReference(whole_.reference.out()));
             cells_ = GridGeometry::divided(boxOf(extent.get()), width, height);
         }
         if (cells_.cellCount() == 0) return;
-        files_.emplace(folder_, terms_.format, systemOf(whole_.reference.get()));
+        files_.emplace(folder_, options_.format, systemOf(whole_.reference.get()));
         images_.push_back({inColors(shown(raster)), "images", {}});
         if (second) images_.push_back({inColors(shown(second)), "images2", {}});
         if (classified) classified_ = shown(classified);
@@ -83,10 +83,10 @@ public:
         next_ = static_cast<int64_t>(first);
         const CellWindow block =
             isOfSequence_
-                ? TileGrid{cells_, terms_.width, terms_.height}.all()
+                ? TileGrid{cells_, options_.width, options_.height}.all()
                 : CellWindow{args_.number<int32_t>("nPosX", 0), args_.number<int32_t>("nPosY", 0),
                              args_.number<int32_t>("nTilesXCurr", 0), args_.number<int32_t>("nTilesYCurr", 0)};
-        if (terms_.areCentred() && cells_.cellCount() > 0) exportFeatures();
+        if (options_.areCentred() && cells_.cellCount() > 0) exportFeatures();
         else if (!block.isEmpty()) exportBlock(block);
         if (folder_ != target_ && !lines_.empty()) files::copy(folder_, target_);
 
@@ -128,7 +128,7 @@ private:
     // In the cells of the export: so all images of a chip show the same ground.
     Ref<IRaster> shown(const Ref<IRaster>& given) const {
         const Ref<IRaster> own = copyOf(given);
-        if (whole_.reference && !terms_.inImageSpace)
+        if (whole_.reference && !options_.inImageSpace)
             check(own.query<IRasterProps>()->put_SpatialReference(whole_.reference.get()));
         setGrid(own.get(), cells_);
         return own;
@@ -142,30 +142,30 @@ private:
 
     void exportBlock(const CellWindow& block) {
         for (const Image& image : images_) files_->makeFolder(image.folder);
-        if (classified_ || terms_.areLabelled)
-            makeFolders("labels", terms_.labels.classes == ClassUse::labelFolders, classes_);
-        if (terms_.labels.writeEach) makeFolders("labels2", true, instanceClasses_);
-        const int32_t width = terms_.width, height = terms_.height;
+        if (classified_ || options_.areLabelled)
+            makeFolders("labels", options_.labels.classes == ClassUse::labelFolders, classes_);
+        if (options_.labels.writeEach) makeFolders("labels2", true, instanceClasses_);
+        const int32_t width = options_.width, height = options_.height;
         // Chips reach one tile beyond their own, and turned ones as far to the other side.
         const auto readFeatures = [&](std::optional<LabelledFeatures>& features, const char* prefix) {
             features.emplace(args_, cells_,
                              CellWindow{(block.column - 1) * width, (block.row - 1) * height,
                                         (block.columns + 2) * width, (block.rows + 2) * height},
-                             terms_, whole_, prefix);
+                             options_, whole_, prefix);
         };
         std::optional<LabelledFeatures> features;
-        if (terms_.areLabelled) readFeatures(features, "");
-        if (terms_.labels.writeEach) readFeatures(instanceFeatures_, "Instance");
+        if (options_.areLabelled) readFeatures(features, "");
+        if (options_.labels.writeEach) readFeatures(instanceFeatures_, "Instance");
         RasterStatusHelper status;
         status.FireStart(block.columns * block.rows);
         for (int64_t row = block.row; row < block.row + block.rows; ++row)
             for (int64_t column = block.column; column < block.column + block.columns; ++column, status.FireSteps())
-                for (int32_t y = 0; y < height; y += terms_.strideY)
-                    for (int32_t x = 0; x < width; x += terms_.strideX)
-                        for (int64_t turn = 0; turn < terms_.angles(); ++turn, status.FireSteps(0))
+                for (int32_t y = 0; y < height; y += options_.strideY)
+                    for (int32_t x = 0; x < width; x += options_.strideX)
+                        for (int64_t turn = 0; turn < options_.angles(); ++turn, status.FireSteps(0))
                             exportChip(
                                 {cells_, static_cast<double>(column * width + x), static_cast<double>(row * height + y),
-                                 width, height, static_cast<double>(turn) * terms_.strideDegree},
+                                 width, height, static_cast<double>(turn) * options_.strideDegree},
                                 features ? &*features : nullptr);
     }
 
@@ -176,8 +176,8 @@ private:
             if (sides.size() != 4) fail(E_INVALIDARG, "An area of features has four sides.");
             area_ = {sides[0], sides[2], sides[1], sides[3]}, whole = cells_.extent();
         }
-        makeFolders("images", terms_.labels.classes == ClassUse::imageFolders, classes_);
-        if (terms_.labels.write) files_->makeFolder("labels");
+        makeFolders("images", options_.labels.classes == ClassUse::imageFolders, classes_);
+        if (options_.labels.write) files_->makeFolder("labels");
         const std::vector<CentredFeature> features =
             centredFeatures(args_, args_.object<IFeatureClass>("FeatureClass"), whole_, whole, area_);
         RasterStatusHelper status;
@@ -185,15 +185,15 @@ private:
         for (const CentredFeature& feature : features) {
             const Box2 box = extentOf(feature.shape);
             const auto side = [&](int32_t most, double cells) {
-                return terms_.haveOneSize
+                return options_.haveOneSize
                            ? most
                            : std::max(3, static_cast<int32_t>(std::min<double>(most, std::floor(cells + 0.5))));
             };
-            for (int64_t turn = 0; turn < terms_.angles(); ++turn, status.FireSteps(0))
+            for (int64_t turn = 0; turn < options_.angles(); ++turn, status.FireSteps(0))
                 exportFeature(feature, TileFrame::around(cells_, feature.centre(),
-                                                         side(terms_.width, box.width() / cells_.cellWidth),
-                                                         side(terms_.height, box.height() / cells_.cellHeight),
-                                                         static_cast<double>(turn) * terms_.strideDegree));
+                                                         side(options_.width, box.width() / cells_.cellWidth),
+                                                         side(options_.height, box.height() / cells_.cellHeight),
+                                                         static_cast<double>(turn) * options_.strideDegree));
             status.FireSteps();
         }
     }
@@ -207,17 +207,17 @@ private:
         const bool isArea = feature.shape.kind == ShapeKind::polygon;
         const Box2 whole{0, 0, static_cast<double>(chip.width), static_cast<double>(chip.height)};
         ChipLabel label{feature.value, chip.inPixels(feature.shape), {whole}, {}, feature.names};
-        if (isArea && (terms_.haveOneSize || chip.angle != 0)) label.boxes = {extentOf(label.shape).common(whole)};
+        if (isArea && (options_.haveOneSize || chip.angle != 0)) label.boxes = {extentOf(label.shape).common(whole)};
         for (const Plane& plane : planes) visitPlane(plane, [&](auto view) { view.fillInvalid(0); });
         if (isArea && args_.number("BlackenAroundFeature", 0) == 1) blackenAround(label.shape, planes);
 
         const std::vector<ChipLabel> labels{std::move(label)};
         const std::string number = claimNumber();
-        const bool isSorted = terms_.labels.classes == ClassUse::imageFolders;
+        const bool isSorted = options_.labels.classes == ClassUse::imageFolders;
         const std::string folder = isSorted ? "/" + classes_.folders[classes_.placeOf(feature.value)] : "";
         std::string line = writeImage(images_[0], folder, number, chip, planes);
         if (!isArea) line += " " + numberText(feature.value);
-        else if (terms_.labels.write) line += " " + writeLabels(number, chip, labels, planes.size());
+        else if (options_.labels.write) line += " " + writeLabels(number, chip, labels, planes.size());
         features_.add(labels, classes_);
         lines_.push_back(line);
         ++next_;
@@ -241,9 +241,9 @@ private:
     }
     std::string writeLabels(const std::string& number, const TileFrame& chip, const std::vector<ChipLabel>& labels,
                             size_t bands) const {
-        if (!terms_.labels.write || labels.empty()) return {};
-        const std::string image = number + "." + terms_.format.extension;
-        return terms_.labels.write(*files_, {chip, number, image, static_cast<int32_t>(bands), labels, classes_});
+        if (!options_.labels.write || labels.empty()) return {};
+        const std::string image = number + "." + options_.format.extension;
+        return options_.labels.write(*files_, {chip, number, image, static_cast<int32_t>(bands), labels, classes_});
     }
 
     void exportChip(const TileFrame& chip, const LabelledFeatures* features) {
@@ -252,7 +252,7 @@ private:
         if (!(common.width() > 0 && common.height() > 0)) return;
         std::vector<ChipLabel> labels;
         if (features) labels = features->on(chip);
-        if (features && labels.empty() && !terms_.withoutFeatures) return;
+        if (features && labels.empty() && !options_.withoutFeatures) return;
         if (isMasked(footprint)) return;
 
         const auto read = [&](const Ref<IRaster>& raster, bool isSmooth) {
@@ -295,7 +295,7 @@ private:
         if (instanceFeatures_) {
             const std::vector<ChipLabel> instances = instanceFeatures_->on(chip);
             const std::string more =
-                terms_.labels.writeEach(*files_, {chip, number, {}, 0, instances, instanceClasses_, "labels2"});
+                options_.labels.writeEach(*files_, {chip, number, {}, 0, instances, instanceClasses_, "labels2"});
             if (!more.empty()) label += (label.empty() ? "" : " ") + more;
             if (!instances.empty()) instances_.add(instances, instanceClasses_);
         }
@@ -304,7 +304,7 @@ private:
     }
 
     const Args& args_;
-    const ChipTerms terms_;
+    const ChipOptions options_;
     const LabelClasses classes_;
     const std::string target_;
     ScratchFileHelper scratch_;

@@ -177,13 +177,13 @@ std::string termsOf(const Ref<IRaster>& raster, IUnknown* features, const Ref<IP
         for (const Ref<IRasterDataset>& image : imagesBelow(dataset.get())) files.push_back(completeName(image.get()));
         if (features) files.push_back(tableBehind(features).database().path());
         const std::vector<uint8_t> packed = PackObject(common.get()).list<uint8_t>();
-        std::string terms(packed.begin(), packed.end());
+        std::string options(packed.begin(), packed.end());
         for (const std::string& file : files) {
             const FileStamp stamp = stampOf(file);
-            terms +=
+            options +=
                 file + numberText(stamp.size) + " " + numberText(stamp.seconds) + " " + numberText(stamp.nanoseconds);
         }
-        return terms;
+        return options;
     } catch (const Failure&) {
         return "";
     }
@@ -251,7 +251,7 @@ private:
         setProperty(common.get(), "Height", grid.rows);
         setProperty(common.get(), "Extent", Variant(newEnvelope(grid.extent(), reference.get())));
         const Args args{Variant(common)};
-        const ChipTerms chips(args);
+        const ChipOptions chips(args);
         std::string folder = folderFor(args);
         if (isWholeName(folder)) folder = args.text("TempOutputFolder", folder);
         RasterStatusHelper status(cancel);
@@ -267,8 +267,8 @@ private:
         int64_t next = nextNumberIn(folder, chips);
         const MapFile map(folder);
         std::optional<UnfinishedExport> left;
-        if (const std::string terms = termsOf(raster, features, common); turn && !terms.empty())
-            left.emplace(folder, terms);
+        if (const std::string options = termsOf(raster, features, common); turn && !options.empty())
+            left.emplace(folder, options);
         if (left && left->wasStopped() && !left->isSame()) {
             map.removeOthers(folder, *left);
             next = nextNumberIn(folder, chips);
@@ -289,9 +289,9 @@ private:
             check(commands->Next(done.out()));
             totals.add(part.get());
         }
-        CommandTerms terms;
-        terms.workers = isParallel ? workers : 0;
-        terms.cancel = cancel;
+        CommandOptions options;
+        options.workers = isParallel ? workers : 0;
+        options.cancel = cancel;
         const auto take = [&](CommandResult& result) {
             result.checkStatus();
             const auto part = result.value.object<IPropertySet>();
@@ -306,7 +306,7 @@ private:
                                                      std::max(1.0, property(part.get(), "NumTilesTotal", 1.0))));
         };
         try {
-            runCommands(commands.get(), terms, take);
+            runCommands(commands.get(), options, take);
         } catch (...) {
             vexa::guarded([&] { map.finish(); });  // what went wrong first is what counts
             throw;

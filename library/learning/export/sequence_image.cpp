@@ -6,22 +6,22 @@
 
 namespace vexa {
 
-SequenceImage::SequenceImage(const Args& args, const ChipTerms& terms, IRaster* image,
+SequenceImage::SequenceImage(const Args& args, const ChipOptions& options, IRaster* image,
                              const std::vector<Ref<IRaster>>& others)
-    : whole(image, terms.inImageSpace) {
+    : whole(image, options.inImageSpace) {
     area = whole.cells.extent();
     double width = whole.cells.cellWidth, height = whole.cells.cellHeight;
     if (const auto size = args.object<IPnt>("EnvCellsize")) check(size->get_X(&width)), check(size->get_Y(&height));
     if (!(width > 0 && height > 0)) fail(E_INVALIDARG, "\"EnvCellsize\" is no size of cells.");
-    if (!terms.inImageSpace) {
+    if (!options.inImageSpace) {
         const auto keep = [&](const Ref<IEnvelope>& wanted, double x = 0, double y = 0) {
             if (wanted) area = area.common(boxIn(wanted.get(), whole.reference.get()).grown(x, y));
         };
         keep(args.object<IEnvelope>("EnvExtent"));
-        if (!terms.areCentred() && terms.areLabelled && !terms.withoutFeatures) {
+        if (!options.areCentred() && options.areLabelled && !options.withoutFeatures) {
             const double buffer = args.number("BufferRadius", 0.0);
-            keep(args.object<IEnvelope>("ClassDataExtent"), buffer + terms.width * width,
-                 buffer + terms.height * height);
+            keep(args.object<IEnvelope>("ClassDataExtent"), buffer + options.width * width,
+                 buffer + options.height * height);
         }
         for (const Ref<IRaster>& other : others) {
             Ref<IEnvelope> extent;
@@ -30,7 +30,7 @@ SequenceImage::SequenceImage(const Args& args, const ChipTerms& terms, IRaster* 
     }
     if (!(area.width() > 0 && area.height() > 0)) return;
     const auto snapped = [](double distance, double cell) { return std::floor(distance / cell + 1e-8) * cell; };
-    const Box2 all = whole.cells.extent(), cut = terms.areCentred() ? all : area;
+    const Box2 all = whole.cells.extent(), cut = options.areCentred() ? all : area;
     const double left = all.xMin + snapped(cut.xMin - all.xMin, width),
                  top = all.yMax - snapped(all.yMax - cut.yMax, height);
     const auto count = [](double length, double cell) { return static_cast<int32_t>(length / cell + 0.8); };

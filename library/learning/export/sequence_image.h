@@ -4,14 +4,14 @@
 
 #include <vexa/raster.h>
 
-#include "learning/export/chip_terms.h"
+#include "learning/export/chip_options.h"
 #include "learning/export/feature_source.h"
 
 namespace vexa {
 
 struct SequenceImage {
     // `others` show the same ground, or the same pixels where images are taken in their own space.
-    SequenceImage(const Args& args, const ChipTerms& terms, IRaster* image,
+    SequenceImage(const Args& args, const ChipOptions& options, IRaster* image,
                   const std::vector<Ref<IRaster>>& others = {});
 
     ImagePlace whole;

@@ -268,7 +268,7 @@ public:
           tolerated_(std::max<size_t>(2, static_cast<size_t>(run.places.size() * 0.05 + 0.5))) {
         log_.passes.emplace_back();
     }
-    template<class Take> void run(const TileRun& run, const CommandTerms& terms, Take&& take) {
+    template<class Take> void run(const TileRun& run, const CommandOptions& terms, Take&& take) {
         runTiles(run, terms, [&](TilePlace place, size_t, CommandResult& result) {
             if (isDone(place, result)) take(result);
         });
@@ -345,7 +345,7 @@ void fillTiles(const TileSettings& settings, const TileFilling& job, ITrackCance
     describeCommands(run, settings, job, source, file, shape);
     const TileStatistics statistics(static_cast<int32_t>(shape.bands.size()), false);
     if (settings.statistics && isWhole && file) put(run, "ComputeStatistics", true);
-    CommandTerms terms = settings.terms(source, message::generatingRaster, cancel);
+    CommandOptions terms = settings.commandOptions(source, message::generatingRaster, cancel);
     if (file) setProperty(terms.finish.get(), "OutputURI", file->path());
     terms.failuresToo = retries > 0 || fillsRest;
     terms.renewAfter = option(settings, "_Recycle_");

@@ -77,7 +77,7 @@ void measureTiles(const TileSettings& settings, const Ref<IRasterDataset>& datas
         put(run, "OutputURI", "*");
         put(run, "ComputeStatistics", true);
         if (!sample.ignored.empty()) put(run, "IgnoreValues", Variant(sample.ignored));
-        runTiles(run, settings.terms(source, message::computingStatistics, cancel),
+        runTiles(run, settings.commandOptions(source, message::computingStatistics, cancel),
                  [&](TilePlace, size_t slice, CommandResult& result) { statistics.add(result, slice); });
     }
     if (!statistics.keepWith(dataset, sample.skipX, sample.skipY, sample.ignored) && !sample.everywhere)
@@ -100,7 +100,7 @@ void countTiles(const TileSettings& settings, const Ref<IRasterDataset>& dataset
     put(run, "LOD", 0);
     const auto total = create<IUniqueValues3>(classes::UniqueValues);
     std::vector<std::map<int64_t, int64_t>> counts(slices.size());  // of each slice by value
-    runTiles(run, settings.terms(source, message::buildingAttributeTable, cancel),
+    runTiles(run, settings.commandOptions(source, message::buildingAttributeTable, cancel),
              [&](TilePlace, size_t slice, CommandResult& result) {
                  const auto found = result.value.object<IUniqueValues3>();
                  if (!found) return;

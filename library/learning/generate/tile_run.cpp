@@ -68,8 +68,8 @@ TileSource::TileSource(const Ref<IRasterDataset>& dataset) : value(dataset), sta
     } catch (const Failure&) {}  // a function of the host, which only this process knows
 }
 
-CommandTerms Workers::terms(const Variant& raster, bool stays, ITrackCancel* cancel) const {
-    CommandTerms terms;
+CommandOptions Workers::commandOptions(const Variant& raster, bool stays, ITrackCancel* cancel) const {
+    CommandOptions terms;
     terms.cancel = cancel;
     terms.finish = newPropertySet();
     setProperty(terms.finish.get(), "Raster", raster);
@@ -142,7 +142,7 @@ Ref<IRasterCommand> newTileCommand(const TileRun& run, const CellWindow& cells, 
     return newCommand(run.command, id, Variant(argument));
 }
 
-void runTiles(const TileRun& run, CommandTerms terms,
+void runTiles(const TileRun& run, CommandOptions terms,
               const std::function<void(TilePlace, size_t slice, CommandResult&)>& take) {
     terms.expected = static_cast<int64_t>(run.places.size() * std::max<size_t>(1, run.slices.size()));
     terms.workers = static_cast<int32_t>(std::min<int64_t>(terms.workers, terms.expected));

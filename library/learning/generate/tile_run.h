@@ -44,7 +44,7 @@ struct Workers {
     Ref<IUnknown> options;  // for workers that are started here
 
     // `raster` is let go of by all of them at the end.
-    CommandTerms terms(const Variant& raster, bool stays, ITrackCancel* cancel) const;
+    CommandOptions commandOptions(const Variant& raster, bool stays, ITrackCancel* cancel) const;
 };
 
 // What the options of such an object tell commands about processors and models.
@@ -55,7 +55,7 @@ std::vector<CellWindow> windowsIn(IEnvelope* area, ISpatialReference* reference,
                                   CellCount count = CellCount::covering);
 
 Ref<IRasterCommand> newTileCommand(const TileRun& run, const CellWindow& cells, int32_t id, size_t slice = 0);
-void runTiles(const TileRun& run, CommandTerms terms,
+void runTiles(const TileRun& run, CommandOptions terms,
               const std::function<void(TilePlace, size_t slice, CommandResult&)>& take);
 
 }  // namespace vexa

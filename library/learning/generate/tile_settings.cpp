@@ -98,8 +98,8 @@ std::vector<TilePlace> TileSettings::placesOf(const Ref<IRasterDataset>& dataset
     return both;
 }
 
-CommandTerms TileSettings::terms(const TileSource& source, int32_t message, ITrackCancel* cancel) const {
-    CommandTerms terms = workers.terms(source.value, source.stays, cancel);
+CommandOptions TileSettings::commandOptions(const TileSource& source, int32_t message, ITrackCancel* cancel) const {
+    CommandOptions terms = workers.commandOptions(source.value, source.stays, cancel);
     terms.message = messageText(message);
     if (const Variant text = property(options.get(), "ProgressMessage"); text.type() == VT_BSTR)
         terms.message = text.text();

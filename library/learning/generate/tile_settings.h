@@ -26,7 +26,7 @@ struct TileSettings {
     // Tiles in which the dataset shows something: where the caller says, or where a catalog has images.
     std::vector<TilePlace> placesOf(const Ref<IRasterDataset>& dataset, const TileRun& run) const;
     int32_t halvings() const { return std::clamp(level, -1, 30) + 1; }  // of the columns and rows that are read
-    CommandTerms terms(const TileSource& source, int32_t message, ITrackCancel* cancel) const;
+    CommandOptions commandOptions(const TileSource& source, int32_t message, ITrackCancel* cancel) const;
 };
 
 inline void put(const TileRun& run, const char* name, const Variant& value) {

@@ -74,9 +74,9 @@ void readChosen(const Operation& operation, const OperationInput& input, const s
         if (cells.valid.isValid(i) && !chosen->contains(static_cast<int64_t>(cells.pixels[i]))) cells.valid.clear(i);
 }
 
-std::optional<WholeNumbers> binsLike(const OperationInput& values, const std::optional<SourceIds>& ids) {
+std::optional<IntegerBins> binsLike(const OperationInput& values, const std::optional<SourceIds>& ids) {
     if (!ids) return binsLike(values);
-    if (ids->empty()) return WholeNumbers();
+    if (ids->empty()) return IntegerBins();
     const auto [least, greatest] = std::ranges::minmax(std::views::values(*ids));
     return binsBetween(static_cast<double>(least), static_cast<double>(greatest));
 }

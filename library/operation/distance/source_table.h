@@ -31,7 +31,7 @@ void readChosen(const Operation& operation, const OperationInput& input, const s
                 const Box& box, const Plane& target);
 
 // For results with these numbers or, without any, with the values of the input.
-std::optional<WholeNumbers> binsLike(const OperationInput& values, const std::optional<SourceIds>& ids);
+std::optional<IntegerBins> binsLike(const OperationInput& values, const std::optional<SourceIds>& ids);
 
 // A result with the values of sources: of the nearest, say.
 OperationOutput ofSources(const OperationInput& values, const std::optional<SourceIds>& ids, rstPixelType type,

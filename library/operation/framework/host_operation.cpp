@@ -73,8 +73,8 @@ private:
 // All of it happens on the caller's thread; only the tasks themselves run elsewhere.
 class HostRun final : public Object<HostRun, IRasterCommands> {
 public:
-    HostRun(IBellmanOperation& operation, const Box2* extent, const HostTerms& terms)
-        : operation_(&operation), arguments_(argumentsOf(operation)), terms_(terms), status_(terms.cancel) {
+    HostRun(IBellmanOperation& operation, const Box2* extent, const HostOptions& options)
+        : operation_(&operation), arguments_(argumentsOf(operation)), options_(options), status_(options.cancel) {
         isWritten(operation.get_OperationType(&type_));
         isWritten(operation.get_StageCount(&stages_));
         if (stages_ > 1) stage_ = -1, prepareStage();
@@ -85,7 +85,7 @@ public:
         if (type_ == 5) grid_.blockWidth = grid_.area.width, grid_.blockHeight = grid_.area.height;
         blocks_.resize(static_cast<size_t>(grid_.count()));
         findWorkers();
-        const int32_t sharing = std::max(1, std::min(terms.workers, grid_.count()));
+        const int32_t sharing = std::max(1, std::min(options.workers, grid_.count()));
         threadsOfTask_ = property(arguments_.get(), "Threads", int32_t{0}) / sharing;
     }
 
@@ -139,8 +139,8 @@ private:
         pass_ = pass;
         given_ = 0;
         queueAll();
-        if (terms_.log) check(terms_.log->AddMessage(3, 0, Bstr(messageText(message::phase, {nameOf(pass)}))));
-        start(terms_.cancel);
+        if (options_.log) check(options_.log->AddMessage(3, 0, Bstr(messageText(message::phase, {nameOf(pass)}))));
+        start(options_.cancel);
         for (Ref<IUnknown> next; check(results_->Next(next.out())) == S_OK;) {
             take(GetSubcommandResults(next.query<IRasterCommandResult>().get()).front());
             status_.FirePosition(position());
@@ -179,13 +179,13 @@ private:
 
     // Its own object is called by other threads only if it allows it.
     void findWorkers() {
-        if (!terms_.executor && terms_.workers < 1) return;
+        if (!options_.executor && options_.workers < 1) return;
         if (operation_.query<IPersistStream>()) asArgument_ = PackObject(operation_.get());
         else if (!operation_.query<IMarshal>()) return;
-        workers_ = terms_.executor;
+        workers_ = options_.executor;
         if (workers_) return;
         const auto own = create<ICommandExecutor>(classes::CommandExecutor);
-        check(own->put_InstanceCount(terms_.workers));
+        check(own->put_InstanceCount(options_.workers));
         workers_ = own;
     }
 
@@ -252,7 +252,7 @@ private:
         if (const auto middle = std::exchange(block.middle, {}))
             set("CenterColumn", middle->first), set("CenterRow", middle->second);
         if (!workers_ && blocks_.size() == 1)
-            if (const auto bar = progressorOf(terms_.cancel)) set("StepProgressor", Variant(bar));
+            if (const auto bar = progressorOf(options_.cancel)) set("StepProgressor", Variant(bar));
         if (pass_ == Pass::iteration) block.isDue = false;
         if (!block.news.empty() && takesNews()) {
             const Ref<IArray> news = newArray();
@@ -360,7 +360,7 @@ private:
         for (const Variant& one : elementsOf(property(answer, "BellmanMessages").object<IVariantArray>().get())) {
             const auto message = one.object<IBellmanMessage>();
             if (!message) continue;
-            if (terms_.log) check(message->Post(terms_.log.get()));
+            if (options_.log) check(message->Post(options_.log.get()));
             int32_t type = 0;
             check(message->get_Type(&type));
             if (type != 100) continue;
@@ -504,7 +504,7 @@ private:
 
     const Ref<IBellmanOperation> operation_;
     const Ref<IPropertySet> arguments_;
-    const HostTerms terms_;
+    const HostOptions options_;
     RasterStatusHelper status_;
     const Variant stores_ = packDataStores();
     Variant asArgument_{operation_};
@@ -554,8 +554,8 @@ BlockGrid gridOf(IBellmanOperation& operation, const Box2* extent) {
     return {area, width, inTiles(size * size / width, tileHeight)};
 }
 
-void runHostOperation(IBellmanOperation& operation, const Box2* extent, const HostTerms& terms) {
-    make<HostRun>(operation, extent, terms)->run();
+void runHostOperation(IBellmanOperation& operation, const Box2* extent, const HostOptions& options) {
+    make<HostRun>(operation, extent, options)->run();
 }
 
 }  // namespace vexa

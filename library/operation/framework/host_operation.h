@@ -9,7 +9,7 @@
 
 namespace vexa {
 
-struct HostTerms {
+struct HostOptions {
     int32_t workers = 0;              // below 1: the calling thread does all
     Ref<ICommandExecution> executor;  // somebody's own workers instead
     Ref<ILog> log;                    // may be null, as the next one
@@ -18,6 +18,6 @@ struct HostTerms {
 
 // How the operation's raster is cut, or the part of it that an extent touches.
 BlockGrid gridOf(IBellmanOperation& operation, const Box2* extent);
-void runHostOperation(IBellmanOperation& operation, const Box2* extent, const HostTerms& terms);
+void runHostOperation(IBellmanOperation& operation, const Box2* extent, const HostOptions& options);
 
 }  // namespace vexa

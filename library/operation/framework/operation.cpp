@@ -184,17 +184,17 @@ void Operation::abandon() {
         if (result && fileExists(result->path())) removeRasterFiles(result->path());
 }
 
-WholeNumbers binsBetween(double least, double greatest) {
+IntegerBins binsBetween(double least, double greatest) {
     if (!(least < greatest && greatest - least < 65536)) return {};
     return {std::floor(least), static_cast<int32_t>(greatest - least + 0.5) + 1};
 }
 
-std::optional<WholeNumbers> binsLike(const OperationInput& input) {
+std::optional<IntegerBins> binsLike(const OperationInput& input) {
     if (!isInteger(input.info().type)) return std::nullopt;
-    if (!input.file) return WholeNumbers{};
+    if (!input.file) return IntegerBins{};
     const auto info = input.file->info();
     const std::optional<StoredStatistics>& known = info->bands.at(static_cast<size_t>(input.band - 1)).statistics;
-    return known ? binsBetween(known->minimum, known->maximum) : WholeNumbers{};
+    return known ? binsBetween(known->minimum, known->maximum) : IntegerBins{};
 }
 
 Ending Operation::ending() const {

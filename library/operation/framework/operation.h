@@ -65,21 +65,21 @@ struct OperationInput {
     std::shared_ptr<std::atomic<Seen>> seen = {};  // what a run has found of its cells with data so far
 };
 
-struct WholeNumbers {
+struct IntegerBins {
     double first = 0;
     int32_t count = 8192;
 };
 
-WholeNumbers binsBetween(double least, double greatest);  // the usual ones where these are too many
+IntegerBins binsBetween(double least, double greatest);  // the usual ones where these are too many
 // For results with the values of an input, as far as somebody knows them. None for fractions.
-std::optional<WholeNumbers> binsLike(const OperationInput& input);
+std::optional<IntegerBins> binsLike(const OperationInput& input);
 
 struct OperationOutput {
     rstPixelType type = PT_S32;
     std::optional<double> noData;  // without one, a mask tells of cells without data
     bool noDataMayGo = false;      // so it does where a cell has that value
     int32_t bands = 1;
-    std::optional<WholeNumbers> histogram;  // with a bin for each; there is none when the result has others, too
+    std::optional<IntegerBins> histogram;  // with a bin for each; there is none when the result has others, too
     std::vector<std::string> bandNames = {};
     const OperationInput* like =
         nullptr;  // an input whose numbers it has: they mean the same, and have the same colours

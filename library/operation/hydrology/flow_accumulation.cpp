@@ -23,7 +23,7 @@ class FlowAccumulation final : public StateOperation {
         if (type != PT_S32 && type != PT_F32 && type != PT_F64)
             fail(E_NOTIMPL, "Accumulations are 32-bit integers or floating-point numbers.");
         OperationOutput sums{.type = type, .noData = type == PT_S32 ? -1.0 : rangeOf(PT_F32).least};
-        if (isInteger(directions_->info().type)) sums.histogram = WholeNumbers();
+        if (isInteger(directions_->info().type)) sums.histogram = IntegerBins();
         output("Accumulation", sums);
     }
     std::vector<rstPixelType> layout() const override {

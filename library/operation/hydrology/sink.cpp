@@ -10,7 +10,7 @@ class Sink final : public LabelOperation {
     void bindInputs() override {
         directions_ = &input("Direction");
         defineFrom(*directions_);
-        output(result = "Sink", {.type = PT_S32, .noData = rangeOf(PT_S32).least, .histogram = WholeNumbers()});
+        output(result = "Sink", {.type = PT_S32, .noData = rangeOf(PT_S32).least, .histogram = IntegerBins()});
     }
     void trace(const OperationBlock& block, std::vector<int8_t>& ways) override {
         const d8::Codes codes(*this, *directions_, block.box.grown(3));

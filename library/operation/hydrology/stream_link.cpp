@@ -20,7 +20,7 @@ class StreamLink final : public LabelOperation {
         if (isInteger(type)) least_ = std::trunc(least_);
         keepsLoops = false;
         output(result = "Stream",
-               {.type = PT_S32, .noData = rangeOf(PT_S32).least, .histogram = WholeNumbers{0, 65536}});
+               {.type = PT_S32, .noData = rangeOf(PT_S32).least, .histogram = IntegerBins{0, 65536}});
     }
     void trace(const OperationBlock& block, std::vector<int8_t>& ways) override {
         const d8::Codes codes(*this, *directions_, block.box);

@@ -21,7 +21,7 @@ class Watershed final : public LabelOperation {
         OperationOutput basins{.type = numbers, .noData = rangeOf(numbers).least};
         if (sinks_ && !ids_ && isInteger(sinks_->info().type) && sinks_->info().type != PT_U32)
             basins = {.type = sinks_->info().type, .noData = sinks_->info().noData, .like = sinks_};
-        basins.histogram = sinks_ ? binsLike(*sinks_, ids_) : WholeNumbers();
+        basins.histogram = sinks_ ? binsLike(*sinks_, ids_) : IntegerBins();
         output(result = "Watershed", basins);
     }
 

@@ -50,7 +50,7 @@ Ref<IGeodataXform> scaled(const Ref<IPolynomialXform>& polynomial, double scale)
 HRESULT applyAdjustmentXform(const Job& job, IUnknown* dataset, IUnknown* xform, int32_t mode, IUnknown* elevation,
                              double zOffset, double level) {
     if (!dataset) fail(E_INVALIDARG, "There is no image to adjust.");
-    AdjustmentTerms terms{
+    ApplyOptions terms{
         .xform = queryAs<IGeodataXform>(xform), .elevation = Ref(elevation), .zOffset = zOffset, .level = level};
     if (xform && !terms.xform) fail(E_INVALIDARG, "Images are adjusted by transforms.");
     std::string name;
@@ -63,25 +63,25 @@ HRESULT applyAdjustmentXform(const Job& job, IUnknown* dataset, IUnknown* xform,
     if (mode == Application::byTransform) {
         const bool isModel = !!innerXform(terms.xform.get(), ISensorXform::iid);  // not all of them have names
         const bool isOfMap = terms.xform && !isModel && (name.empty() || isAdjustmentKind(name, "POLY"));
-        mode = isOfMap ? AdjustmentTerms::atEnd : AdjustmentTerms::beforeSensor;
+        mode = isOfMap ? ApplyOptions::atEnd : ApplyOptions::beforeSensor;
     }
-    if (mode < AdjustmentTerms::beforeSensor || mode > AdjustmentTerms::reset)
+    if (mode < ApplyOptions::beforeSensor || mode > ApplyOptions::reset)
         fail(E_INVALIDARG, "There is no such way to adjust images.");
-    terms.mode = static_cast<AdjustmentTerms::Mode>(mode);
+    terms.mode = static_cast<ApplyOptions::Mode>(mode);
 
     bool changed = false;
     const auto polynomial = terms.xform.query<IPolynomialXform>();
-    if (terms.mode == AdjustmentTerms::beforeSensor) {
+    if (terms.mode == ApplyOptions::beforeSensor) {
         double scale = property(job.parameters.get(), "PanToMSScalingFactor", 0.0);
         if (!(scale > 0)) scale = scaleOfColours(dataset);
         if (scale > 0 && (polynomial || !terms.xform)) {
-            AdjustmentTerms colours = terms;
+            ApplyOptions colours = terms;
             if (polynomial) colours.xform = scaled(polynomial, std::min(scale, 1.0));
-            colours.inputs = AdjustmentTerms::multispectral;
+            colours.inputs = ApplyOptions::multispectral;
             changed = applyAdjustment(dataset, colours);
         }
-        terms.inputs = AdjustmentTerms::panchromatic;
-    } else if (terms.mode == AdjustmentTerms::atEnd && polynomial) {
+        terms.inputs = ApplyOptions::panchromatic;
+    } else if (terms.mode == ApplyOptions::atEnd && polynomial) {
         Ref<IEnvelope> extent;
         if (const auto placed = queryAs<IGeoDataset>(dataset)) check(placed->get_Extent(extent.out()));
         terms.xform = correctionFor(polynomial.get(), extent.get());

@@ -25,7 +25,7 @@ void loadSolution(const std::string& path, const std::string& type, const Adjust
                   SpatialReference map, const SolutionTables& into, ITrackCancel* cancel);
 
 struct Application {
-    enum : int32_t { reset = 2, byTransform = 3, reactivate = 4 };  // modes beside those of AdjustmentTerms
+    enum : int32_t { reset = 2, byTransform = 3, reactivate = 4 };  // modes beside those of ApplyOptions
     IUnknown* catalog = nullptr;
     IQueryFilter* filter = nullptr;  // no other image is touched
     int32_t mode = byTransform;
@@ -38,7 +38,7 @@ struct Application {
 // "AdjustFootprints" and "AdjustTiepoints" of the job tell what follows them.
 Ref<IPropertySet> applyAdjustment(const Job& job, const Application& application);
 
-// Of one image; keeps it in its catalog. S_FALSE when nothing in it can be adjusted so. `level` as in AdjustmentTerms.
+// Of one image; keeps it in its catalog. S_FALSE when nothing in it can be adjusted so. `level` as in ApplyOptions.
 HRESULT applyAdjustmentXform(const Job& job, IUnknown* dataset, IUnknown* xform, int32_t mode, IUnknown* elevation,
                              double zOffset, double level = -9999);
 

@@ -126,8 +126,8 @@ public:
     }
     HRESULT GetObjects(IRasterFunctionArguments* arguments, IArray** inputs) override {
         const auto sharpened = queryAs<IPansharpeningFunctionArguments>(arguments);
-        if (!sharpened || inputs_ == AdjustmentTerms::all) return ForeachOperator::GetObjects(arguments, inputs);
-        return giveInput(*sharpened, inputs_ == AdjustmentTerms::panchromatic, inputs);
+        if (!sharpened || inputs_ == ApplyOptions::all) return ForeachOperator::GetObjects(arguments, inputs);
+        return giveInput(*sharpened, inputs_ == ApplyOptions::panchromatic, inputs);
     }
 
 private:
@@ -152,28 +152,28 @@ struct NewHeights {
     Variant correctGeoid;
     bool areBelow = false;  // else the image would be seen nowhere over that raster, and lies level
 
-    NewHeights(const Arguments& arguments, const AdjustmentTerms& terms, const Ref<IGeoDataset>& dataset) {
-        const auto camera = terms.xform.query<IFrameXform5>();
+    NewHeights(const Arguments& arguments, const ApplyOptions& options, const Ref<IGeoDataset>& dataset) {
+        const auto camera = options.xform.query<IFrameXform5>();
         const double old = heightIn(arguments, "ConstantZ");
         const double offset = heightIn(arguments, "ZOffset"),
-                     nextOffset = isHeight(terms.zOffset) ? terms.zOffset : offset;
-        if (terms.elevation) {
+                     nextOffset = isHeight(options.zOffset) ? options.zOffset : offset;
+        if (options.elevation) {
             Ref<IEnvelope> extent;
             Ref<ISpatialReference> map, heights;
             if (dataset) check(dataset->get_Extent(extent.out())), check(dataset->get_SpatialReference(map.out()));
-            if (const auto below = terms.elevation.query<IGeoDataset>())
+            if (const auto below = options.elevation.query<IGeoDataset>())
                 check(below->get_SpatialReference(heights.out()));
             const int level = systemOf(heights.get()).verticalCode();
             constexpr int first = SpatialReference::ellipsoidalHeights, end = first + 200;  // of all ellipsoids
             const bool isAboveEllipsoid = camera || (level >= first && level < end),
-                       aboveSea = !isAboveEllipsoid && (level != 0 || countsFromSea(arguments, terms.elevation));
+                       aboveSea = !isAboveEllipsoid && (level != 0 || countsFromSea(arguments, options.elevation));
             if (isAboveEllipsoid || aboveSea != flag(arguments, "CorrectGeoid")) correctGeoid = aboveSea;
             const Ref<IUnknown> sensor = camera ? Ref<IUnknown>(camera) : Ref<IUnknown>(dataset);
             const GroundScale scale{.offset = isHeight(nextOffset) ? nextOffset : 0,
                                     .aboveSea = aboveSea,
                                     .unit = sensor ? SensorView(sensor.get()).heightUnit() : 1};
             if (const auto found =
-                    GroundHeights::of(terms.elevation.get(), boxOf(extent.get()), systemOf(map.get()), scale))
+                    GroundHeights::of(options.elevation.get(), boxOf(extent.get()), systemOf(map.get()), scale))
                 z = found->mean, lowest = found->lowest, highest = found->highest, areBelow = true;
         }
         if (!isHeight(z) && camera) {
@@ -187,13 +187,13 @@ struct NewHeights {
             if (isHeight(z) && !(isHeight(lowest) && isHeight(highest)))
                 moveRange(arguments, isHeight(old) ? z - old : NAN);
         }
-        if (isHeight(terms.level) && !isHeight(z) && valueOf(arguments, "DEM").empty()) {
-            z = terms.level;
+        if (isHeight(options.level) && !isHeight(z) && valueOf(arguments, "DEM").empty()) {
+            z = options.level;
             moveRange(arguments, isHeight(old) ? z - old : NAN);
         }
-        if (isHeight(terms.zOffset) && !isHeight(z) && isHeight(old)) {
+        if (isHeight(options.zOffset) && !isHeight(z) && isHeight(old)) {
             z = old;
-            moveRange(arguments, terms.zOffset - (isHeight(offset) ? offset : 0));
+            moveRange(arguments, options.zOffset - (isHeight(offset) ? offset : 0));
         }
     }
     void store(const Arguments& arguments) const {
@@ -211,16 +211,16 @@ private:
     }
 };
 
-bool adjustGeometry(const Arguments& arguments, const AdjustmentTerms& terms, const Ref<IGeoDataset>& dataset) {
-    if (terms.mode == AdjustmentTerms::reset) return restore(arguments, terms.xform), true;
-    Ref<IGeodataXform> now = valueOf(arguments, "GeodataXform").object<IGeodataXform>(), next = terms.xform;
+bool adjustGeometry(const Arguments& arguments, const ApplyOptions& options, const Ref<IGeoDataset>& dataset) {
+    if (options.mode == ApplyOptions::reset) return restore(arguments, options.xform), true;
+    Ref<IGeodataXform> now = valueOf(arguments, "GeodataXform").object<IGeodataXform>(), next = options.xform;
     bool inPlaceOfOwn = flag(arguments, overwrites), combines = flag(arguments, "CombineXform");
-    const NewHeights heights(arguments, terms, dataset);
+    const NewHeights heights(arguments, options, dataset);
     const double ground = heights.areBelow ? heights.z : noHeight;
-    if (terms.mode == AdjustmentTerms::replace) {
+    if (options.mode == ApplyOptions::replace) {
         inPlaceOfOwn = true, combines = false;
-    } else if (terms.xform) {
-        if (terms.mode == AdjustmentTerms::beforeSensor) {
+    } else if (options.xform) {
+        if (options.mode == ApplyOptions::beforeSensor) {
             if (isIdentity(now.get())) now = placeOfInput(arguments), inPlaceOfOwn = true;
             else if (!innerXform(now.get(), ISensorXform::iid)) return false;
             // Photos are adjusted from where they were before the first time: what aligned them since still counts.
@@ -231,11 +231,11 @@ bool adjustGeometry(const Arguments& arguments, const AdjustmentTerms& terms, co
             combines = true;  // it goes on from the raster's own
         } else {
             next = composeAdjustment(
-                now.get(), terms.xform.get(),
-                terms.mode == AdjustmentTerms::beforeSensor ? AdjustmentPlace::beforeSensor : AdjustmentPlace::atEnd);
+                now.get(), options.xform.get(),
+                options.mode == ApplyOptions::beforeSensor ? AdjustmentPlace::beforeSensor : AdjustmentPlace::atEnd);
             if (inPlaceOfOwn) combines = false;
         }
-    } else if (terms.mode == AdjustmentTerms::beforeSensor && heights.areBelow) {
+    } else if (options.mode == ApplyOptions::beforeSensor && heights.areBelow) {
         // Images were aligned on level ground, whose height is only known now.
         const bool isOwn = isIdentity(now.get());
         if (isOwn) now = placeOfInput(arguments);
@@ -245,33 +245,33 @@ bool adjustGeometry(const Arguments& arguments, const AdjustmentTerms& terms, co
     }
 
     keep(arguments);
-    if (terms.elevation) put(arguments, "DEM", heights.areBelow ? Variant(terms.elevation) : Variant());
-    if (isHeight(terms.zOffset)) put(arguments, "ZOffset", terms.zOffset);
+    if (options.elevation) put(arguments, "DEM", heights.areBelow ? Variant(options.elevation) : Variant());
+    if (isHeight(options.zOffset)) put(arguments, "ZOffset", options.zOffset);
     heights.store(arguments);
-    if (next || terms.mode == AdjustmentTerms::replace) putPlace(arguments, next, combines, inPlaceOfOwn);
+    if (next || options.mode == ApplyOptions::replace) putPlace(arguments, next, combines, inPlaceOfOwn);
     return true;
 }
 
-bool adjustDescription(const Arguments& arguments, const AdjustmentTerms& terms) {
+bool adjustDescription(const Arguments& arguments, const ApplyOptions& options) {
     const auto own = arguments.query<IRasterDescriptionFunctionArguments>();
     Ref<IRasterInfo> description;
     check(own->get_RasterDescription(description.out()));
-    if (terms.mode == AdjustmentTerms::reset) {
+    if (options.mode == ApplyOptions::reset) {
         if (description && flag(arguments, overwrites))
             check(description.query<IRasterInfoEdit>()->putref_GeodataXform(nullptr));
         put(arguments, overwrites, {});
         return true;
     }
-    if (!terms.xform) return false;  // it knows no heights
+    if (!options.xform) return false;  // it knows no heights
     Ref<IGeodataXform> now = placeOfInput(arguments);
-    if (terms.mode == AdjustmentTerms::beforeSensor) now = withoutAlignment(now, noHeight);
+    if (options.mode == ApplyOptions::beforeSensor) now = withoutAlignment(now, noHeight);
     const auto changed = description ? copyOf(description) : create<IRasterInfo>(classes::RasterInfo);
     check(changed.query<IRasterInfoEdit>()->putref_GeodataXform(
-        terms.mode == AdjustmentTerms::replace || isIdentity(now.get())
-            ? terms.xform.get()
+        options.mode == ApplyOptions::replace || isIdentity(now.get())
+            ? options.xform.get()
             : composeAdjustment(
-                  now.get(), terms.xform.get(),
-                  terms.mode == AdjustmentTerms::beforeSensor ? AdjustmentPlace::beforeSensor : AdjustmentPlace::atEnd)
+                  now.get(), options.xform.get(),
+                  options.mode == ApplyOptions::beforeSensor ? AdjustmentPlace::beforeSensor : AdjustmentPlace::atEnd)
                   .get()));
     check(own->putref_RasterDescription(changed.get()));
     put(arguments, overwrites, true);
@@ -280,22 +280,22 @@ bool adjustDescription(const Arguments& arguments, const AdjustmentTerms& terms)
 
 }  // namespace
 
-bool applyAdjustment(IUnknown* dataset, const AdjustmentTerms& terms) {
+bool applyAdjustment(IUnknown* dataset, const ApplyOptions& options) {
     // Of a pansharpened image the coarse colours follow the fine grey, which is where the sensor is.
-    const int32_t inputs = terms.mode == AdjustmentTerms::beforeSensor && terms.inputs == AdjustmentTerms::all
-                               ? AdjustmentTerms::panchromatic
-                               : terms.inputs;
+    const int32_t inputs = options.mode == ApplyOptions::beforeSensor && options.inputs == ApplyOptions::all
+                               ? ApplyOptions::panchromatic
+                               : options.inputs;
     const auto adjust = [&](const Arguments& arguments) {
         return arguments.query<IGeometricFunctionArguments>()
-                   ? adjustGeometry(arguments, terms, queryAs<IGeoDataset>(dataset))
-                   : adjustDescription(arguments, terms);
+                   ? adjustGeometry(arguments, options, queryAs<IGeoDataset>(dataset))
+                   : adjustDescription(arguments, options);
     };
     return FirstPlace::in(dataset, inputs, adjust, true);
 }
 
 Ref<IGeodataXform> xformBeforeAdjustment(IUnknown* dataset) {
     Ref<IGeodataXform> before;
-    FirstPlace::in(dataset, AdjustmentTerms::panchromatic, [&](const Arguments& arguments) {
+    FirstPlace::in(dataset, ApplyOptions::panchromatic, [&](const Arguments& arguments) {
         const Arguments saved = valueOf(arguments, backup).object<IRasterFunctionArguments>();
         before = valueOf(saved ? saved : arguments, oldXform).object<IGeodataXform>();
         if (saved && isIdentity(before.get())) before = placeOfInput(arguments);
@@ -305,7 +305,7 @@ Ref<IGeodataXform> xformBeforeAdjustment(IUnknown* dataset) {
 }
 
 void resectImage(IUnknown* dataset, IPointCollection* image, IPointCollection* map) {
-    const bool found = FirstPlace::in(dataset, AdjustmentTerms::all, [&](const Arguments& arguments) {
+    const bool found = FirstPlace::in(dataset, ApplyOptions::all, [&](const Arguments& arguments) {
         const bool isGeometric = !!arguments.query<IGeometricFunctionArguments>();
         Ref<IGeodataXform> own = isGeometric ? valueOf(arguments, "GeodataXform").object<IGeodataXform>() : nullptr;
         const bool isInput = isIdentity(own.get());
@@ -313,7 +313,7 @@ void resectImage(IUnknown* dataset, IPointCollection* image, IPointCollection* m
         const auto sensor = innerXform<ISensorXform2>(own.get());
         if (!sensor) fail(E_INVALIDARG, "The image has no sensor model.");
         check(sensor->Resect(image, map));
-        if (!isGeometric) return adjustDescription(arguments, {.xform = own, .mode = AdjustmentTerms::replace});
+        if (!isGeometric) return adjustDescription(arguments, {.xform = own, .mode = ApplyOptions::replace});
         keep(arguments);
         putPlace(arguments, own, !isInput && flag(arguments, "CombineXform"), isInput);
         return true;

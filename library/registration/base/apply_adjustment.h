@@ -10,7 +10,7 @@
 
 namespace vexa {
 
-struct AdjustmentTerms {
+struct ApplyOptions {
     enum Mode : int32_t {
         beforeSensor = -1,  // as composeAdjustment
         atEnd = 0,
@@ -28,7 +28,7 @@ struct AdjustmentTerms {
 };
 
 // False when the dataset has no such function, or none that this can be done to: then nothing has changed.
-bool applyAdjustment(IUnknown* dataset, const AdjustmentTerms& terms);
+bool applyAdjustment(IUnknown* dataset, const ApplyOptions& options);
 
 // The image's way to the map as it was before the first adjustment; null for one that was never adjusted.
 Ref<IGeodataXform> xformBeforeAdjustment(IUnknown* dataset);

@@ -41,14 +41,14 @@ protected:
 TEST_F(ApplyAdjustmentTest, MovesImagesOfCatalogsAndBack) {
     const auto city = writeTestCatalog(path(""), 1);
     const Coord start = middleOf(city);
-    const auto apply = [&](const AdjustmentTerms& terms) {
+    const auto apply = [&](const ApplyOptions& terms) {
         const auto item = CatalogImages(city.get())[0].dataset();
         EXPECT_TRUE(applyAdjustment(item.get(), terms));
         check(item.query<IMemberDatasets>()->Save());
         const Coord now = middleOf(city);
         return Coord{std::round((now.x - start.x) * 100) / 100, std::round((now.y - start.y) * 100) / 100};
     };
-    using enum AdjustmentTerms::Mode;
+    using enum ApplyOptions::Mode;
     const auto moved = testCamera(0);
     check(
         moved->putref_SensorPosition(newPoint({TestBlock::cameraOf(0).centre[0] + 3, TestBlock::cameraOf(0).centre[1]},
@@ -97,7 +97,7 @@ TEST_F(ApplyAdjustmentTest, GivesImagesTheirGround) {
     writeGround("ground.tif", 0);
     const auto ground = create<IRasterDataset>(classes::RasterDataset);
     check(ground->OpenFromFile(Bstr(path("ground.tif"))));
-    const auto heightAfter = [&](const AdjustmentTerms& terms) {
+    const auto heightAfter = [&](const ApplyOptions& terms) {
         const auto item = CatalogImages(city.get())[0].dataset();
         EXPECT_TRUE(applyAdjustment(item.get(), terms));
         check(item.query<IMemberDatasets>()->Save());
@@ -120,7 +120,7 @@ TEST_F(ApplyAdjustmentTest, GivesImagesTheirGround) {
     writeGround("elsewhere.tif", 9000);
     check(elsewhere->OpenFromFile(Bstr(path("elsewhere.tif"))));
     EXPECT_EQ(heightAfter({.elevation = elsewhere}).first, 305);  // level, and not out of sight
-    EXPECT_EQ(heightAfter({.mode = AdjustmentTerms::reset}).first, TestBlock::level);
+    EXPECT_EQ(heightAfter({.mode = ApplyOptions::reset}).first, TestBlock::level);
 }
 
 // Never two models in a row, and never none: an adjusted model is called an adjustment, too.

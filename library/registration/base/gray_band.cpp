@@ -128,15 +128,15 @@ Pixels unmixed(const Variant& image, const Pixels& pixels) {
 
 }  // namespace
 
-std::shared_ptr<const PixelSource> grayBand(const Variant& image, const GrayTerms& terms) {
-    Pixels pixels = terms.extractBand ? referenceBand(image) : nullptr;
+std::shared_ptr<const PixelSource> grayBand(const Variant& image, const GrayOptions& options) {
+    Pixels pixels = options.extractBand ? referenceBand(image) : nullptr;
     if (!pixels) pixels = pixelsBehind(image);
     if (pixels->shape()->bands.size() == 1 && isInteger(pixels->shape()->type()))
         if (Colors colors = colorsOf(rasterBehind(image)); !colors.empty())
             pixels = inColors(unmixed(image, pixels), std::move(colors));
     SourceShape shape = *pixels->shape();
-    shape.bands = {{terms.bytes ? PT_U8 : PT_F32, std::nullopt}};
-    return std::make_shared<GrayBand>(std::move(shape), pixels, terms.part);
+    shape.bands = {{options.bytes ? PT_U8 : PT_F32, std::nullopt}};
+    return std::make_shared<GrayBand>(std::move(shape), pixels, options.part);
 }
 
 }  // namespace vexa

@@ -15,11 +15,11 @@ namespace vexa {
 inline constexpr auto referenceBandProperty = "ReferenceBandName";
 inline constexpr auto panchromaticBand = "Panchromatic";  // of pansharpened images: the fine band below them
 
-struct GrayTerms {
+struct GrayOptions {
     bool extractBand = false;  // the one that the dataset names, if it names one that is there
     bool bytes = false;        // from 0 to 255
     std::optional<Box2> part;  // of the image, in pixels; all around it isn't there
 };
-std::shared_ptr<const PixelSource> grayBand(const Variant& image, const GrayTerms& terms = {});
+std::shared_ptr<const PixelSource> grayBand(const Variant& image, const GrayOptions& options = {});
 
 }  // namespace vexa

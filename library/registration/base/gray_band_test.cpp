@@ -18,8 +18,8 @@ TEST_F(GrayBandTest, IsOneForAllImages) {
     const auto dataset = create<IRasterDataset>(classes::RasterDataset);
     check(dataset->OpenFromFile(Bstr(photos[5])));
     check(dataset.query<IRasterKeyProperties>()->SetProperty(Bstr(referenceBandProperty), Variant("Band_2")));
-    const auto meanOf = [](const Variant& image, GrayTerms terms = {}) {
-        const auto gray = grayBand(image, terms);
+    const auto meanOf = [](const Variant& image, GrayOptions options = {}) {
+        const auto gray = grayBand(image, options);
         EXPECT_EQ(gray->shape()->bands.size(), 1u);
         EXPECT_EQ(gray->shape()->grid.columns, TestBlock::columns);
         const OwnedPlane read(TestBlock::columns, TestBlock::rows, PT_F32);
@@ -29,7 +29,7 @@ TEST_F(GrayBandTest, IsOneForAllImages) {
             sum += value, least = std::min<double>(least, value), most = std::max<double>(most, value), ++count;
         });
         EXPECT_EQ(least, 0);
-        EXPECT_EQ(most, terms.bytes ? 255 : 1);
+        EXPECT_EQ(most, options.bytes ? 255 : 1);
         return std::pair(sum / count, count);
     };
     const double all = TestBlock::columns * TestBlock::rows;

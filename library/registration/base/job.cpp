@@ -6,8 +6,8 @@
 
 namespace vexa {
 
-CommandTerms Job::terms() const {
-    CommandTerms terms{.workers = threads, .cancel = cancel};
+CommandOptions Job::commandOptions() const {
+    CommandOptions terms{.workers = threads, .cancel = cancel};
     if (!server) return terms;
     const auto executor = create<ICommandExecutor>(classes::CommandExecutor);
     constexpr std::string_view batches = "BatchWorker";

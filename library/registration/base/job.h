@@ -26,7 +26,7 @@ struct Job : JobSettings {
     bool usesNativeFeatures() const { return sampleBlockCount == 1 && correlator == "SIFT"; }
 
     // On the calling thread, on workers, or on those that a host's server object tells of.
-    CommandTerms terms() const;
+    CommandOptions commandOptions() const;
     // What commands take as "MTCOptions": how many make a batch, and how many of a batch run at once.
     Ref<IPropertySet> batchOptions() const;
 };

@@ -15,8 +15,8 @@ TEST(Job, RunsWhereItsSettingsSay) {
     setProperty(parameters.get(), "MTCBatchSize", 4);
     JobSettings settings{.threads = 3};
     Job job(settings, parameters, nullptr);
-    EXPECT_EQ(job.terms().workers, 3);
-    EXPECT_FALSE(job.terms().executor);
+    EXPECT_EQ(job.commandOptions().workers, 3);
+    EXPECT_FALSE(job.commandOptions().executor);
     const Ref<IPropertySet> options = job.batchOptions();
     EXPECT_EQ(property(options.get(), "BatchSize", 0), 4);
     EXPECT_EQ(property(options.get(), "Concurrency", 0), -1);
@@ -25,7 +25,7 @@ TEST(Job, RunsWhereItsSettingsSay) {
     settings = {.server = newPropertySet()};
     setProperty(job.parameters.get(), "ParallelProcessingWorker", "batchworker:7");
     EXPECT_TRUE(property(parameters.get(), "ParallelProcessingWorker").empty());
-    const auto executor = Job(settings, job.parameters, nullptr).terms().executor.query<ICommandExecutor>();
+    const auto executor = Job(settings, job.parameters, nullptr).commandOptions().executor.query<ICommandExecutor>();
     ASSERT_TRUE(executor);
     Ref<IUnknown> server;
     Bstr worker;

@@ -38,7 +38,7 @@ std::optional<double> stereoAngle(const SensorView& first, const SensorView& sec
     return std::atan(apart) * 180 / std::numbers::pi;
 }
 
-bool hasStereoPair(const CatalogImages& images, const StereoTerms& terms, ITrackCancel* cancel) {
+bool hasStereoPair(const CatalogImages& images, const StereoOptions& options, ITrackCancel* cancel) {
     std::vector<Shape> footprints;
     for (const CatalogImage& image : images) footprints.push_back(image.footprint);
     const Overlaps overlaps(std::move(footprints));
@@ -54,11 +54,11 @@ bool hasStereoPair(const CatalogImages& images, const StereoTerms& terms, ITrack
         const double area = areaOf(images[i].footprint);
         for (const Overlaps::Common& common : overlaps.of(images[i].footprint, i + 1)) {
             status.FirePosition(static_cast<int64_t>(i));
-            if (common.area < terms.minimumOverlap * area ||
+            if (common.area < options.minimumOverlap * area ||
                 (isLine && equalNoCase(sensor, textOf(images[common.index].value("SensorID")))))
                 continue;
             const auto angle = stereoAngle(viewOf(i), viewOf(common.index), centroidOf(common.shape));
-            if (angle && *angle >= terms.minimumAngle && *angle <= terms.maximumAngle) return true;
+            if (angle && *angle >= options.minimumAngle && *angle <= options.maximumAngle) return true;
         }
     }
     return false;

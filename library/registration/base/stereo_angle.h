@@ -11,11 +11,11 @@ namespace vexa {
 // it. Both views are of one map.
 std::optional<double> stereoAngle(const SensorView& first, const SensorView& second, Coord place);
 
-struct StereoTerms {
+struct StereoOptions {
     double minimumAngle = 10, maximumAngle = 80;
     double minimumOverlap = 0.5;  // of the first image's area
 };
 // Whether any two images make a stereo pair. Raises E_ABORT when the caller cancels.
-bool hasStereoPair(const CatalogImages& images, const StereoTerms& terms, ITrackCancel* cancel);
+bool hasStereoPair(const CatalogImages& images, const StereoOptions& options, ITrackCancel* cancel);
 
 }  // namespace vexa

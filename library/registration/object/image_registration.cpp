@@ -485,7 +485,7 @@ private:
     Job job(ITrackCancel* cancel = nullptr) const { return {settings_, parameters_, cancel}; }
     static std::string text(BSTR value) { return bstrToUtf8(value); }
     static std::optional<std::string> optional(BSTR value) { return value ? std::optional(text(value)) : std::nullopt; }
-    HRESULT surfaceStage(const char* stage, ITrackCancel* cancel, const SurfaceTerms& terms) {
+    HRESULT surfaceStage(const char* stage, ITrackCancel* cancel, const SurfaceOptions& terms) {
         return guarded([&] { return runSurfaceStage(job(cancel), stage, terms); });
     }
 

@@ -49,7 +49,7 @@ HRESULT calibrateCameras(const Job& job, IUnknown* source, int32_t mode, IQueryF
     // Those whose lens is known keep it, and those of few images have too little to tell.
     std::vector<size_t> counts(block.cameras.size());
     for (const BlockImage& image : block.images) ++counts[static_cast<size_t>(image.camera)];
-    std::vector<BundleTerms::Freedom> freedom(block.cameras.size());
+    std::vector<BundleOptions::Freedom> freedom(block.cameras.size());
     bool some = false;
     for (size_t c = 0; c < freedom.size(); ++c) {
         if (block.cameras[c].lens[1] != 0 || (counts[c] < 50 && 50 * counts[c] < block.images.size())) continue;
@@ -63,16 +63,16 @@ HRESULT calibrateCameras(const Job& job, IUnknown* source, int32_t mode, IQueryF
         if (buildNetwork(job, block, message::calibratingCameras, freedom) < 4)
             return nothingDone("The images don't share enough points: no network came of them.");
         // What the images don't settle goes back to what it was.
-        BundleTerms terms{.cameras = freedom};
+        BundleOptions options{.cameras = freedom};
         for (size_t i = 0; i < block.images.size(); ++i)
             if (block.images[i].placed)
-                terms.centres.push_back({static_cast<int32_t>(i), block.images[i].centre, {1, 1, 1}});
-        terms.checkpoint = checkpointOf(job, message::calibratingCameras);
+                options.centres.push_back({static_cast<int32_t>(i), block.images[i].centre, {1, 1, 1}});
+        options.checkpoint = checkpointOf(job, message::calibratingCameras);
         block.cameras = told;
-        for (const auto& [camera, part] : calibrate(block, terms, told))
+        for (const auto& [camera, part] : calibrate(block, options, told))
             unsettled += "The images don't settle the " + std::string(part) + " of camera " + input.cameras[camera].id +
                          ", which stays as it was. ";
-        adjustAndJudge(block, terms);
+        adjustAndJudge(block, options);
     }
 
     if (RasterStatusHelper(job.cancel).IsCancelled()) fail(E_CANCELLED);

@@ -108,21 +108,22 @@ void findCoverage(const Job& job, IUnknown* source, IQueryFilter* filter, ITable
 }
 
 void findPairCoverage(const Job& job, IUnknown* source, IQueryFilter* filter, ITable* tiePoints, ITable* coverage,
-                      const PairCoverageTerms& terms) {
+                      const PairCoverageOptions& options) {
     const CatalogImages images(source, filter);
     Records<Common> table(coverage, {"ImageID", "ImageID2", "Count", "PointCount"});
     std::optional<PointTable> points;
     if (tiePoints) points.emplace(tiePoints, std::initializer_list<const char*>{"ImageID", "PointID"});
     RasterStatusHelper status(job.cancel);
     const auto sights = points ? sightsIn(*points, status) : std::unordered_map<int32_t, std::vector<Sight>>();
-    const MaskAreas mask = MaskAreas::of(terms.mask, terms.maskFilter, images.reference());
+    const MaskAreas mask = MaskAreas::of(options.mask, options.maskFilter, images.reference());
     const SpatialReference& own = table.table().schema().reference;
 
     std::vector<const CatalogImage*> byID;
     for (const CatalogImage& image : images) byID.push_back(&image);
     std::ranges::sort(byID, {}, [](const CatalogImage* image) { return image->id; });
     std::vector<Shape> areas;
-    for (const CatalogImage* image : byID) areas.push_back(terms.mask ? mask.clip(image->footprint) : image->footprint);
+    for (const CatalogImage* image : byID)
+        areas.push_back(options.mask ? mask.clip(image->footprint) : image->footprint);
     const Overlaps overlaps(areas);
 
     struct Region {
@@ -167,9 +168,9 @@ void findPairCoverage(const Job& job, IUnknown* source, IQueryFilter* filter, IT
         for (const size_t other : overlaps.near(extentOf(areas[i]), i + 1)) {
             const double smaller = std::min(area, areaOf(areas[other]));
             for (size_t r = 0, before = regions.size(); r < before && regions.size() < most; ++r) {
-                if (static_cast<int32_t>(regions[r].images.size()) >= terms.maximumImages) continue;
+                if (static_cast<int32_t>(regions[r].images.size()) >= options.maximumImages) continue;
                 Shape common = intersectionOf(regions[r].area, areas[other]);
-                if (const double size = areaOf(common); !(size > 0) || !(size / smaller > terms.minimumOverlap))
+                if (const double size = areaOf(common); !(size > 0) || !(size / smaller > options.minimumOverlap))
                     continue;
                 Region region{std::move(common), regions[r].images};
                 region.images.push_back(other);

@@ -5,7 +5,7 @@
 
 namespace vexa {
 
-size_t buildNetwork(const Job& job, Block& block, int32_t message, std::vector<BundleTerms::Freedom> cameras) {
+size_t buildNetwork(const Job& job, Block& block, int32_t message, std::vector<BundleOptions::Freedom> cameras) {
     if (block.images.size() < 4) return 0;
     RasterStatusHelper status(job.cancel);
     status.FireStart(static_cast<int64_t>(block.images.size()), messageText(message));
@@ -22,7 +22,7 @@ size_t buildNetwork(const Job& job, Block& block, int32_t message, std::vector<B
 
 std::function<void()> checkpointOf(const Job& job, int32_t message) {
     const auto status = std::make_shared<RasterStatusHelper>(job.cancel);
-    status->FireStart(BundleTerms().rounds, messageText(message));
+    status->FireStart(BundleOptions().rounds, messageText(message));
     return [status] { status->FireSteps(); };
 }
 

@@ -7,7 +7,7 @@
 namespace vexa {
 
 // How many images have a place in it, in a frame of their own. Tells progress under the message of this number.
-size_t buildNetwork(const Job& job, Block& block, int32_t message, std::vector<BundleTerms::Freedom> cameras = {});
+size_t buildNetwork(const Job& job, Block& block, int32_t message, std::vector<BundleOptions::Freedom> cameras = {});
 
 // What a further adjustment asks in each of its rounds, which its bar counts.
 std::function<void()> checkpointOf(const Job& job, int32_t message);

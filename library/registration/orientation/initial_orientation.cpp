@@ -38,12 +38,12 @@ HRESULT estimateOrientation(const Job& job, IUnknown* source, int32_t mode, IQue
                 for (size_t k = 0; k < 3; ++k)
                     squares += std::pow(input.block.images[i].centre[k] - known[i].centre[k], 2), ++count;
         const double off = std::sqrt(squares / count);
-        BundleTerms terms;
+        BundleOptions options;
         for (size_t i = 0; i < known.size() && off > 0; ++i)
             if (input.block.images[i].placed)
-                terms.centres.push_back({static_cast<int32_t>(i), known[i].centre, {off, off, off}});
-        terms.checkpoint = checkpointOf(job, message::estimatingInitialOrientation);
-        if (off > 0) adjust(input.block, terms);
+                options.centres.push_back({static_cast<int32_t>(i), known[i].centre, {off, off, off}});
+        options.checkpoint = checkpointOf(job, message::estimatingInitialOrientation);
+        if (off > 0) adjust(input.block, options);
     }
 
     if (RasterStatusHelper(job.cancel).IsCancelled()) fail(E_CANCELLED);

@@ -28,14 +28,14 @@ void findStripsAndKappa(const Job& job, IUnknown* source, IQueryFilter* filter, 
 
 // How much of each image its tie points span, and how many others see them.
 void findCoverage(const Job& job, IUnknown* source, IQueryFilter* filter, ITable* tiePoints, ITable* coverage);
-struct PairCoverageTerms {
+struct PairCoverageOptions {
     ITable* mask = nullptr;
     IQueryFilter* maskFilter = nullptr;
     double minimumOverlap = 0;  // of the smaller image; what overlaps no more doesn't count
     int32_t maximumImages = 4;  // for one area
 };
 void findPairCoverage(const Job& job, IUnknown* source, IQueryFilter* filter, ITable* tiePoints, ITable* coverage,
-                      const PairCoverageTerms& terms);
+                      const PairCoverageOptions& terms);
 
 // Sets images aside, and gives a line for each. Of images that nearly hide each other the parameter "Priority" names a field
 // whose lower value stays.

@@ -157,7 +157,7 @@ Ref<IArray> alignCameraBands(const Job& job, IUnknown* source, IQueryFilter* fil
     setProperty(pattern.get(), "MTCOptions", Variant(job.batchOptions()));
     const auto commands = create<ISimpleRasterCommands>(classes::SimpleRasterCommands);
     check(commands->Init(Bstr("ComputeBandAlignment"), pattern.get(), field, rows.get()));
-    CommandTerms terms = job.terms();
+    CommandOptions terms = job.commandOptions();
     terms.failuresToo = true;
     terms.expected = static_cast<int64_t>(images.size()), terms.message = messageText(message::aligningBands);
     std::map<int32_t, Aligned> all;

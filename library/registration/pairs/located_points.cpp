@@ -158,21 +158,21 @@ LocatedPoint locate(const LocatingImage& from, const LocatingImage& in, const Pa
     }
     // The middle of a large painted cross is plain white: its place is known from a small copy alone, and it takes more of what lies
     // around it to refine that.
-    LeastSquaresTerms terms;
+    LeastSquaresOptions options;
     const auto isPlain = [&, least = 0.15 * spreadOf(pattern.pixels)](int32_t half) {
         const int64_t first = Pattern::side / 2 - half, size = 2 * half + 1;
         return spreadOf(pattern.pixels.part({first, first, size, size})) < least;
     };
-    if (int32_t half = terms.half / 2; isPlain(half)) {
+    if (int32_t half = options.half / 2; isPlain(half)) {
         while (half < Pattern::side / 4 && isPlain(half)) half += half / 2;
-        terms.half = 2 * half, terms.farthest = 8, terms.rings = 1;
+        options.half = 2 * half, options.farthest = 8, options.rings = 1;
     }
     std::vector<Spot> exact;
     for (const Spot& spot : spots) {
-        const auto there = LeastSquaresMatch(pattern.pixels, middle, shown, {spot.column, spot.row}, terms);
+        const auto there = LeastSquaresMatch(pattern.pixels, middle, shown, {spot.column, spot.row}, options);
         if (!there || there->correlation <= enough) continue;
         if (there->correlation < certain) {  // it must lead back, too
-            const auto back = LeastSquaresMatch(shown, {there->column, there->row}, pattern.pixels, middle, terms);
+            const auto back = LeastSquaresMatch(shown, {there->column, there->row}, pattern.pixels, middle, options);
             if (!back || std::hypot(back->column - middle.x, back->row - middle.y) > 0.5) continue;
         }
         exact.push_back(*there);

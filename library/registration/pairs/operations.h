@@ -17,13 +17,13 @@ Ref<IImageMatchPoints> registerImages(const Job& job, IRaster* first, const std:
 
 // Gives a raster the place that links tell: those of a file or a table, or else what a reference shows, too. The new place is
 // kept with its dataset, unless the mode is "CREATE_LINKS"; "RESET" takes it back. S_FALSE and S_OK as hosts see them.
-struct RegisterTerms {
+struct RegisterOptions {
     std::string mode;
     int32_t order = 1;  // as IRasterGeometryProc::Warp; -5 and -6 fit a sensor's own place
     std::string linkSource, residualFile;
 };
 void registerRaster(const Job& job, const Ref<IRaster>& raster, const Ref<IRaster>& reference,
-                    const RegisterTerms& terms);
+                    const RegisterOptions& options);
 
 // Takes wrong links out of both lists and gives the sources of those; null when the order names no kind of transform that this
 // can be told by, or the limit is none.

@@ -46,14 +46,15 @@ Affine cellsOf(const GridGeometry& grid) {
 }
 
 FeatureSet featuresOf(const PixelSource& source, const CellWindow& part) {
-    SiftTerms terms{.skipLevels = 2, .peakThreshold = 1e-5, .reduction = SiftTerms::Reduction::peak, .limit = 8000};
+    SiftOptions options{
+        .skipLevels = 2, .peakThreshold = 1e-5, .reduction = SiftOptions::Reduction::peak, .limit = 8000};
     return extractSift(
         static_cast<int32_t>(part.columns), static_cast<int32_t>(part.rows),
         [&](const CellWindow& window) {
             return readGray(source, 1,
                             {part.column + window.column, part.row + window.row, window.columns, window.rows});
         },
-        terms);
+        options);
 }
 
 struct Coarse {
@@ -184,8 +185,9 @@ Source shownIn(IRaster* raster, const SpatialReference& map, bool extractBand, C
     return grayBand(Variant(own), {.extractBand = extractBand});
 }
 
-std::vector<MapLink> matchImages(IRaster* first, IRaster* second, const SpatialReference& map, const PairTerms& terms) {
-    Source one = shownIn(first, map, terms.extractBand), other = shownIn(second, map, terms.extractBand);
+std::vector<MapLink> matchImages(IRaster* first, IRaster* second, const SpatialReference& map,
+                                 const PairOptions& options) {
+    Source one = shownIn(first, map, options.extractBand), other = shownIn(second, map, options.extractBand);
     const Box2 a = one->shape()->grid.extent(), b = other->shape()->grid.extent();
     Coord cell = cellOf(*one), cellThere = cellOf(*other);
     // At 180 degrees the second may show the same ground a turn of the earth away.
@@ -197,24 +199,24 @@ std::vector<MapLink> matchImages(IRaster* first, IRaster* second, const SpatialR
 
     std::optional<Coarse> coarse;
     double coarser = 1;
-    if (terms.looksCoarse) {
+    if (options.looksCoarse) {
         // Each in cells of its own: how large the first one's are is as uncertain as its place.
         const auto cellFor = [&](const Box2& area, Coord own, int32_t most) {
             const double factor = std::max({area.width() / own.x / most, area.height() / own.y / most, 1.0});
             coarser = std::max(coarser, factor);
-            return terms.coarseCell.x > 0 ? terms.coarseCell : Coord{own.x * factor, own.y * factor};
+            return options.coarseCell.x > 0 ? options.coarseCell : Coord{own.x * factor, own.y * factor};
         };
         const Box2 near = a.grown(a.width() / 2, a.height() / 2).common(movedEast(b, turn));
         if (!near.isEmpty())
-            coarse = lookCoarse(*shownIn(first, map, terms.extractBand, cellFor(a, cell, 2 * terms.blockSize)),
-                                *shownIn(second, map, terms.extractBand, cellFor(near, cellThere, 4 * terms.blockSize)),
-                                turn);
-        if (coarse && terms.coarseIsEnough) return inOneTurn(std::move(coarse->links));
+            coarse = lookCoarse(
+                *shownIn(first, map, options.extractBand, cellFor(a, cell, 2 * options.blockSize)),
+                *shownIn(second, map, options.extractBand, cellFor(near, cellThere, 4 * options.blockSize)), turn);
+        if (coarse && options.coarseIsEnough) return inOneTurn(std::move(coarse->links));
     }
     const Way way = coarse ? coarse->way : Way{.toMap = {.c = -turn}};
-    const int32_t radius = coarse              ? static_cast<int32_t>(3 * coarser) + 3
-                           : terms.expand >= 0 ? terms.expand
-                                               : terms.blockSize / 4;
+    const int32_t radius = coarse                ? static_cast<int32_t>(3 * coarser) + 3
+                           : options.expand >= 0 ? options.expand
+                                                 : options.blockSize / 4;
 
     // Only what both show is of use, in cells that are equally large on the ground: the finer ones of the two would say no more.
     Box2 shared;
@@ -229,16 +231,16 @@ std::vector<MapLink> matchImages(IRaster* first, IRaster* second, const SpatialR
                  factor = std::max(std::sqrt(cellThere.x * cellThere.y) / size, 1.0);
     if (!std::isfinite(factor)) fail(E_FAIL, "The images show no ground in common.");
     // Matches get along with a little; cells that are made anew would move what they show.
-    if (factor > enough) one = shownIn(first, map, terms.extractBand, {cell.x * factor, cell.y * factor});
+    if (factor > enough) one = shownIn(first, map, options.extractBand, {cell.x * factor, cell.y * factor});
     if (const double there = size * factor / std::sqrt(cellThere.x * cellThere.y); there > enough)
-        other = shownIn(second, map, terms.extractBand, {cellThere.x * there, cellThere.y * there});
+        other = shownIn(second, map, options.extractBand, {cellThere.x * there, cellThere.y * there});
 
     const GridGeometry grid = one->shape()->grid;
     const CellWindow area = grid.window(shared).common({0, 0, grid.columns, grid.rows});
-    const auto side = static_cast<int32_t>(std::max(std::sqrt(double(terms.blockCount)), 1.0));
-    const int64_t width = std::min<int64_t>(area.columns / side, terms.blockSize),
-                  height = std::min<int64_t>(area.rows / side, terms.blockSize);
-    const auto density = static_cast<int32_t>(terms.density >= 0.5 ? std::min(terms.density + 0.5, 1e6) : 1e6);
+    const auto side = static_cast<int32_t>(std::max(std::sqrt(double(options.blockCount)), 1.0));
+    const int64_t width = std::min<int64_t>(area.columns / side, options.blockSize),
+                  height = std::min<int64_t>(area.rows / side, options.blockSize);
+    const auto density = static_cast<int32_t>(options.density >= 0.5 ? std::min(options.density + 0.5, 1e6) : 1e6);
     RasterStatusHelper status;
     status.FireStart(side * side);
     std::vector<MapLink> links;

@@ -19,11 +19,11 @@ struct ISpatialReference;
 Ref<ISpatialReference> referenceShown(IRaster* raster);  // raises E_INVALIDARG without a raster
 
 // One grey band of a raster as it is shown, in a map, in cells of this size or in its own; the raster stays as it is. `extractBand`
-// as in GrayTerms.
+// as in GrayOptions.
 std::shared_ptr<const PixelSource> shownIn(IRaster* raster, const SpatialReference& map, bool extractBand,
                                            Coord cell = {0, 0});
 
-struct PairTerms {
+struct PairOptions {
     int32_t blockSize = 512, blockCount = 9;  // pieces that are compared: pixels a side, and how many
     double density = 1;                       // corners in each ninth of a piece that are looked for; 0: all
     int32_t expand = -1;  // how far off the first image may be where no coarse look tells; -1: a quarter block
@@ -39,6 +39,6 @@ struct MapLink {
 };
 // Raises E_FAIL when the two have no ground in common or nothing was found.
 std::vector<MapLink> matchImages(IRaster* first, IRaster* second, const SpatialReference& map,
-                                 const PairTerms& terms = {});
+                                 const PairOptions& options = {});
 
 }  // namespace vexa

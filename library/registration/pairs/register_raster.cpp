@@ -34,18 +34,18 @@ struct FoundLinks {
 FoundLinks linksBetween(const Job& job, IRaster* first, IRaster* second) {
     const Args args = job.args();
     const SpatialReference own = systemOf(referenceShown(first).get()), other = systemOf(referenceShown(second).get());
-    PairTerms terms{.blockSize = job.sampleBlockSize,
-                    .blockCount = job.generationMode == 0 ? 1 : job.sampleBlockCount,
-                    .density = args.number("MatchPointDensity", 1.0),
-                    .expand = args.number("ExpandDistance", -1),
-                    .looksCoarse = args.flag("DownSampling", true),
-                    .coarseIsEnough = args.flag("Approximation"),
-                    .extractBand = args.flag("ExtractBand")};
+    PairOptions options{.blockSize = job.sampleBlockSize,
+                        .blockCount = job.generationMode == 0 ? 1 : job.sampleBlockCount,
+                        .density = args.number("MatchPointDensity", 1.0),
+                        .expand = args.number("ExpandDistance", -1),
+                        .looksCoarse = args.flag("DownSampling", true),
+                        .coarseIsEnough = args.flag("Approximation"),
+                        .extractBand = args.flag("ExtractBand")};
     if (const Coord cell{args.number("DownSampleX", 0.0), args.number("DownSampleY", 0.0)}; cell.x > 0 && cell.y > 0) {
-        terms.coarseCell = cell;
-        ProjectCellSize(terms.coarseCell.x, terms.coarseCell.y, own, other);
+        options.coarseCell = cell;
+        ProjectCellSize(options.coarseCell.x, options.coarseCell.y, own, other);
     }
-    FoundLinks found{matchImages(first, second, other, terms), own.isKnown() ? own : other};
+    FoundLinks found{matchImages(first, second, other, options), own.isKnown() ? own : other};
     if (own.isKnown() && other.isKnown()) {
         const Projection way(other, own);
         for (MapLink& link : found.links) link.from = way.apply(link.from), link.to = way.apply(link.to);
@@ -191,7 +191,8 @@ Ref<IImageMatchPoints> registerImages(const Job& job, IRaster* first, const std:
     return newMatchPoints(all, map);
 }
 
-void registerRaster(const Job& job, const Ref<IRaster>& given, const Ref<IRaster>& other, const RegisterTerms& terms) {
+void registerRaster(const Job& job, const Ref<IRaster>& given, const Ref<IRaster>& other,
+                    const RegisterOptions& options) {
     const auto proc = create<IRasterGeometryProc>(classes::RasterGeometryProc);
     const auto fits = proc.query<IDatasetXformOps>();
     Ref<IRaster> raster = given, reference = other;
@@ -201,7 +202,7 @@ void registerRaster(const Job& job, const Ref<IRaster>& given, const Ref<IRaster
         if (check(proc->StoreGeoreference(raster.get())) != S_OK)
             fail(E_FAIL, "The raster has no dataset that could keep its place.");
     };
-    if (equalNoCase(terms.mode, "RESET")) {
+    if (equalNoCase(options.mode, "RESET")) {
         if (takeBackAlignment(raster)) store();
         if (const auto inputs = pansharpeningInputs(dataset.get())) {
             raster = inputs->first;
@@ -209,18 +210,18 @@ void registerRaster(const Job& job, const Ref<IRaster>& given, const Ref<IRaster
         }
         return;
     }
-    if (!reference && (equalNoCase(terms.mode, "REGISTER_MS") || terms.linkSource.empty())) {
+    if (!reference && (equalNoCase(options.mode, "REGISTER_MS") || options.linkSource.empty())) {
         if (const auto inputs = pansharpeningInputs(dataset.get())) std::tie(raster, reference) = *inputs;
-        else if (terms.linkSource.empty()) return;
+        else if (options.linkSource.empty()) return;
     }
 
     const Args args = job.args();
     SpatialReference map = systemOf(referenceShown(raster.get()).get());
-    const bool resects = terms.order == -5 || terms.order == -6;
+    const bool resects = options.order == -5 || options.order == -6;
     Links links;
-    if (!terms.linkSource.empty()) {
-        const auto table = args.has("IMAGEID") ? tableAt(terms.linkSource) : std::nullopt;
-        links = table ? linksInTable(*table, args.number("IMAGEID", 0), resects) : readLinkFile(terms.linkSource);
+    if (!options.linkSource.empty()) {
+        const auto table = args.has("IMAGEID") ? tableAt(options.linkSource) : std::nullopt;
+        links = table ? linksInTable(*table, args.number("IMAGEID", 0), resects) : readLinkFile(options.linkSource);
         if (!table && !resects) checkBeginOn(raster, links);
     } else {
         const FoundLinks found = linksBetween(job, raster.get(), reference.get());
@@ -238,8 +239,8 @@ void registerRaster(const Job& job, const Ref<IRaster>& given, const Ref<IRaster
     check(size->get_X(&cell.x));
     check(size->get_Y(&cell.y));
     const double limit = args.number("MaximumRMS", -1.0), mean = (cell.x + cell.y) / 2;
-    if (isFitted(terms.order) && limit != 0)
-        removeWrong(job, links, terms.order, std::max(limit < 0 ? mean / 2 : limit, mean * 0.3), limit > 0,
+    if (isFitted(options.order) && limit != 0)
+        removeWrong(job, links, options.order, std::max(limit < 0 ? mean / 2 : limit, mean * 0.3), limit > 0,
                     [](size_t) {});
     if (links.size() == 0) fail(E_INVALIDARG, "There are no links.");
 
@@ -258,12 +259,13 @@ void registerRaster(const Job& job, const Ref<IRaster>& given, const Ref<IRaster
     const Ref<IPointCollection> from = newPoints(ends.from), to = collectionOf(ends, map),
                                 own = moved(from, VARIANT_FALSE);
     constexpr int32_t shift = -2, similarity = -4;
-    if (links.size() > 2) check(proc->Warp(own.get(), to.get(), terms.order, raster.get()));
+    if (links.size() > 2) check(proc->Warp(own.get(), to.get(), options.order, raster.get()));
     else if (links.size() == 2) check(proc->Warp(own.get(), to.get(), similarity, raster.get()));
     else if (!isFittedAlready) check(proc->Warp(own.get(), to.get(), shift, raster.get()));
     else check(proc->Shift(links.to[0].x - links.from[0].x, links.to[0].y - links.from[0].y, raster.get()));
-    if (!terms.residualFile.empty()) writeLinkFile(terms.residualFile, links, pointsOf(moved(own, VARIANT_TRUE).get()));
-    if (!equalNoCase(terms.mode, "CREATE_LINKS")) store();
+    if (!options.residualFile.empty())
+        writeLinkFile(options.residualFile, links, pointsOf(moved(own, VARIANT_TRUE).get()));
+    if (!equalNoCase(options.mode, "CREATE_LINKS")) store();
 }
 
 Ref<IPointCollection> removeBlunders(const Job& job, IPointCollection* from, IPointCollection* to, int32_t order,

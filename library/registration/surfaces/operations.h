@@ -8,7 +8,7 @@
 
 namespace vexa {
 
-struct StereoPairTerms {
+struct StereoPairOptions {
     double minimumAngle = 10, maximumAngle = 80;   // degrees
     double minimumOverlap = 0.5;                   // of the first image's area
     double minimumQuality = 0;                     // of images that tell how well they were adjusted
@@ -17,11 +17,11 @@ struct StereoPairTerms {
     bool sameDirection = false;
 };
 // Adds all pairs that fit to the mosaic dataset's own table. Those found before a cancel stay.
-void computeStereoPairs(const Job& job, IUnknown* mosaic, IQueryFilter* filter, const StereoPairTerms& terms);
+void computeStereoPairs(const Job& job, IUnknown* mosaic, IQueryFilter* filter, const StereoPairOptions& terms);
 
 // What outside programs make of the pairs, tile by tile and one stage after the other: "GenerateDSM", "FuseDSM", "FilterDSM",
 // "TextureDSM" and "GenerateMesh". Which of these a stage takes stands there.
-struct SurfaceTerms {
+struct SurfaceOptions {
     IUnknown* mosaic;
     IQueryFilter* filter;
     std::string folder, name;  // what all files of all stages are called by
@@ -35,7 +35,7 @@ struct SurfaceTerms {
 };
 // S_FALSE when all commands are done; the thread's error info then tells of tiles that a program has left out, or that there was
 // nothing to do.
-HRESULT runSurfaceStage(const Job& job, const char* stage, const SurfaceTerms& terms);
+HRESULT runSurfaceStage(const Job& job, const char* stage, const SurfaceOptions& terms);
 
 struct SurfaceToMake {
     std::string name;  // a path when there is no workspace

@@ -75,19 +75,20 @@ bool isTurnedRound(const SensorView::Pose& a, const SensorView::Pose& b, const S
     return std::fabs(x) > std::fabs(y) ? x > 0 : y > 0;
 }
 
-std::optional<StereoPair> pairOf(const Seen& a, const Seen& b, const StereoPairTerms& terms, const Shape& common) {
+std::optional<StereoPair> pairOf(const Seen& a, const Seen& b, const StereoPairOptions& options, const Shape& common) {
     if (a.pose.has_value() != b.pose.has_value()) return std::nullopt;  // a camera and something else
     StereoPair pair;
     pair.angle = stereoAngle(a.view, b.view, centroidOf(common)).value_or(-1);
-    if (!(pair.angle >= terms.minimumAngle && pair.angle <= terms.maximumAngle)) return std::nullopt;
+    if (!(pair.angle >= options.minimumAngle && pair.angle <= options.maximumAngle)) return std::nullopt;
     pair.diffGSD = std::max(ratio(b.cell.x, a.cell.x), ratio(b.cell.y, a.cell.y));
-    if (terms.maximumDiffGSD > 0 && pair.diffGSD > terms.maximumDiffGSD * (1 + 1e-9)) return std::nullopt;
+    if (options.maximumDiffGSD > 0 && pair.diffGSD > options.maximumDiffGSD * (1 + 1e-9)) return std::nullopt;
     pair.obliqueness = 0;
     if (a.pose) {
         const OrientationAngles first = a.pose->angles(), second = b.pose->angles();
         pair.diffOP = std::max(std::fabs(first.omega - second.omega), std::fabs(first.phi - second.phi));
-        if (terms.maximumDiffOP > 0 && pair.diffOP > terms.maximumDiffOP) return std::nullopt;
-        if (terms.sameDirection && std::fabs(std::remainder(first.kappa - second.kappa, 360)) > 15) return std::nullopt;
+        if (options.maximumDiffOP > 0 && pair.diffOP > options.maximumDiffOP) return std::nullopt;
+        if (options.sameDirection && std::fabs(std::remainder(first.kappa - second.kappa, 360)) > 15)
+            return std::nullopt;
         pair.obliqueness = (a.pose->tilt() + b.pose->tilt()) / 2;
     }
     const auto first = a.view.model().query<IADSXform>(), second = b.view.model().query<IADSXform>();
@@ -110,7 +111,7 @@ bool areOfOneFlight(IADSXform& first, int32_t firstLines, IADSXform& second, int
     return !(std::fabs(apart("YOFFSET") - std::abs(firstLines - secondLines) * 0.5) > farAlong);
 }
 
-void computeStereoPairs(const Job& job, IUnknown* mosaic, IQueryFilter* filter, const StereoPairTerms& terms) {
+void computeStereoPairs(const Job& job, IUnknown* mosaic, IQueryFilter* filter, const StereoPairOptions& options) {
     const auto city = queryAs<IMosaicDataset>(mosaic);
     if (!city) fail(E_INVALIDARG, "Stereo pairs belong to a mosaic dataset.");
     Ref<ITable> table;
@@ -132,7 +133,7 @@ void computeStereoPairs(const Job& job, IUnknown* mosaic, IQueryFilter* filter, 
         if (!views[i]) views[i] = std::make_unique<Seen>(*order[i]);
         return *views[i];
     };
-    const auto fits = [&](const Seen& image) { return image.isThere && !(image.quality < terms.minimumQuality); };
+    const auto fits = [&](const Seen& image) { return image.isThere && !(image.quality < options.minimumQuality); };
 
     RasterStatusHelper status(job.cancel);
     status.FireStart(static_cast<int64_t>(order.size()));
@@ -143,16 +144,16 @@ void computeStereoPairs(const Job& job, IUnknown* mosaic, IQueryFilter* filter, 
         if (!(area > 0) || !fits(seen(i))) return;
         const std::string sensor = textOf(order[i]->value("SensorID"));
         const bool isLine = equalNoCase(sensor, "FWD") || equalNoCase(sensor, "BWD");  // whose others look the same way
-        const Value group = order[i]->value(terms.groupField);
+        const Value group = order[i]->value(options.groupField);
         for (const Overlaps::Common& common : overlaps.of(overlaps[i], i + 1)) {
             status.FireSteps(0);
             const CatalogImage& other = *order[common.index];
             const double overlap = common.area / area;
-            if (overlap < terms.minimumOverlap || !(other.value(terms.groupField) == group) ||
+            if (overlap < options.minimumOverlap || !(other.value(options.groupField) == group) ||
                 (isLine && equalNoCase(sensor, textOf(other.value("SensorID")))) || !fits(seen(common.index)))
                 continue;
             const Seen &a = seen(i), &b = seen(common.index);
-            auto pair = pairOf(a, b, terms, common.shape);
+            auto pair = pairOf(a, b, options, common.shape);
             if (!pair) continue;
             const CatalogImage *first = order[i], *second = &other;
             if (a.pose && isTurnedRound(*a.pose, *b.pose, a.view.map())) std::swap(first, second);

@@ -33,7 +33,7 @@ constexpr Stage stages[]{
 
 }  // namespace
 
-HRESULT runSurfaceStage(const Job& job, const char* name, const SurfaceTerms& terms) {
+HRESULT runSurfaceStage(const Job& job, const char* name, const SurfaceOptions& terms) {
     const Stage& stage = *std::ranges::find(stages, std::string_view(name), &Stage::name);
     const auto city = queryAs<IMosaicDataset>(terms.mosaic);
     if (!city) fail(E_INVALIDARG, "Surfaces are made of the images of a mosaic dataset.");
@@ -87,7 +87,7 @@ HRESULT runSurfaceStage(const Job& job, const char* name, const SurfaceTerms& te
     bool hasWorked = false;
     std::string missing;  // the others are there all the same
     cancellable([&] {
-        runCommands(commands.get(), job.terms(), [&](CommandResult& result) {
+        runCommands(commands.get(), job.commandOptions(), [&](CommandResult& result) {
             hasWorked = true;
             const std::string las = result.args().text("Las");
             if (!las.empty() && !files::exists(las)) missing += messageText(message::missingLasTile, {las}) + "\n";

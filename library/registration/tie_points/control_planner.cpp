@@ -20,9 +20,10 @@ Box2 extentOf(const std::vector<Shape>& shapes) {
 }  // namespace
 
 ControlPointPlan::ControlPointPlan(std::vector<Shape> footprints, const std::vector<double>& cellSizes,
-                                   std::vector<Shape> reference, bool isCatalog, const ControlTerms& terms)
-    : terms_(terms), images_(std::move(footprints)), reference_(std::move(reference)), isCatalog_(isCatalog) {
-    if (terms_.blockSize < 1 || terms_.blockCount < 1) fail(E_INVALIDARG, "Blocks need a size and a count above 0.");
+                                   std::vector<Shape> reference, bool isCatalog, const ControlOptions& options)
+    : options_(options), images_(std::move(footprints)), reference_(std::move(reference)), isCatalog_(isCatalog) {
+    if (options_.blockSize < 1 || options_.blockCount < 1)
+        fail(E_INVALIDARG, "Blocks need a size and a count above 0.");
     const Box2 known = extentOf(reference_);
     Box2 extent;
     double sum = 0, count = 0;
@@ -32,7 +33,7 @@ ControlPointPlan::ControlPointPlan(std::vector<Shape> footprints, const std::vec
         if (cellSizes[i] > 0) sum += cellSizes[i], ++count;
     }
     if (count == 0) fail(E_FAIL, "No image that tells the size of its pixels meets the reference.");
-    grid_.emplace(extent.common(known), sum / count * terms_.blockSize);
+    grid_.emplace(extent.common(known), sum / count * options_.blockSize);
     for (const size_t i : near) grid_->add(images_[i]);
     if (isCatalog_) {
         std::vector<Shape> covered;
@@ -63,11 +64,11 @@ bool ControlPointPlan::startWindow() {
             }
     if (right < 0) return false;
     cells_ = {left, top, right - left + 1, bottom - top + 1};
-    if (terms_.blockCount < (cells_.columns - 2) * (cells_.rows - 2)) {  // edges are worse, where there is a choice
+    if (options_.blockCount < (cells_.columns - 2) * (cells_.rows - 2)) {  // edges are worse, where there is a choice
         if (cells_.columns > 15) ++cells_.column, cells_.columns -= 2;
         if (cells_.rows > 15) ++cells_.row, cells_.rows -= 2;
     }
-    left_ = static_cast<int32_t>(std::min<int64_t>(cells_.columns * cells_.rows, terms_.blockCount));
+    left_ = static_cast<int32_t>(std::min<int64_t>(cells_.columns * cells_.rows, options_.blockCount));
     ++window_;
     return true;
 }
@@ -75,7 +76,7 @@ bool ControlPointPlan::startWindow() {
 bool ControlPointPlan::chooseCell(int32_t& column, int32_t& row) {
     while (left_ > 0 && tried_.size() < static_cast<size_t>(cells_.columns * cells_.rows)) {
         Coord place{};
-        if (terms_.startsInOrder && fixed_ < samplePlaces) {
+        if (options_.startsInOrder && fixed_ < samplePlaces) {
             place = samplePlace(fixed_++, cells_.columns, cells_.rows);
         } else {
             // Among those that are left, so that the last ones aren't looked for all day.
@@ -112,7 +113,7 @@ bool ControlPointPlan::take(int32_t column, int32_t row, Block& block) {
     const double share = areaOf(common) / (area.width() * area.height());
     if (!(share > 1e-10)) return false;
     block.extent = vexa::extentOf(common);
-    const double pixel = grid.cellHeight / terms_.blockSize;
+    const double pixel = grid.cellHeight / options_.blockSize;
     block.columns = static_cast<int32_t>(block.extent.width() / pixel + 0.5);
     block.rows = static_cast<int32_t>(block.extent.height() / pixel + 0.5);
     if (block.columns < leastSide || block.rows < leastSide) return false;
@@ -127,7 +128,7 @@ bool ControlPointPlan::take(int32_t column, int32_t row, Block& block) {
 
 bool ControlPointPlan::next(Block& block) {
     for (;;) {
-        if (terms_.enoughMatched > 0 && matched_ >= terms_.enoughMatched) left_ = 0;
+        if (options_.enoughMatched > 0 && matched_ >= options_.enoughMatched) left_ = 0;
         int32_t column = 0, row = 0;
         if (chooseCell(column, row)) {
             if (take(column, row, block)) return true;

@@ -11,7 +11,7 @@
 
 namespace vexa {
 
-struct ControlTerms {
+struct ControlOptions {
     int32_t blockSize = 512, blockCount = 9;  // pixels; blocks a window
     bool startsInOrder = false;               // with the middle, the corners and what lies between; else at random
     int32_t enoughMatched = 0;                // blocks of a window that matched; 0: all are tried
@@ -21,7 +21,7 @@ class ControlPointPlan {
 public:
     // All in one reference. Raises E_FAIL where the images don't meet the reference, or when none tells its cell size.
     ControlPointPlan(std::vector<Shape> footprints, const std::vector<double>& cellSizes, std::vector<Shape> reference,
-                     bool isCatalog, const ControlTerms& terms);
+                     bool isCatalog, const ControlOptions& options);
 
     struct Block {
         int32_t window = 0;    // counts from 1
@@ -39,7 +39,7 @@ private:
     bool chooseCell(int32_t& column, int32_t& row);
     bool take(int32_t column, int32_t row, Block& block);
 
-    const ControlTerms terms_;
+    const ControlOptions options_;
     const Overlaps images_;
     const std::vector<Shape> reference_;
     const bool isCatalog_;

@@ -22,10 +22,10 @@ public:
     static constexpr auto className = "ControlPointCommands";
     static constexpr bool raisesErrors = true;
 
-    PROPERTY(int32_t, SampleBlockCount, terms_.blockCount);
-    PROPERTY(int32_t, SampleBlockSize, terms_.blockSize);
+    PROPERTY(int32_t, SampleBlockCount, options_.blockCount);
+    PROPERTY(int32_t, SampleBlockSize, options_.blockSize);
     PROPERTY(int32_t, BlockSelectionMode, mode_);
-    PROPERTY(int32_t, MinimumMatchBlocks, terms_.enoughMatched);
+    PROPERTY(int32_t, MinimumMatchBlocks, options_.enoughMatched);
     HRESULT get_LeftOut(IPropertySet** images) override { return give(images, survey_.refused); }
     HRESULT AddMatchedBlock(int32_t command) override {
         if (plan_) plan_->addMatched(command);
@@ -67,9 +67,9 @@ public:
                 known.push_back(shapeIn(extent.query<IGeometry>().get(), map_.get()));
                 references_.emplace_back(own);
             }
-            terms_.startsInOrder = mode_ == 2;
+            options_.startsInOrder = mode_ == 2;
             plan_.emplace(std::move(footprints), cellSizes, std::move(known), others.query<IRasterCatalog>() != nullptr,
-                          terms_);
+                          options_);
             status_.Reset();
             status_.FireStart(static_cast<int64_t>(plan_->size()), messageText(message::extractingControlPoints));
         });
@@ -110,7 +110,7 @@ private:
         return true;
     }
 
-    ControlTerms terms_;
+    ControlOptions options_;
     int32_t mode_ = 1;
 
     std::string name_;

@@ -23,9 +23,9 @@ CellWindow around(Coord place, int32_t reach) {
 
 }  // namespace
 
-FeatureSet extractCorners(const GrayImage& image, const Args& terms, const CornerSquares& squares) {
+FeatureSet extractCorners(const GrayImage& image, const Args& options, const CornerSquares& squares) {
     FeatureSet set{harrisCorrelator, {}, 0, {}};
-    const double density = std::max(terms.number("MatchPointDensity", 9.0), 9.0);
+    const double density = std::max(options.number("MatchPointDensity", 9.0), 9.0);
     const auto side =
         std::clamp(static_cast<int32_t>(std::sqrt(image.columns / density * (double(image.rows) / squares.bins))),
                    squares.least, 81);
@@ -38,9 +38,9 @@ FeatureSet extractCorners(const GrayImage& image, const Args& terms, const Corne
 }
 
 std::vector<FeatureMatch> matchCorners(const FeatureSet& corners, std::span<const PlacePair> known,
-                                       const GrayImage& from, const GrayImage& to, Coord shift, const Args& terms) {
-    const int32_t radius = std::clamp(terms.number("SearchRadius", 64), 1, 1000);
-    const double alike = ParseSimilarityLevel(terms.text("Similarity")) / 100.0;
+                                       const GrayImage& from, const GrayImage& to, Coord shift, const Args& options) {
+    const int32_t radius = std::clamp(options.number("SearchRadius", 64), 1, 1000);
+    const double alike = ParseSimilarityLevel(options.text("Similarity")) / 100.0;
     std::vector<std::pair<Feature, Coord>> sought;  // and where the other image should show them
     for (const Feature& corner : corners.features)
         sought.push_back({corner, {corner.column - shift.x, corner.row - shift.y}});

@@ -15,12 +15,12 @@ inline constexpr auto harrisCorrelator = "RyZMch";  // as parameters call it
 struct CornerSquares {
     int32_t bins = 9, least = 31;  // pixels a side
 };
-FeatureSet extractCorners(const GrayImage& image, const Args& terms, const CornerSquares& squares = {});
+FeatureSet extractCorners(const GrayImage& image, const Args& options, const CornerSquares& squares = {});
 
 // `shift`: where pixel (0, 0) of the second image lies in the first. Corners are looked for within "SearchRadius" pixels (64) of
 // their places, and must be as alike as "Similarity" says. Points that are known in both images are looked for around where the second
 // one has them. Distances are from 0 (the same) to 1.
 std::vector<FeatureMatch> matchCorners(const FeatureSet& corners, std::span<const PlacePair> known,
-                                       const GrayImage& from, const GrayImage& to, Coord shift, const Args& terms);
+                                       const GrayImage& from, const GrayImage& to, Coord shift, const Args& options);
 
 }  // namespace vexa

@@ -68,7 +68,7 @@ Ref<IImageFeaturePoints> extractFeaturePoints(const Job& job, IRaster* raster) {
 Ref<IPropertySet> extractNativeFeatures(const Job& job, IUnknown* dataset, int32_t id) {
     if (!job.usesNativeFeatures() || id < 0)
         fail(E_INVALIDARG, "Features of whole images are found by \"SIFT\", with one block an image.");
-    checkTerms(job.args());
+    checkOptions(job.args());
     MatchedImage image(id, dataset, {}, job.args().number("ResolutionFactor", 1.0));
     image.extract(job.args());
     const Ref<IPropertySet> found = newPropertySet();
@@ -112,7 +112,7 @@ FoundPoints computeMatchPoints(const Job& job, const std::vector<Ref<IUnknown>>&
     });
     setProperty(job.parameters.get(), "CorrelatorName", job.correlator);
     const Args args = job.args();
-    checkTerms(args);
+    checkOptions(args);
     const auto columns = args.number("nColumns", job.sampleBlockSize), rows = args.number("nRows", job.sampleBlockSize);
     if (columns < 1 || rows < 1 || rows > INT32_MAX / columns) fail(E_INVALIDARG, "A block needs columns and rows.");
     Ref<ISpatialReference> reference;

@@ -29,18 +29,18 @@ namespace {
 
 int32_t fewer(int32_t count, double factor) { return std::max(static_cast<int32_t>(count / factor + 0.5), 1); }
 
-SiftTerms siftTerms(const Args& args) {
-    SiftTerms terms;
+SiftOptions siftOptions(const Args& args) {
+    SiftOptions options;
     const auto read = [&](const char* name, auto& value) {
         if (const auto given = args.number(name, value); given >= 0) value = given;
     };
-    read("SkipLevels", terms.skipLevels);
-    read("ExtraKeypoints", terms.extraKeypoints);
-    read("PeakThreshold", terms.peakThreshold);
-    read("ThinRadius", terms.thinRadius);
-    read("ThinScale", terms.thinScale);
-    terms.reduceTo(args.text("ReduceMethod", "Peak"), args.text("ReduceLimit"));
-    return terms;
+    read("SkipLevels", options.skipLevels);
+    read("ExtraKeypoints", options.extraKeypoints);
+    read("PeakThreshold", options.peakThreshold);
+    read("ThinRadius", options.thinRadius);
+    read("ThinScale", options.thinScale);
+    options.reduceTo(args.text("ReduceMethod", "Peak"), args.text("ReduceLimit"));
+    return options;
 }
 
 // Those stay that obey the geometry of two cameras; false, and all of them stay, where too few do.
@@ -62,11 +62,11 @@ std::vector<FeatureMatch> matchesBy(const FeatureSet& from, const FeatureSet& to
     double tolerance = isAnyGround ? 1.5 : 20;
     const bool isLimited =
         model != "None" && (!args.has("EstimatorThreshold") || readNumber(args.text("EstimatorThreshold"), tolerance));
-    MatchTerms terms{.photoWidth = photoWidth, .tolerance = std::nullopt};
-    terms.distanceRatio = args.number("DistanceRatioThreshold", terms.distanceRatio);
-    terms.bothWays = args.flag("BidirectionalMatching");
-    if (isLimited && !isAnyGround) terms.tolerance = tolerance;
-    std::vector<FeatureMatch> matches = matchFeatures(from, to, terms);
+    MatchOptions options{.photoWidth = photoWidth, .tolerance = std::nullopt};
+    options.distanceRatio = args.number("DistanceRatioThreshold", options.distanceRatio);
+    options.bothWays = args.flag("BidirectionalMatching");
+    if (isLimited && !isAnyGround) options.tolerance = tolerance;
+    std::vector<FeatureMatch> matches = matchFeatures(from, to, options);
     if (!isLimited || !isAnyGround) return matches;
 
     // Any eight matches have a geometry; only many more that obey it tell that it is true.
@@ -110,12 +110,12 @@ std::shared_ptr<const PixelSource> MatchedImage::pixels(bool extractBand) const 
     return grayBand(Variant(raster), {.extractBand = extractBand});
 }
 
-void checkTerms(const Args& terms) {
-    siftTerms(terms);
-    if (!(terms.number("ResolutionFactor", 1.0) > 0)) fail(E_INVALIDARG, "\"ResolutionFactor\" must be above 0.");
+void checkOptions(const Args& options) {
+    siftOptions(options);
+    if (!(options.number("ResolutionFactor", 1.0) > 0)) fail(E_INVALIDARG, "\"ResolutionFactor\" must be above 0.");
 }
 
-FeatureSet extractFeatures(const PixelSource& gray, const Args& terms, int32_t columns, int32_t rows) {
+FeatureSet extractFeatures(const PixelSource& gray, const Args& options, int32_t columns, int32_t rows) {
     const GridGeometry own = gray.shape()->grid;
     if (columns < 1) columns = own.columns;
     if (rows < 1) rows = own.rows;
@@ -135,18 +135,18 @@ FeatureSet extractFeatures(const PixelSource& gray, const Args& terms, int32_t c
             std::copy_n(view.pixels, view.size(), image.pixels.data());
             return image;
         },
-        siftTerms(terms));
+        siftOptions(options));
 }
 
-void MatchedImage::extract(const Args& terms) {
-    const auto source = pixels(terms.flag("ExtractBand"));
-    if (terms.text("CorrelatorName", siftCorrelator) != harrisCorrelator) {
-        features = extractFeatures(*source, terms, columns, rows);
-        if (window_ && terms.flag("Refine")) gray = readGray(*source, 1, {0, 0, columns, rows});
+void MatchedImage::extract(const Args& options) {
+    const auto source = pixels(options.flag("ExtractBand"));
+    if (options.text("CorrelatorName", siftCorrelator) != harrisCorrelator) {
+        features = extractFeatures(*source, options, columns, rows);
+        if (window_ && options.flag("Refine")) gray = readGray(*source, 1, {0, 0, columns, rows});
         return;
     }
     gray = readGray(*source, 1, {0, 0, columns, rows});
-    features = extractCorners(gray, terms);
+    features = extractCorners(gray, options);
 }
 
 Coord MatchedImage::shiftOf(const MatchedImage& other) const {
@@ -183,32 +183,32 @@ std::vector<PointRow> MatchedImage::placed(std::span<const Feature> seen) const 
 
 namespace {
 
-std::vector<FeatureMatch> sensible(std::vector<FeatureMatch> matches, const Args& terms) {
-    if (!RemoveEpipolarOutliers(matches, terms.number("CrossDistanceFactor", 0.0)) ||
-        !CheckAffineScale(matches, terms.number("ScaleRatioThreshold", 1.5), terms.number("ScaleThreshold", 1.2)))
+std::vector<FeatureMatch> sensible(std::vector<FeatureMatch> matches, const Args& options) {
+    if (!RemoveEpipolarOutliers(matches, options.number("CrossDistanceFactor", 0.0)) ||
+        !CheckAffineScale(matches, options.number("ScaleRatioThreshold", 1.5), options.number("ScaleThreshold", 1.2)))
         matches.clear();
     return matches;
 }
 
-std::vector<FeatureMatch> refined(const MatchedImage& from, const MatchedImage& to, const Args& terms) {
-    const int32_t bins = terms.number("MatchPointBinCount", 9);
+std::vector<FeatureMatch> refined(const MatchedImage& from, const MatchedImage& to, const Args& options) {
+    const int32_t bins = options.number("MatchPointBinCount", 9);
     std::vector<FeatureMatch> matches = expandMatches(
-        matchesBy(from.features, to.features, terms),
-        extractCorners(from.gray, terms, {.bins = bins > 0 ? bins : 9, .least = 21}).features, from.gray, to.gray,
-        {.alike = ParseSimilarityLevel(terms.text("Similarity")) / 100.0,
-         .searchRadius = std::clamp(terms.number("SearchRadius", 64), 1, 1000)});
-    if (terms.flag("FrameCamera")) keepEpipolar(matches, 1.5);
-    return sensible(std::move(matches), terms);
+        matchesBy(from.features, to.features, options),
+        extractCorners(from.gray, options, {.bins = bins > 0 ? bins : 9, .least = 21}).features, from.gray, to.gray,
+        {.alike = ParseSimilarityLevel(options.text("Similarity")) / 100.0,
+         .searchRadius = std::clamp(options.number("SearchRadius", 64), 1, 1000)});
+    if (options.flag("FrameCamera")) keepEpipolar(matches, 1.5);
+    return sensible(std::move(matches), options);
 }
 
 }  // namespace
 
-std::vector<FeatureMatch> matchedFeatures(const FeatureSet& from, const FeatureSet& to, const Args& terms,
+std::vector<FeatureMatch> matchedFeatures(const FeatureSet& from, const FeatureSet& to, const Args& options,
                                           double photoWidth) {
-    return sensible(matchesBy(from, to, terms, photoWidth), terms);
+    return sensible(matchesBy(from, to, options, photoWidth), options);
 }
 
-PairMatches matched(const MatchedImage& from, const MatchedImage& to, const Args& terms) {
+PairMatches matched(const MatchedImage& from, const MatchedImage& to, const Args& options) {
     // What stands still in photos lies on no ground: a printed date, a part of the aircraft. It would tie those that share none.
     const double photoWidth = from.isWholePhoto() && to.isWholePhoto() ? from.columns : 0;
     std::vector<Feature> here, there;
@@ -219,9 +219,9 @@ PairMatches matched(const MatchedImage& from, const MatchedImage& to, const Args
     const bool hasPixels = !from.gray.pixels.empty() && !to.gray.pixels.empty();
     for (const FeatureMatch& match :
          from.features.correlator == harrisCorrelator
-             ? matchCorners(from.features, known, from.gray, to.gray, from.shiftOf(to), terms)
-         : hasPixels ? refined(from, to, terms)
-                     : matchedFeatures(from.features, to.features, terms, photoWidth))
+             ? matchCorners(from.features, known, from.gray, to.gray, from.shiftOf(to), options)
+         : hasPixels ? refined(from, to, options)
+                     : matchedFeatures(from.features, to.features, options, photoWidth))
         here.push_back(match.from), there.push_back(match.to), scores.push_back(match.distance);
     const std::vector<PointRow> a = from.placed(here), b = to.placed(there);
     PairMatches found{from.id, to.id, {}};

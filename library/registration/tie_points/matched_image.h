@@ -1,10 +1,10 @@
 // An image as matching sees it: its features, and where each of them lies on the map. Either the whole image in its own pixels,
 // which needs no place on the map, or what it shows in a window of the map.
 //
-//     const Args terms(parameters);
+//     const Args options(parameters);
 //     MatchedImage a(3, first, map), b(4, second, map);
-//     a.extract(terms), b.extract(terms);
-//     const PairMatches found = matched(a, b, terms);
+//     a.extract(options), b.extract(options);
+//     const PairMatches found = matched(a, b, options);
 #pragma once
 
 #include "command/args.h"
@@ -27,8 +27,8 @@ class PixelSource;
 
 // By the parameters that an extraction knows: "PeakThreshold", "ReduceMethod", "ReduceLimit" and so on. In fewer columns and
 // rows than the source has each stands for more of its pixels.
-void checkTerms(const Args& terms);  // raises E_INVALIDARG for those that make no sense
-FeatureSet extractFeatures(const PixelSource& gray, const Args& terms, int32_t columns = 0, int32_t rows = 0);
+void checkOptions(const Args& options);  // raises E_INVALIDARG for those that make no sense
+FeatureSet extractFeatures(const PixelSource& gray, const Args& options, int32_t columns = 0, int32_t rows = 0);
 
 class MatchedImage {
 public:
@@ -37,7 +37,7 @@ public:
     // In a part of the map.
     MatchedImage(int32_t id, IUnknown* dataset, const SpatialReference& map, const GridGeometry& window);
 
-    void extract(const Args& terms);
+    void extract(const Args& options);
 
     // Points that one image sees, without an id.
     std::vector<PointRow> placed(std::span<const Feature> seen) const;
@@ -73,9 +73,9 @@ struct PairMatches {
 FeatureSet featuresOf(IImageFeaturePoints* points);
 
 // None where what matched makes no sense as a whole. With the width of photos, what stands still in both is no match.
-std::vector<FeatureMatch> matchedFeatures(const FeatureSet& from, const FeatureSet& to, const Args& terms,
+std::vector<FeatureMatch> matchedFeatures(const FeatureSet& from, const FeatureSet& to, const Args& options,
                                           double photoWidth = 0);
-PairMatches matched(const MatchedImage& from, const MatchedImage& to, const Args& terms);
+PairMatches matched(const MatchedImage& from, const MatchedImage& to, const Args& options);
 
 Ref<IImageMatchPoints> newMatchPoints(const PairMatches& found, const SpatialReference& map);
 PairMatches matchesOf(IImageMatchPoints* points);  // raises E_INVALIDARG for one without a place

@@ -77,16 +77,17 @@ Coord samplePlace(size_t index, int64_t columns, int64_t rows) {
     return {at(places[index][0], columns), at(places[index][1], rows)};
 }
 
-TiePointPlan::TiePointPlan(std::vector<PlannedImage> images, PlanTerms terms)
+TiePointPlan::TiePointPlan(std::vector<PlannedImage> images, PlanOptions options)
     : images_([&] {
           std::erase_if(images, [](const PlannedImage& image) { return image.footprint.isEmpty(); });
           sortByFlight(images);
           return std::move(images);
       }()),
-      terms_(std::move(terms)),
+      options_(std::move(options)),
       footprints_(footprintsOf(images_)),
       random_(static_cast<uint32_t>(images_.size())) {
-    if (terms_.blockSize < 1 || terms_.blockCount < 1) fail(E_INVALIDARG, "Blocks need a size and a count above 0.");
+    if (options_.blockSize < 1 || options_.blockCount < 1)
+        fail(E_INVALIDARG, "Blocks need a size and a count above 0.");
     for (size_t i = 0; i < images_.size(); ++i) places_[images_[i].id] = i;
     if (images_.empty() || wholeImages()) return;
 
@@ -97,24 +98,24 @@ TiePointPlan::TiePointPlan(std::vector<PlannedImage> images, PlanTerms terms)
         if (image.cellSize > 0) sum += image.cellSize, ++count;
     }
     if (count == 0) fail(E_FAIL, "No image tells the size of its pixels.");
-    grid_.emplace(extent, sum / count * terms_.blockSize);
+    grid_.emplace(extent, sum / count * options_.blockSize);
     for (const PlannedImage& image : images_) grid_->add(image.footprint);
-    if (!terms_.mask.outside.isEmpty()) grid_->exclude(terms_.mask.outside);
-    if (!terms_.mask.inside.isEmpty()) grid_->keepOnly(terms_.mask.inside);
+    if (!options_.mask.outside.isEmpty()) grid_->exclude(options_.mask.outside);
+    if (!options_.mask.inside.isEmpty()) grid_->keepOnly(options_.mask.inside);
     grid_->settle();
 }
 
 // The square around a footprint; none where it can't be trusted.
 std::optional<Box2> TiePointPlan::searchArea(size_t image) const {
-    if (!terms_.methods.has(PairMethods::coverage) || !images_[image].knowsHeight) return std::nullopt;
+    if (!options_.methods.has(PairMethods::coverage) || !images_[image].knowsHeight) return std::nullopt;
     const Box2 box = extentOf(images_[image].footprint);
     const Coord middle = box.centre();
-    const double half = std::max(box.width(), box.height()) / 2 * (terms_.isLowAccuracy ? 1.5 : 1);
+    const double half = std::max(box.width(), box.height()) / 2 * (options_.isLowAccuracy ? 1.5 : 1);
     return Box2{middle.x - half, middle.y - half, middle.x + half, middle.y + half};
 }
 
 void TiePointPlan::size(Block& block) const {
-    const double pixel = std::max(block.extent.width(), block.extent.height()) / terms_.blockSize;
+    const double pixel = std::max(block.extent.width(), block.extent.height()) / options_.blockSize;
     block.columns = static_cast<int32_t>(block.extent.width() / pixel + 0.5);
     block.rows = static_cast<int32_t>(block.extent.height() / pixel + 0.5);
 }
@@ -146,7 +147,7 @@ bool TiePointPlan::startImage() {
         }
     if (right < 0) return false;
     window_ = {left, top, right - left + 1, bottom - top + 1};
-    left_ = static_cast<int32_t>(std::min<int64_t>(terms_.blockCount, window_.columns * window_.rows));
+    left_ = static_cast<int32_t>(std::min<int64_t>(options_.blockCount, window_.columns * window_.rows));
     return true;
 }
 
@@ -158,7 +159,7 @@ bool TiePointPlan::chooseCell(Cell& cell) {
             cell = {static_cast<int32_t>(window_.column + static_cast<int64_t>(place.x)),
                     static_cast<int32_t>(window_.row + static_cast<int64_t>(place.y))};
         } else {
-            if (!terms_.drawsMore) return false;
+            if (!options_.drawsMore) return false;
             // Of some that are left the one that most images see.
             std::set<Cell> drawn;
             int best = -1;
@@ -211,7 +212,7 @@ void TiePointPlan::claim(size_t image, bool isNeeded) {
 }
 
 std::vector<size_t> TiePointPlan::partners(const std::optional<Box2>& area, const Box2& extent) {
-    const PairMethods& methods = terms_.methods;
+    const PairMethods& methods = options_.methods;
     const auto stationOf = [&](size_t image) { return images_[image].centre.value_or(Vector3{}); };
     const Coord middle = extent.centre();
     const Vector3 here = area ? Vector3{middle.x, middle.y, 0} : stationOf(current_);
@@ -225,7 +226,7 @@ std::vector<size_t> TiePointPlan::partners(const std::optional<Box2>& area, cons
     std::vector<size_t> selected;
     std::array<std::vector<Candidate>, 6> directions;
     for (const size_t i : under) {
-        if (!terms_.onlyImages.empty() && !terms_.onlyImages.contains(images_[i].id)) continue;
+        if (!options_.onlyImages.empty() && !options_.onlyImages.contains(images_[i].id)) continue;
         if (i == current_) {
             selected.push_back(i);
             continue;
@@ -241,11 +242,12 @@ std::vector<size_t> TiePointPlan::partners(const std::optional<Box2>& area, cons
         const double dx = there[0] - here[0], dy = there[1] - here[1], dz = there[2] - here[2];
         directions[static_cast<size_t>(directionOf(dx, dy, dz))].push_back({i, score, dx * dx + dy * dy + dz * dz});
     }
-    if (!terms_.wantsPartners) {
+    if (!options_.wantsPartners) {
         selected.clear();
         for (const auto& those : directions)
             for (const Candidate& one : those) selected.push_back(one.image);
-        if (terms_.onlyImages.empty() || terms_.onlyImages.contains(images_[current_].id)) selected.push_back(current_);
+        if (options_.onlyImages.empty() || options_.onlyImages.contains(images_[current_].id))
+            selected.push_back(current_);
         std::ranges::sort(selected, {}, [&](size_t i) { return images_[i].id; });
         return selected;
     }
@@ -281,7 +283,7 @@ std::vector<size_t> TiePointPlan::partners(const std::optional<Box2>& area, cons
         }
     }
     if (wholeImages()) addNeighbours(selected);
-    if (terms_.pairsOnce && selected.size() > 1)
+    if (options_.pairsOnce && selected.size() > 1)
         std::erase_if(selected,
                       [&](size_t i) { return i != current_ && !pairs_.insert(std::minmax(i, current_)).second; });
     return selected;
@@ -289,7 +291,7 @@ std::vector<size_t> TiePointPlan::partners(const std::optional<Box2>& area, cons
 
 // Those taken shortly before and after by the same camera, and those that look alike.
 void TiePointPlan::addNeighbours(std::vector<size_t>& selected) const {
-    const PairMethods& methods = terms_.methods;
+    const PairMethods& methods = options_.methods;
     const auto choose = [&](const std::set<size_t>& those, bool alone) {
         if (alone) std::erase_if(selected, [&](size_t i) { return i != current_ && !those.contains(i); });
         else
@@ -306,9 +308,9 @@ void TiePointPlan::addNeighbours(std::vector<size_t>& selected) const {
             if (fits(i)) those.insert(i), ++count;
         choose(those, !methods.has(PairMethods::coverage | PairMethods::distance));
     }
-    if (methods.has(PairMethods::tiePoints | PairMethods::similarity) && !terms_.likeness.empty()) {
+    if (methods.has(PairMethods::tiePoints | PairMethods::similarity) && !options_.likeness.empty()) {
         std::vector<std::pair<double, size_t>> alike;
-        for (const auto& [pair, weight] : terms_.likeness)
+        for (const auto& [pair, weight] : options_.likeness)
             for (const auto& [own, other] : {pair, std::pair(pair.second, pair.first)})
                 if (own == images_[current_].id && weight >= 0)
                     if (const auto place = places_.find(other); place != places_.end())
@@ -331,7 +333,7 @@ bool TiePointPlan::next(Block& block) {
             size(block);
             area = searchArea(current_);
         } else {
-            if (terms_.enoughMatched > 0 && next_ > 0 && matched_[images_[current_].id] >= terms_.enoughMatched)
+            if (options_.enoughMatched > 0 && next_ > 0 && matched_[images_[current_].id] >= options_.enoughMatched)
                 left_ = 0;
             if (!chooseCell(cell_)) {
                 if (next_ == images_.size()) return false;
@@ -342,12 +344,12 @@ bool TiePointPlan::next(Block& block) {
             area = block.extent;
         }
         const std::vector<size_t> those = partners(area, block.extent);
-        if (those.size() < (terms_.wantsPartners ? 2u : 1u)) continue;
+        if (those.size() < (options_.wantsPartners ? 2u : 1u)) continue;
         block.image = images_[current_].id;
         block.images.clear();
         for (const size_t i : those) block.images.push_back(images_[i].id);
         // The block's own image comes first, as all others are compared with it.
-        if (terms_.wantsPartners)
+        if (options_.wantsPartners)
             std::ranges::stable_partition(block.images, [&](int32_t id) { return id == block.image; });
         return true;
     }

@@ -1,10 +1,10 @@
 // Which images are compared with each other, and where: in square blocks of the ground that several of them see, or, with one
 // block an image, as wholes. Knows footprints and cameras' places alone; reads no pixel.
 //
-//     TiePointPlan plan(images, terms);
+//     TiePointPlan plan(images, options);
 //     for (TiePointPlan::Block block; plan.next(block);) ...   // block.images: the block's own image first, then its partners
 //
-// The same images and terms give the same blocks.
+// The same images and options give the same blocks.
 #pragma once
 
 #include "registration/base/mask_areas.h"
@@ -17,7 +17,7 @@
 
 namespace vexa {
 
-struct PlanTerms {
+struct PlanOptions {
     int32_t blockSize = 512, blockCount = 9;  // pixels; blocks an image, 1: it is one itself
     bool drawsMore = false;                   // at random, where the fixed places aren't enough
     int32_t enoughMatched = 0;                // blocks of an image that matched; 0: all are tried
@@ -33,7 +33,7 @@ struct PlanTerms {
 class TiePointPlan {
 public:
     // Images without a footprint don't take part. Raises E_FAIL where no cell size is known that blocks could be made of.
-    TiePointPlan(std::vector<PlannedImage> images, PlanTerms terms);
+    TiePointPlan(std::vector<PlannedImage> images, PlanOptions options);
 
     struct Block {
         int32_t image = 0;  // that it was chosen for
@@ -55,7 +55,7 @@ private:
     };
     using Cell = std::pair<int32_t, int32_t>;  // column and row
 
-    bool wholeImages() const { return terms_.blockCount == 1; }
+    bool wholeImages() const { return options_.blockCount == 1; }
     bool startImage();
     bool chooseCell(Cell& cell);
     bool takeCell(const Cell& cell, Block& block);
@@ -67,7 +67,7 @@ private:
     void addNeighbours(std::vector<size_t>& selected) const;
 
     std::vector<PlannedImage> images_;
-    PlanTerms terms_;
+    PlanOptions options_;
     Overlaps footprints_;
     std::map<int32_t, size_t> places_;  // of images, by their ids
     std::optional<SampleGrid> grid_;

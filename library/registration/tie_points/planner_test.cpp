@@ -12,9 +12,9 @@ namespace {
 PlannedImage imageAt(int32_t id, const Box2& box) {
     return {.id = id, .name = "img" + std::to_string(id), .footprint = polygonOf(box), .cellSize = 1, .camera = {}};
 }
-std::vector<TiePointPlan::Block> blocksOf(std::vector<PlannedImage> images, PlanTerms terms,
+std::vector<TiePointPlan::Block> blocksOf(std::vector<PlannedImage> images, PlanOptions options,
                                           std::vector<int32_t> matched = {}) {
-    TiePointPlan plan(std::move(images), std::move(terms));
+    TiePointPlan plan(std::move(images), std::move(options));
     std::vector<TiePointPlan::Block> blocks;
     for (TiePointPlan::Block block; plan.next(block);) {
         blocks.push_back(block);

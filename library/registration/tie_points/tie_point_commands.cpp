@@ -92,36 +92,36 @@ private:
         reference_ = newReference(images.reference());
         for (const CatalogImage& image : images) places_[image.id] = extentOf(image.footprint).centre().x;
 
-        PlanTerms terms{.blockSize = blockSize_,
-                        .blockCount = blockCount_,
-                        .drawsMore = mode_ == 1,
-                        .enoughMatched = name_ == matchingCommand ? enoughMatched_ : 0,
-                        .wantsPartners = name_ == matchingCommand};
+        PlanOptions options{.blockSize = blockSize_,
+                            .blockCount = blockCount_,
+                            .drawsMore = mode_ == 1,
+                            .enoughMatched = name_ == matchingCommand ? enoughMatched_ : 0,
+                            .wantsPartners = name_ == matchingCommand};
         const Args given{Variant(property(pattern_.get(), "Parameters").object<IPropertySet>())};
-        readTerms(given, terms);
+        readOptions(given, options);
         if (blockCount_ == 1) {
             const std::string type = Args(Variant(pattern_)).text("ImageType");
             sortByFlight(survey.images);
             classifyFlight(survey.images, equalNoCase(type, "ScannedAerial") || equalNoCase(type, "Scanned Aerial"),
-                           terms.methods);
-            compareWholes(given, catalog, filter, terms);
+                           options.methods);
+            compareWholes(given, catalog, filter, options);
         } else if (const auto areas = queryAs<IFeatureClass>(mask)) {
-            terms.mask = MaskAreas::of(areas.get(), maskFilter, images.reference());
+            options.mask = MaskAreas::of(areas.get(), maskFilter, images.reference());
             const Records<MaskRow> rows(areas.get());
             for (const MaskRow& row : rows.all(queryOf(maskFilter, rows.table().schema())))
-                if (row.mask == 2 && row.image) terms.onlyImages.insert(*row.image);
+                if (row.mask == 2 && row.image) options.onlyImages.insert(*row.image);
         }
-        plan_.emplace(std::move(survey.images), std::move(terms));
+        plan_.emplace(std::move(survey.images), std::move(options));
     }
 
-    void readTerms(const Args& given, PlanTerms& terms) {
+    void readOptions(const Args& given, PlanOptions& options) {
         const std::string accuracy = given.text("GPSAccuracy");
         const auto is = [&](const char* wanted) { return equalNoCase(accuracy, wanted); };
-        int32_t& radius = terms.methods.radius;
+        int32_t& radius = options.methods.radius;
         radius = is("MEDIUM") ? 6 : is("LOW") ? 12 : is("VERY_LOW") ? 20 : radius;
         if (!accuracy.empty())
             tell([&] { return "Set search radius to " + numberText(radius) + " according to GPSAccuracy."; });
-        terms.isLowAccuracy = is("LOW");
+        options.isLowAccuracy = is("LOW");
         if (const int32_t limit = given.number("IPSLimit", 0); limit > 0) {
             radius = (limit - 1) / 6 + 1;
             tell([&] { return "Adjusted search radius to " + numberText(radius) + " according to IPSLimit"; });
@@ -129,19 +129,19 @@ private:
         isNative_ = blockCount_ == 1 && equalNoCase(given.text("CorrelatorName"), siftCorrelator) &&
                     given.flag("ExtractNativeFeatures") && !given.flag("Refine");
         if (isNative_) tell([] { return "Feature points will be extracted in native image space."; });
-        terms.pairsOnce = isNative_;
+        options.pairsOnce = isNative_;
         constexpr std::pair<const char*, uint32_t> methods[]{{"IPSSequence", PairMethods::sequence},
                                                              {"IPSCoverage", PairMethods::coverage},
                                                              {"IPSDistance", PairMethods::distance},
                                                              {"IPSTiePoints", PairMethods::tiePoints},
                                                              {"IPSSimilarity", PairMethods::similarity}};
         for (const auto& [name, method] : methods)
-            if (given.has(name)) terms.methods.told[method] = given.number(name, 0);
-        for (const auto& [method, value] : terms.methods.told)
-            if (value > 0) terms.methods.enable(method);
+            if (given.has(name)) options.methods.told[method] = given.number(name, 0);
+        for (const auto& [method, value] : options.methods.told)
+            if (value > 0) options.methods.enable(method);
         if (is("VERY_LOW")) {
-            terms.methods.chosen &= ~uint32_t{PairMethods::coverage};
-            terms.methods.enable(PairMethods::similarity);
+            options.methods.chosen &= ~uint32_t{PairMethods::coverage};
+            options.methods.enable(PairMethods::similarity);
             tell([] {
                 return "Disabled footprint coverage and enabled image similarity for pair selection due to VERY_LOW "
                        "GPSAccuracy.";
@@ -153,9 +153,9 @@ private:
     }
 
     // How alike images are, by their tie points or by their features, where these are there.
-    void compareWholes(const Args& given, IFeatureClass* catalog, IQueryFilter* filter, PlanTerms& terms) {
-        const char* method = terms.methods.has(PairMethods::tiePoints) && given.has("TiePoints") ? "TiePoints"
-                             : terms.methods.has(PairMethods::similarity) && given.has("NativeFeaturePoints")
+    void compareWholes(const Args& given, IFeatureClass* catalog, IQueryFilter* filter, PlanOptions& options) {
+        const char* method = options.methods.has(PairMethods::tiePoints) && given.has("TiePoints") ? "TiePoints"
+                             : options.methods.has(PairMethods::similarity) && given.has("NativeFeaturePoints")
                                  ? "BrutalForceMatching"
                                  : nullptr;
         if (!method) return;
@@ -173,7 +173,7 @@ private:
         forEachProperty(found.get(), [&](int32_t from, const Variant& value) {
             forEachProperty(value.object<IPropertySet>().get(), [&](int32_t to, const Variant& likeness) {
                 const double weight = likeness.as<double>();
-                const auto [pair, isNew] = terms.likeness.try_emplace(std::minmax(from, to), weight);
+                const auto [pair, isNew] = options.likeness.try_emplace(std::minmax(from, to), weight);
                 if (!isNew) pair->second = std::min(pair->second, weight);
             });
         });

@@ -158,7 +158,7 @@ public:
         check(commands.template query<ILeftOut>()->get_LeftOut(leftOut.out()));
         unreadable = joined(unreadable, leftOut);
         const auto steady = make<SteadyCommands>(commands, enoughBlocks() > 0);
-        runCommands(steady.get(), job_.terms(), [&](CommandResult& result) {
+        runCommands(steady.get(), job_.commandOptions(), [&](CommandResult& result) {
             const auto whole = result.value.object<IArray>();
             const std::vector<Ref<IArray>> found = objectsOf<IArray>(whole.get());
             for (const auto& reasons : objectsOf<IPropertySet>(whole.get())) unreadable = joined(unreadable, reasons);
@@ -231,10 +231,10 @@ Ref<IPropertySet> computeNativeFeatures(const Job& job, IFeatureClass* catalog, 
     Records<NativeFeatureRow> features(table);
     TableChange all(features);
     ReadImages reading;
-    CommandTerms terms = job.terms();
-    terms.failuresToo = true;
-    terms.expected = count, terms.message = messageText(message::extractingFeatures);
-    runCommands(commands.get(), terms, [&](CommandResult& result) {
+    CommandOptions options = job.commandOptions();
+    options.failuresToo = true;
+    options.expected = count, options.message = messageText(message::extractingFeatures);
+    runCommands(commands.get(), options, [&](CommandResult& result) {
         if (!reading.isRead(result)) return;
         int32_t id = 0;
         check(result.command->get_ID(&id));
@@ -263,9 +263,9 @@ Ref<IPropertySet> computeAllFeaturePoints(const Job& job, IUnknown* catalog, IQu
     check(commands->Init(Bstr("ExtractFeaturePoints"), run.pattern(), images.get(), shown.get(), mask, maskFilter));
     TableChange all(table);
     ReadImages reading;
-    CommandTerms terms = job.terms();
-    terms.failuresToo = true;
-    runCommands(commands.get(), terms, [&](CommandResult& result) {
+    CommandOptions options = job.commandOptions();
+    options.failuresToo = true;
+    runCommands(commands.get(), options, [&](CommandResult& result) {
         const auto points = reading.isRead(result) ? result.value.object<IImageFeaturePoints>() : nullptr;
         if (!points) return;
         int32_t id = 0;
@@ -289,7 +289,7 @@ void matchAllFeaturePoints(const Job& job, ITable* featurePoints, IQueryFilter* 
     const Run run(job);
     const auto commands = run.commands<ITiePointCommands>(classes::TiePointCommands);
     check(commands->Init(Bstr("MatchFeaturePoints"), run.pattern(), sets.get(), filter, nullptr, nullptr));
-    runCommands(commands.get(), job.terms(), [&](CommandResult& result) {
+    runCommands(commands.get(), job.commandOptions(), [&](CommandResult& result) {
         if (const auto matches = result.value.object<IImageMatchPoints>()) check(points->AddMatchPoints(matches.get()));
     });
     check(points->SaveTo(nullptr));

@@ -221,13 +221,13 @@ TEST_F(TiePointRun, ComparesCornersToo) {
 // A printed date, a logo, a part of the aircraft.
 TEST_F(TiePointRun, WhatStandsStillInPhotosTiesNone) {
     const CatalogImages images(writeTestCatalog(path(""), 2).get());
-    const Args terms{Variant(job(1).parameters)};
+    const Args options{Variant(job(1).parameters)};
     MatchedImage first(1, images[0].dataset().get(), testMap()), second(2, images[1].dataset().get(), testMap());
-    first.extract(terms);
+    first.extract(options);
     for (const int moved : {0, 5}) {
         second.features = first.features;
         for (Feature& feature : second.features.features) feature.column += moved;
-        EXPECT_EQ(matched(first, second, terms).matches.size() > 500, moved != 0) << moved;
+        EXPECT_EQ(matched(first, second, options).matches.size() > 500, moved != 0) << moved;
     }
 }
 
@@ -344,10 +344,10 @@ TEST_F(TiePointRun, RefinesMatches) {
     const GridGeometry window{x - 40, y + 40, 0.2, 0.2, 400, 400};
     const Ref<IPropertySet> parameters = newPropertySet();
     setProperty(parameters.get(), "Refine", 1);
-    const Args terms{Variant(parameters)};
+    const Args options{Variant(parameters)};
     MatchedImage first(1, images[0].dataset().get(), testMap(), window),
         second(2, images[1].dataset().get(), testMap(), window);
-    first.extract(terms), second.extract(terms);
+    first.extract(options), second.extract(options);
     // Something has moved, across the line on which the cameras are.
     const GrayImage before = second.gray;
     for (int32_t row = 120; row < 260; ++row)
@@ -356,7 +356,7 @@ TEST_F(TiePointRun, RefinesMatches) {
         setProperty(parameters.get(), "MatchPointBinCount", bins);
         setProperty(parameters.get(), "FrameCamera", isFrame);
         std::pair<size_t, size_t> counts;  // right and wrong ones
-        for (const auto& [from, to] : matched(first, second, terms).matches)
+        for (const auto& [from, to] : matched(first, second, options).matches)
             ++(missOf(from, to) < 1.5 ? counts.first : counts.second);
         return counts;
     };
@@ -428,7 +428,7 @@ TEST_F(TiePointRun, FeaturesOfAdjustedMapsStayInTheImage) {
     const auto image =
         CatalogImages(catalogOfPhotos(path("City.qmd"), {path("map.tif")}, testMap()).get())[0].dataset();
     const auto found = affineXform({.c = 7, .f = -4}, newReference(testMap()).get());
-    ASSERT_TRUE(applyAdjustment(image.get(), {.xform = found, .mode = AdjustmentTerms::atEnd}));
+    ASSERT_TRUE(applyAdjustment(image.get(), {.xform = found, .mode = ApplyOptions::atEnd}));
     const auto features = extractFeaturePoints(job(1), rasterBehind(Variant(image)).get());
     const FeatureSet compared = featuresOf(features.get());
     ASSERT_GT(compared.features.size(), 20u);
@@ -466,8 +466,8 @@ TEST_F(TiePointRun, KnownPointsLeadCornersToTheirPlaces) {
     writeGround(path("map.tif"), side);
     const auto city = catalogOfPhotos(path("City.qmd"), {path("map.tif")}, testMap());
     const auto first = CatalogImages(city.get())[0].dataset(), second = CatalogImages(city.get())[0].dataset();
-    ASSERT_TRUE(applyAdjustment(second.get(), {.xform = affineXform({.c = off}, newReference(testMap()).get()),
-                                               .mode = AdjustmentTerms::atEnd}));
+    ASSERT_TRUE(applyAdjustment(
+        second.get(), {.xform = affineXform({.c = off}, newReference(testMap()).get()), .mode = ApplyOptions::atEnd}));
     Ref<IEnvelope> extent;
     check(first.query<IGeoDataset>()->get_Extent(extent.out()));
     const Box2 box = boxOf(extent.get());

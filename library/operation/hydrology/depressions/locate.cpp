@@ -67,7 +67,7 @@ private:
         if (tables_.depressions.path.empty())
             fail(E_INVALIDARG, "The operation needs \"Depressions\", the path of a table.");
         tables_.check();
-        output("Fill", {.type = PT_S32, .noData = rangeOf(PT_S32).least, .histogram = WholeNumbers()});
+        output("Fill", {.type = PT_S32, .noData = rangeOf(PT_S32).least, .histogram = IntegerBins()});
     }
 
     void prepare(const BlockGrid& grid) override {

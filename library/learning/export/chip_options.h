@@ -26,8 +26,8 @@ struct LabelClasses {
 
 std::string folderFor(const Args& args);  // without a name it would be the root of all
 
-struct ChipTerms {
-    explicit ChipTerms(const Args& args);
+struct ChipOptions {
+    explicit ChipOptions(const Args& args);
 
     bool areCentred() const;  // each feature gets chips of its own, with itself in their middle
     int64_t chipsPerCell() const { return offsets(width, strideX) * offsets(height, strideY) * angles(); }

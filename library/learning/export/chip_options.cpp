@@ -1,4 +1,4 @@
-#include "learning/export/chip_terms.h"
+#include "learning/export/chip_options.h"
 
 #include "learning/export/label_formats.h"
 #include "platform/com/numbers.h"
@@ -73,7 +73,7 @@ std::string folderFor(const Args& args) {
     return folder;
 }
 
-ChipTerms::ChipTerms(const Args& args)
+ChipOptions::ChipOptions(const Args& args)
     : labels(labelFormatNamed(args.required("MetaDataFormat").text("MetaDataFormat"))),
       format(imageFormatNamed(args.text("ImageFormat", "TIFF"))),
       width(sizeIn(args, "TileSizeX")),
@@ -90,7 +90,7 @@ ChipTerms::ChipTerms(const Args& args)
     if (int64_t{width} * height > int64_t{1} << 28) fail(E_INVALIDARG, "Chips of this size are too large.");
 }
 
-bool ChipTerms::areCentred() const { return labels.areCentred; }
-int64_t ChipTerms::angles() const { return static_cast<int64_t>(std::ceil(360 / strideDegree)); }
+bool ChipOptions::areCentred() const { return labels.areCentred; }
+int64_t ChipOptions::angles() const { return static_cast<int64_t>(std::ceil(360 / strideDegree)); }
 
 }  // namespace vexa
